@@ -76,7 +76,7 @@ show(
       .map(({ place }) => place)
       .join(', ');
     const called = isBareName ? calleesOf(found, functions).slice(0, 12) : [];
-    const room = isBareName ? 80 : 6;
+    const room = isBareName ? 200 : 6;
     return indented([
       ...showFunction(found, question, { room, texts, constants }),
       ...(callers ? [`called by ${isShown ? '' : callers}`] : []),
@@ -84,7 +84,7 @@ show(
         ? using.flatMap(({ caller }) => showFunction(caller, phrase, { room: 12, texts, constants }))
         : []),
       ...(called.length ? ['calls'] : []),
-      ...called.flatMap((other) => showShortly(other, question, { texts, constants })),
+      ...called.flatMap((other) => showFunction(other, question, { room: 10, texts, constants })),
     ]);
   }),
 );

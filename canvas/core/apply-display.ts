@@ -15,6 +15,10 @@ export function applyDisplayJSON(display: Stroked, record: DisplayPatch, view: C
   if (!matrixByViewport || !display.parent) return;
   const parent = matrixIn(display.parent, view);
   setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), matrixByViewport));
-  // A stroke keeps its width, and was drawn for the transform of before.
+  renewStroke(display);
+}
+
+/** A stroke keeps its width, and was drawn for the transform of before. */
+export function renewStroke(display: Stroked): void {
   if (display.viewType === ViewType.PRINT) (display.redrawStroke ?? display.reDraw)?.call(display);
 }

@@ -45,13 +45,17 @@ export const placeOf = ({ path, line, name }) => `${name} ${path}:${line}`.trim(
 export const showBriefly = ({ path, line, comment, lines }) =>
   `${path}:${line}  ${short(lines[0].trim(), WIDTH)}${comment && `  // ${short(comment, 200)}`}`;
 
+/** Others may have a constant of the same name. */
+const isImported = (name, path) => new RegExp(`import [^;]*\\b${name}\\b`).test(readText(path));
+
 /** What the names in a line stand for: texts of the screen, and constants. */
 function notesTo(line, path, { texts, constants }) {
   const said = textsIn(line, texts).map((text) => `"${short(text, 60)}"`);
   const meant = [...new Set(line.match(/(?<![.'\w])[A-Z][A-Z\d_]+(?!['\w])/g))].flatMap((name) => {
     const values = constants.get(name) ?? [];
-    const [found] = values.length === 1 ? values : values.filter((other) => other.path === path);
-    return found ? `${name} = ${found.value}` : [];
+    const own = values.filter((other) => other.path === path);
+    const [found, ...others] = own.length || !isImported(name, path) ? own : values;
+    return found && !others.length ? `${name} = ${found.value}` : [];
   });
   return [...said, ...meant].map((note) => `  // ${note}`).join('');
 }
@@ -105,6 +109,8 @@ export function callersOf({ name, path, owner, lines: [first] }, functions) {
     }));
 }
 
+/** Methods of its own, functions whose names aren't too common, and what a template calls. */
+const CALLED = /this\.([\w$]+)\(|([\w$]{5,})\(|@[\w-]+="([\w$]+)"/g;
 const layerOf = ({ path }) => path.split('/')[0];
 /** Of the same part, or of a layer that all may use. */
 const isWithin = (found, other) =>
@@ -115,7 +121,9 @@ const isWithin = (found, other) =>
 /** What a function calls, as far as a name tells which one is meant. */
 export function calleesOf(found, functions) {
   const names = new Set(
-    bodyOf(found).flatMap((line) => [...line.matchAll(/([\w$]{5,})\(/g)].map(([, name]) => name)),
+    bodyOf(found).flatMap((line) =>
+      [...line.matchAll(CALLED)].flatMap((call) => call.slice(1).filter(Boolean)),
+    ),
   );
   return [...names].flatMap((name) => {
     const meant = functions.filter((other) => other.name === name && other !== found);

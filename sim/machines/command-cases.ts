@@ -480,6 +480,22 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('running');
     });
 
+    test('frames again when it has refused to end a frame because there was none', async () => {
+      const { frame, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      machine.job.finish();
+      await sleep(SETTLING);
+      vi.spyOn(machine.job, 'stop').mockImplementationOnce(() => {
+        throw new MachineRefusal(409, 'nothing to stop');
+      });
+      expect(await outcome(frame.end())).toBe('done');
+      expect(await outcome(frame.start(FRAME))).toBe('done');
+      await sleep(SETTLING);
+      expect(machine.job.phase).toBe('running');
+    });
+
     test('burns on when the phone whose frame it has ended leaves that', async () => {
       const { frame, machine, giveJob, becomes } = await connect(line);
       await frame.start(FRAME);

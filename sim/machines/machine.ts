@@ -41,6 +41,8 @@ const initialSwitches = {
   silent: false,
   /** How long each answer takes, in milliseconds. */
   answerDelay: 0,
+  /** How long it is under way, in milliseconds: it tells what was true when it was given. */
+  answerTravel: 0,
   /** How late the machine takes up what it is told to begin; a stop overtakes it. */
   orderDelay: 0,
   /** How long it takes over each piece of a file. */

@@ -57,6 +57,15 @@ const UPKEEP = /^\/(user|filetransfer\/finish)\b/;
 export async function replyTo(machine: Machine, call: () => unknown): Promise<MachineReply> {
   if (machine.switches.silent) await new Promise(() => undefined);
   await sleep(machine.switches.answerDelay);
+  const reply = await settle(call);
+  const { answerTravel } = machine.switches;
+  if (!answerTravel) return reply;
+  const asGiven = structuredClone(reply);
+  await sleep(answerTravel);
+  return asGiven;
+}
+
+async function settle(call: () => unknown): Promise<MachineReply> {
   try {
     return { code: 0, message: 'success', data: await call() };
   } catch (error) {

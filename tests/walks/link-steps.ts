@@ -27,6 +27,7 @@ export const linkSteps = {
   'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
   'late orders': turn({ orderDelay: 1300 }, 2),
   'late answers': turn({ answerDelay: 700 }, 2),
+  'old answers': turn({ answerTravel: 700 }, 2),
   'late reports': {
     weight: 2,
     run: (scene) => {
@@ -40,5 +41,5 @@ export const linkSteps = {
     },
   },
   silent: turn({ silent: true }, 2),
-  'good link': turn({ orderDelay: 0, answerDelay: 0, silent: false }, 4),
+  'good link': turn({ orderDelay: 0, answerDelay: 0, answerTravel: 0, silent: false }, 4),
 } satisfies StepTable<LinkedScene>['rows'];

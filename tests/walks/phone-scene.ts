@@ -11,6 +11,8 @@ export const SETTLING_MS = 12_000;
 export const LATE_MS = 35_000;
 /** So long the screen may be behind the machine, however the link is. */
 const STALE_MS = 20_000;
+/** No phone is back before the machine has taken up what was on its way. */
+export const BACK_MS = 2500;
 const LOOK_MS = 250;
 /** After so long a sleep the link is dead. */
 const LINK_SECONDS = 60;

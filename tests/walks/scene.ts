@@ -15,7 +15,7 @@ import { Bystanders } from './bystanders';
 import { leftoverOf } from './leftover';
 import { type Deed, deedNames, type WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
-import { endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
+import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
 import { type TapName, Witness } from './witness';
 
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
@@ -26,6 +26,7 @@ const goodLink: Partial<MachineSwitches> = {
   lidOpen: false,
   silent: false,
   answerDelay: 0,
+  answerTravel: 0,
   orderDelay: 0,
 };
 /** As long the host waits for what a machine has to end that is left. */
@@ -258,6 +259,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     this.reportDelay = 0;
     await this.finding;
     this.loseLink();
+    await sleep(BACK_MS);
     await (this.app ? this.findLink() : this.openApp());
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
     const phaseOf = () => `${machine.job.phase} ${machine.job.current?.kind ?? ''}`;

@@ -1,3 +1,4 @@
+import { renewStroke } from '../../core/apply-display';
 import { isGroupTag } from '../../core/tables';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { attachMask, detachMask, getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
@@ -25,14 +26,13 @@ export function embedMask(bitmap: BitmapDisplay, mask: Outlined): void {
 
 /** The shape leaves the picture and stays where it is. It has no parent then. */
 export function takeMaskOut(bitmap: BitmapDisplay): Outlined | undefined {
-  const mask: (Outlined & { reDraw?(): void }) | undefined = getMaskObject(bitmap);
+  const mask = getMaskObject(bitmap);
   if (!mask || !bitmap.parent) return undefined;
   const place = matrixIn(mask, bitmap.parent);
   detachMask(bitmap);
   mask.removeFromParent();
   setTransformFromMatrix(mask, place);
-  // Its stroke keeps its width, and was drawn for the scale of the picture.
-  mask.reDraw?.();
+  renewStroke(mask);
   mask.eventMode = 'static';
   return mask;
 }

@@ -438,6 +438,11 @@ describe('a cancelled upload', () => {
     ['has given way to one that is heard of once it is paused', [['PAUSE_PROCESS', 'T2']], 0],
     ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
     ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
+    [
+      'was named ahead of the end of the job before',
+      [['BEFORE_START', 'T1'], ['CANCEL_PROCESS'], ['BEFORE_START', 'T1']],
+      1,
+    ],
   ])('whose job %s', async (_, reports, stops) => {
     const { delivery, heard, order, pass, report } = createMachine();
     report('BEFORE_START', 'T0');

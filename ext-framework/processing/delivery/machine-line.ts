@@ -209,7 +209,8 @@ export class MachineLine {
       const asked = this.ask(halt, kind).catch(async (error) => {
         const isAtRest = halt === 'stop' && (await isRefusedAtRest(this.ext, error, this.requests.askState));
         if (!isAtRest) throw error;
-        const mayGoOn = taskId !== '' && currentProcessingState(this.ext) === 'IDLE'; // Between two steps.
+        // A job may only be between two steps.
+        const mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
         if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
       });
       await Promise.race([asked, answered]).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));

@@ -34,7 +34,11 @@ interface Uploaded {
   taskId: string;
   isAnswered: boolean;
   isSeen: boolean;
-  hasGivenWay: boolean;
+  /**
+   * It has ended or given way to another, until the machine tells of it again: some firmware names a new task ahead of the
+   * end of the one before.
+   */
+  isGone: boolean;
   /** The task that the machine had told until then, and what was unwanted. */
   taskBefore: string;
   unwantedBefore: ReadonlySet<UnwantedWork>;
@@ -84,7 +88,7 @@ export class TaskWatch {
 
   /** The machine may have the job of this app's last upload. */
   get mayHaveUpload(): boolean {
-    return this.uploaded !== undefined && !this.uploaded.hasGivenWay;
+    return this.uploaded !== undefined && !this.uploaded.isGone;
   }
 
   /** Neither this app's last job nor one that it has taken back. */
@@ -100,7 +104,7 @@ export class TaskWatch {
       taskId,
       isAnswered: false,
       isSeen: false,
-      hasGivenWay: false,
+      isGone: false,
       taskBefore: this.requests.taskAtWork(),
       unwantedBefore: new Set(this.unwanted.values()),
     };
@@ -202,20 +206,23 @@ export class TaskWatch {
     if (taskId) this.lastTask = taskId;
     if (!uploaded) return;
     if (jobStages.includes(state) && taskId !== '') {
-      if (taskId === uploaded.taskId) uploaded.isSeen = true;
+      if (taskId === uploaded.taskId) Object.assign(uploaded, { isSeen: true, isGone: false });
       // Until it is told, the machine still names the one before.
       else if (uploaded.isAnswered && (uploaded.isSeen || taskId !== uploaded.taskBefore))
-        uploaded.hasGivenWay = true;
+        uploaded.isGone = true;
     }
     // Until the machine has told of the job, its state is that of the one before.
     const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
-    if (!isEnd || !uploaded.isSeen || this.lastTask !== uploaded.taskId) return;
-    this.uploaded = undefined;
-    if (state === 'FINISH_PROCESS') this.noteEndSeen(uploaded.taskId);
-    else startLimit(SEEN_MS, () => this.noteEndSeen(uploaded.taskId));
+    if (!isEnd || !uploaded.isSeen || uploaded.isGone || this.lastTask !== uploaded.taskId) return;
+    uploaded.isGone = true;
+    if (state === 'FINISH_PROCESS') this.noteEndSeen(uploaded);
+    else startLimit(SEEN_MS, () => this.noteEndSeen(uploaded));
   }
 
-  private noteEndSeen(taskId: string): void {
+  private noteEndSeen(uploaded: Uploaded): void {
+    const { taskId, isGone } = uploaded;
+    if (!isGone) return;
+    if (this.uploaded === uploaded) this.uploaded = undefined;
     if (this.shownTask !== taskId) return;
     this.shownTask = '';
     this.endedTask = taskId;

@@ -54,9 +54,8 @@ export type FennowInfo = LaserInfo & {
 };
 
 /** Brings the machine's configuration to the form that pages show; lights in percent. */
-export function normaliseConfig(told: Record<string, unknown>): FennowInfo {
-  const config = withoutNulls(told);
-  const own: FennowInfo = { ...config };
+export function normaliseConfig(config: Record<string, unknown>): FennowInfo {
+  const own: FennowInfo = withoutNulls(config);
   if ('fillLightBrightness' in config) own.fillLight = toPercent(config.fillLightBrightness);
   if ('airassistCut' in config) own.airAssistCut = config.airassistCut || 0;
   if ('airassistGrave' in config) own.airAssistGrave = config.airassistGrave || 0;

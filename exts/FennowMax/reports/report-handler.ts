@@ -93,7 +93,7 @@ export class FennowMaxCmdHandler {
     },
     MACHINE_INFO: ({ info }) => {
       const { deviceName, wlan } = isRecord(info) ? (info as FennowInfo) : {};
-      const told = { ...(deviceName !== undefined && { name: deviceName }), ...(wlan && { wlan }) };
+      const told = { ...(deviceName && { name: deviceName }), ...(wlan && { wlan }) };
       if (Object.keys(told).length > 0) this.ext.updateDeviceInfo(told);
     },
     WIFI: ({ type, info }) => {

@@ -56,6 +56,10 @@ test('the ways between head and sensor are known only when the printer tells the
     timeModeWorking: '1.5',
   });
   expect(readBaseConfig({ bestPrintHeight: 6 })).not.toHaveProperty('zValueOffset');
+  expect(readBaseConfig({ ...known, bestScanHeight: null })).toMatchObject({ scanHeightOffset: 6 });
+  for (const unknown of [null, '']) {
+    expect(readBaseConfig({ ...known, bestPrintHeight: unknown })).not.toHaveProperty('zValueOffset');
+  }
 });
 
 test('numbers that are told as texts are the same', () => {

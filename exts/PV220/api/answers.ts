@@ -20,15 +20,18 @@ export function readNumbers(value: unknown): unknown {
   return typeof value === 'string' && NUMBER.test(value) ? Number(value) : value;
 }
 
+/** Null and an empty text count as 0 for `Number`: with that the plate would be pressed against the heads. */
+const lengthOf = (value: unknown) => (typeof value === 'number' ? value : Number.NaN);
+
 /** With the ways between the head, the sensor and what they work on. */
 export function readBaseConfig(answer: PlainRecord): PlainRecord {
   const config = readNumbers(answer);
-  const { linearToHeadDistance, bestPrintHeight, bestScanHeight = bestPrintHeight } = config;
-  const distance = Number(linearToHeadDistance);
+  const { linearToHeadDistance, bestPrintHeight, bestScanHeight } = config;
+  const distance = lengthOf(linearToHeadDistance);
   return {
     ...config,
-    ...ifKnown('zValueOffset', distance - Number(bestPrintHeight)),
-    ...ifKnown('scanHeightOffset', distance - Number(bestScanHeight)),
+    ...ifKnown('zValueOffset', distance - lengthOf(bestPrintHeight)),
+    ...ifKnown('scanHeightOffset', distance - lengthOf(bestScanHeight ?? bestPrintHeight)),
     timeModeWorking: toHours(config.processTotalTime),
     standbyTime: toHours(config.standbyTime),
   };

@@ -13,6 +13,7 @@ import {
 } from './interrupted-job';
 import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
+import { CANCELLED } from './source-transfers';
 import { taskFolder } from './task-folders';
 import type { TaskOverrides, TaskQueue } from './task-queue';
 import type { UvTask } from './uv-task';
@@ -148,7 +149,8 @@ export class PowerDownResume {
   }
 
   async prepare(): Promise<ResumePreparation> {
-    const { processing } = this.ext;
+    const { processing, orders } = this.ext;
+    const ordered = orders.beginProgram('job');
     const trace = traceResume(this.ext, 'phase:prepareResume');
     const abort = (reason: string, detail: unknown) => {
       trace('step:abort', detail);
@@ -162,6 +164,7 @@ export class PowerDownResume {
       if (!(await hasParameters(this.ext, source))) return abort('resume source missing', { source });
       this.pendingPowerDownInfo = record;
       await processing.runExclusive('resume', () => this.restore(record));
+      ordered.throwIfAborted();
       return { success: true, reason: '' };
     } catch (error) {
       processing.resumePrnParamReady = false;
@@ -180,6 +183,7 @@ export class PowerDownResume {
       trace('step:abort', detail);
       return NOT_STARTED;
     };
+    const ordered = ext.orders.begin('job');
     try {
       const offered = this.pendingPowerDownInfo;
       const record = await this.ask();
@@ -189,6 +193,7 @@ export class PowerDownResume {
       }
       if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
       if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
+      if (ordered.aborted) return { ...NOT_STARTED, reason: CANCELLED.msg };
       const result = await ext.processManager.startPrepared(async () => {
         if (!processing.resumePrnParamReady) await this.restore(record);
       });

@@ -77,13 +77,13 @@ export abstract class QueueLists {
 
   /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
   async findTask(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
-    const failure = await withTimeout(this.readTasks(), limitMs).then(
+    const isReported = () => this.reportedTask?.id === taskId;
+    const failure = await withTimeout(this.readTasks(), isReported() ? limitMs : undefined).then(
       () => undefined,
       (error) => ({ error }),
     );
     const listed = failure ? undefined : this.deviceProTasks.find(({ id }) => id === taskId);
-    const { reportedTask } = this;
-    if (listed || reportedTask?.id === taskId) return listed ?? reportedTask;
+    if (listed || isReported()) return listed ?? this.reportedTask;
     if (failure) throw failure.error;
     return undefined;
   }

@@ -20,7 +20,7 @@ const AWAY_MS = 600_000;
 const POLL_MS = 2000;
 /** As long as a page may run on that is being left. */
 const UNLOAD_MS = 500;
-const CANCELLED = { code: -1, msg: 'CANCEL' };
+export const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
 /** The phone has slept since the user ordered the print. */
 export const SLEPT = 'device.pv220.start_dropped_asleep';

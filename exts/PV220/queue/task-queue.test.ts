@@ -391,6 +391,16 @@ describe('a job that a power loss has cut off', () => {
     },
   );
 
+  test('does not go on behind a cancel, however early that comes', async () => {
+    const { ext, tasks, hold } = await cutOff();
+    const release = hold('powerDownInfo');
+    const starting = ext.taskQueue.startPowerDownResume();
+    await ext.processManager.cancel();
+    release();
+    expect(await starting).toMatchObject({ started: false, reason: 'CANCEL' });
+    expect(tasks).toEqual([]);
+  });
+
   test('is offered again when the phone could not prepare it', async () => {
     const { ext, offers } = await cutOff();
     vi.spyOn(ext.processing, 'updateEstimatedTime').mockRejectedValueOnce(new Error('full'));

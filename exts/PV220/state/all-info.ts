@@ -45,7 +45,7 @@ function readWaste(info: PlainRecord): PlainRecord | undefined {
 function readHeads(info: PlainRecord): PrintHead[] | undefined {
   const heads = info.printer_head_param ?? info.ink_roads;
   if (!Array.isArray(heads)) return undefined;
-  return heads.map((head: PrintHead) => {
+  return heads.filter(isRecord).map((head) => {
     const road = Number(head.road_index ?? head.ink_road);
     return { ...head, ...(Number.isFinite(road) && { ink_road: road }) };
   });

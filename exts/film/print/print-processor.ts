@@ -30,6 +30,8 @@ export type CancelSource = 'task' | 'socket' | 'processing';
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
 const ALREADY_BEGUN = 1;
+/** The kind of a run: whoever leaves the printer right behind a cancel closes no connection ahead of it. */
+const CANCEL = 'cancel';
 
 /** A refusal that has come through the cloud is the cause of another failure. */
 function isRefusedAsBegun(error: unknown): boolean {
@@ -175,7 +177,7 @@ export class FilmPrintProcessor {
   cancelPVProcessing(taskId = this.shownTaskId, source: CancelSource = 'task'): Promise<void> {
     // The printer has given it up by itself.
     if (source === 'socket') return this.closeTask(taskId, true);
-    return this.cancelOnce(taskId, source);
+    return this.ext.runs.during(CANCEL, () => this.cancelOnce(taskId, source));
   }
 
   /** A stop names no task: that of a second tap would meet the next one. */

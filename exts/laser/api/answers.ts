@@ -41,24 +41,24 @@ export function readNetworks(networks: { ssid: string; level: number }[]): strin
   return [...new Set(byLevel.map(({ ssid }) => ssid))];
 }
 
-/** Brings settings of the machine's own form to the one that pages show, in place: answers and reports hold them. */
-export function readCalibration<T extends object>(
-  { config }: Pick<SabloMaxDevice, 'config'>,
-  settings: T,
-): T {
+/**
+ * Brings settings of the machine's own form to the one that pages show. What the machine can't tell stays as it is known:
+ * a null would switch the check of the lid off.
+ */
+export function readSettings<T extends object>({ config }: Pick<SabloMaxDevice, 'config'>, told: T): T {
+  const settings = withoutNulls(told);
   for (const [key, value] of Object.entries(settings)) {
     const converter = config.calibration[key];
-    if (converter && value != null) Object.assign(settings, { [key]: converter[1](value) });
+    if (converter && value !== undefined) Object.assign(settings, { [key]: converter[1](value) });
   }
   return settings;
 }
 
-/** What the machine can't tell stays as it is known: a null would switch the check of the lid off. */
 export const readConfigs =
   (ext: SabloMaxDevice) =>
   (configs: Record<string, unknown> = {}) => {
     ext.logInfo('lr320 设备设置 getConfigs', { ...configs });
-    return ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(configs)));
+    return ext.utils.convertLightFromeConfig(readSettings(ext, configs));
   };
 
 export function readStatistics(answer: Record<string, unknown> = {}): LaserInfo {
@@ -114,7 +114,7 @@ export const readCloudCopy =
     try {
       const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
       const configInfo = isRecord(config.info)
-        ? ext.utils.convertLightFromeConfig(readCalibration(ext, withoutNulls(config.info)))
+        ? ext.utils.convertLightFromeConfig(readSettings(ext, config.info))
         : config.info;
       ext.updateDeviceInfo({ UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' });
       const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);

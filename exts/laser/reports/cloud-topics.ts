@@ -1,8 +1,8 @@
-import { isRecord, withoutNulls } from '@/common/records';
+import { isRecord } from '@/common/records';
 import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
-import { readCalibration } from '../api/answers';
+import { readSettings } from '../api/answers';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { takeCameraValue } from './laser-reports';
 import { fieldsOf, numberOf } from './report-fields';
@@ -13,7 +13,7 @@ const STATUS = 'STATUS_CONTROLLER';
 
 const onInfo: TopicHandler = (ext, { info }) => {
   if (!isRecord(info)) return;
-  const settings = readCalibration(ext, withoutNulls(info));
+  const settings = readSettings(ext, info);
   ext.updateDeviceInfo(ext.handleDeviceInfo(ext.utils.convertLightFromeConfig(settings)));
 };
 

@@ -1,7 +1,7 @@
-import { isRecord, withoutNulls } from '@/common/records';
+import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
-import { readCalibration } from '../api/answers';
+import { readSettings } from '../api/answers';
 import { ssidOf } from '../device/cloud-wifi';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from './report-fields';
@@ -14,7 +14,7 @@ export const moduleReports = {
   DEVICE_CONFIG(ext: SabloMaxDevice, { info }: DeviceReport): void {
     ext.logInfo('parseDeviceConfigModule', info);
     const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
-    const shown = readCalibration(ext, withoutNulls(factsOf(info)));
+    const shown = readSettings(ext, factsOf(info));
     if (shown.fillLightBrightness != null) shown.fillLight = toPercent(shown.fillLightBrightness);
     for (const light of ['fillLightBrightFront', 'fillLightBrightBack'] as const) {
       if (shown[light] != null) shown[light] = toPercent(shown[light]);
@@ -27,7 +27,7 @@ export const moduleReports = {
     const ssid = ssidOf(info);
     if (ssid) ext.reader.noteNetwork(ssid);
     ext.updateDeviceInfo({
-      ...('deviceName' in info && { name: info.deviceName }),
+      ...(info.deviceName && { name: info.deviceName }),
       ...(isRecord(info.wlan) && Object.keys(info.wlan).length > 0 && { wlan: info.wlan }),
     });
   },

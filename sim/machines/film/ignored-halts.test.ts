@@ -87,6 +87,16 @@ test('a print whose cancel is answered too late is not told as going on', async 
   expect(machine.ways.phase!()).toBe('idle');
 });
 
+test('who leaves a printer right behind a cancel does so when the print has ended', async () => {
+  const { ext } = await startPrint();
+  onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
+  machine.setSwitches({ answerDelay: 500 });
+  const cancelled = ext.processManager.cancel(ext.processManager.state.taskId);
+  await ext.endFrameAndRuns();
+  expect(machine.ways.phase!()).toBe('idle');
+  await cancelled;
+});
+
 test('a pause holds the print, though the tap to go on came right before it', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);

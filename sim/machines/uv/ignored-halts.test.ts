@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { UvSku } from '@/exts/PV220/model/hardware';
 import { DeviceOperationCancelledError } from '@/exts/PV220/motion/cancellation';
@@ -70,6 +70,17 @@ test('a pause goes through the cloud soon when the LAN keeps silent', async () =
   const start = Date.now();
   await pause(ext);
   expect(Date.now() - start).toBeLessThan(6000);
+  expect(await states()).toEqual(['PAUSED']);
+});
+
+test('a slow printer that has only just been found again is paused', async () => {
+  const { ext, state, reconnect } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await reconnect();
+  onTestFinished(() => printer.turn({ answerDelay: 0 }));
+  printer.turn({ answerDelay: 2500 });
+  await pause(ext);
   expect(await states()).toEqual(['PAUSED']);
 });
 

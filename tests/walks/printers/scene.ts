@@ -2,19 +2,16 @@ import { sleep } from '@/common/timing';
 import type { MachineSwitches } from '@/sim/machines/machine';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { stagesOf } from '../../moments/rows';
-import { endOf, LATE_MS, PhoneScene, SETTLING_MS } from '../phone-scene';
+import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from '../phone-scene';
 import { AtPrinter, type PrinterApp, type PrinterLine, type QueuedPrint } from './walked-printer';
 import { PrintWitness, type TapName } from './witness';
 
 const goodLink: Partial<MachineSwitches> = {
-  ...{ power: true, lidOpen: false, silent: false, answerDelay: 0, orderDelay: 0 },
+  ...{ power: true, lidOpen: false, silent: false, answerDelay: 0, answerTravel: 0, orderDelay: 0 },
 };
 const endStages = stagesOf.idle;
 /** From switching on until it takes orders, and the longest cleaning. */
 const REST_MS = 8000;
-
-/** No phone is back before the printer has taken up what was on its way. */
-const BACK_MS = 2500;
 
 /** A phone with the app, a printer with its queue, whoever stands there, and another phone. */
 export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<E> {

@@ -164,8 +164,8 @@ export class PrintWitness extends Story {
   }
 
   private checkOthers({ phase, firstSince }: Print, before: QueuedPrint['phase']): void {
-    const { answerDelay, orderDelay } = this.machine.switches;
-    const isNews = Date.now() - firstSince < NEWS_MS + answerDelay + orderDelay;
+    const { answerDelay, answerTravel, orderDelay } = this.machine.switches;
+    const isNews = Date.now() - firstSince < NEWS_MS + answerDelay + answerTravel + orderDelay;
     const isByItself = before === (phase === 'gone' ? 'running' : this.line.startsByItself && 'ready');
     if (!isNews && !isByItself)
       this.fault(`another phone's print was ${before}, and is ${phase} by this phone`);
