@@ -1,4 +1,5 @@
 import type { Container } from 'pixi.js';
+import { orderStep } from '../core/display-order';
 import type { Display } from '../displays/display';
 import type { DisplayJSON } from '../vocab/display-json';
 
@@ -22,9 +23,12 @@ export function flattenOutputElements(displays: readonly Display[]): Display[] {
 export const whenComplete = (displays: readonly Display[]): Promise<unknown> =>
   Promise.all(flattenOutputElements(displays).map((display) => display.asyncRenderComputeTask()));
 
-/** The parts as displays of their own, where they are. */
-export const releasedRecords = (component: Composed, container: Container): DisplayJSON[] =>
-  component.flattenToJSON(container, { releaseComponent: true, texture: true });
+/** The parts as displays of their own, where they are: also between what lies below the component and above it. */
+export function releasedRecords(component: Composed, container: Container): DisplayJSON[] {
+  const parts = component.flattenToJSON(container, { releaseComponent: true, texture: true });
+  const step = orderStep(parts.length);
+  return parts.map((part, at) => ({ ...part, zOrder: component.zOrder + at * step }));
+}
 
 /** What a text and a picture tell of themselves. */
 type Unfinished = Display & {

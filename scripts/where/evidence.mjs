@@ -94,14 +94,18 @@ export function readConstants(paths) {
 const NUMBER = /\b[A-Z][A-Z\d_]+ = -?[\d_.]+\b/;
 export const isNumber = ({ lines: [first] }) => NUMBER.test(first);
 
-/** Who calls a function: nothing for a name that several have. */
+/** Who calls a function. */
 export function callersOf({ name, path, owner, lines: [first] }, functions) {
-  if (name.length < 5 || functions.filter((other) => other.name === name).length > 2) return [];
+  if (name.length < 5) return [];
+  // One of several such names is called by those beside it.
+  const isCommon = functions.filter((other) => other.name === name).length > 2;
+  const folder = path.slice(0, path.lastIndexOf('/'));
   const isLocal = !owner && !first.startsWith('export ');
   const named = new RegExp(`(?<![\\w$])${name.replaceAll('$', '\\$')}(?![\\w$])`);
   return functions
     .filter((other) => other.name !== name && !other.isClass)
     .filter((other) => !isLocal || other.path === path)
+    .filter((other) => !isCommon || other.path.startsWith(folder))
     .filter(({ lines }) => lines.some((line) => line.includes(name) && named.test(line)))
     .map((caller) => ({
       caller,
@@ -118,6 +122,17 @@ const isWithin = (found, other) =>
     ? other.path.split('/')[1] === found.path.split('/')[1]
     : layerOf(other) === layerOf(found) || !/^(main|sim|dev)$/.test(layerOf(other));
 
+/** Pages send their view model events such as `ConnectOnlineDeviceEvent`, each of which has a function. */
+function handlerOf(event, functions) {
+  if (!event.endsWith('Event')) return undefined;
+  const pattern = new RegExp(`registerEventHandler\\(${event},.*?this\\.(\\w+)\\(`);
+  for (const { path, lines } of functions) {
+    const [, name] = lines.join('\n').match(pattern) ?? [];
+    if (name) return functions.find((other) => other.path === path && other.name === name);
+  }
+  return undefined;
+}
+
 /** What a function calls, as far as a name tells which one is meant. */
 export function calleesOf(found, functions) {
   const names = new Set(
@@ -126,6 +141,8 @@ export function calleesOf(found, functions) {
     ),
   );
   return [...names].flatMap((name) => {
+    const handler = handlerOf(name, functions);
+    if (handler) return [handler];
     const meant = functions.filter((other) => other.name === name && other !== found);
     const near = meant.filter(({ path }) => path === found.path);
     if (near.length) return near.slice(0, 1);

@@ -74,7 +74,9 @@ function functionsOf(path) {
     found.push({ path, name, owner: '', line: template + 1, comment: '', lines: shown });
   }
   // A mere field decides nothing.
-  return found.filter(({ lines: [first, ...more] }) => more.length || /[=:] -?[\d_.]+|=>|\(/.test(first));
+  return found.filter(
+    ({ lines: [first, ...more] }) => more.length || /[=:] (-?[\d_.]+|true|false)|=>|\(/.test(first),
+  );
 }
 
 /** All functions, with the words by which they are found. `texts` are those of the screen by their keys. */

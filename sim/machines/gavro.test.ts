@@ -541,6 +541,17 @@ test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(
   },
 );
 
+test('a cap of which the machine tells nothing does not count as one that is on', async () => {
+  const { ext } = await connect('inkjet');
+  const calls = machine.ways.calls!.new!;
+  const path = 'GET /project/inkjet/cap-status';
+  const { [path]: tell } = calls;
+  onTestFinished(() => void Object.assign(calls, { [path]: tell }));
+  calls[path] = () => ({ status: null });
+  await expect(ext.accurateMeasure()).rejects.toThrow('cap');
+  expect(ext.deviceInfo.thickness).toBeUndefined();
+});
+
 describe('its cameras', () => {
   /** How bright the picture is at a place of the bed, which begins at the picture's top left. */
   async function brightnessAt(

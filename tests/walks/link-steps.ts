@@ -26,8 +26,8 @@ export const linkSteps = {
   'find link': { weight: 3, run: (scene) => scene.findLink() },
   'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
   'late orders': turn({ orderDelay: 1300 }, 2),
-  'late answers': turn({ answerDelay: 700 }, 2),
-  'old answers': turn({ answerTravel: 700 }, 2),
+  // What they tell may have changed by then.
+  'late answers': turn({ answerDelay: 300, answerTravel: 400 }, 2),
   'late reports': {
     weight: 2,
     run: (scene) => {

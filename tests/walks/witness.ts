@@ -237,7 +237,8 @@ export class Witness extends Story {
     );
     const isMeant =
       this.keyTurned > at || since.some(({ name }) => /^(cancel|end|upload|frame|marks)/.test(name));
-    if (job.kind === 'processing' && isOrdered && isBegun && !isMeant)
+    // A calibration ends when its user turns to another machine.
+    if (job.kind === 'processing' && !isMarks(job) && isOrdered && isBegun && !isMeant)
       this.fault('a job that had begun is stopped, and nobody has cancelled it');
   }
 

@@ -90,7 +90,9 @@ export function projectApi(context: CanvasContext) {
       changes.run({ type: 'add', displays: () => scene.query({ ids }) }, () => {
         const records = components.flatMap((component) => releasedRecords(component, view));
         removeDisplays(context, components, {});
-        ids = importRecords(context, records, { createNewID: true, returnType: 'id' }) as string[];
+        const options = { createNewID: true, ignoreUpdateZOrder: true, returnType: 'id' } as const;
+        ids = importRecords(context, records, options) as string[];
+        scene.renumber();
       });
       return scene.query({ ids }).map((display) => scene.record(display));
     },

@@ -83,6 +83,18 @@ test('the parts of a component become displays of their own, and undo makes it o
   expect(canvas.getMultiDisplayJSON().map(({ id }) => id)).toEqual(parts.map(({ id }) => id));
 });
 
+test('the parts of a component stay between what lies below it and above it', () => {
+  const shape = (id: string) => ({ id, name: id, type: 'RECT', x: 0, y: 0, width: 9, height: 9 });
+  const component = { id: 'component', type: 'COMPONENT', x: 0, y: 0, template: ['a', 'b', 'c'].map(shape) };
+  const { canvas } = open([shape('below'), component, shape('above')]);
+  const names = (records: DisplayPatch[]) =>
+    [...records].sort((one, other) => one.zOrder! - other.zOrder!).map(({ name }) => name);
+  const order = ['below', 'a', 'b', 'c', 'above'];
+  expect(names(canvas.exportCanvasProjectJSON({ version: '1.x' }).displays)).toEqual(order);
+  canvas.explodeComponent({ query: 'all' });
+  expect(names(canvas.exportCanvasJSON())).toEqual(order);
+});
+
 test('the older format knows neither stars nor polygons, and keeps newer filters apart', () => {
   const { canvas } = open(DESIGN);
   const { displays } = canvas.exportCanvasProjectJSON({ version: '1.x' });

@@ -12,6 +12,8 @@ import type { TurnOptions } from './turns';
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
+/** So long an order may still be on its way whose answer was lost. */
+const ON_ITS_WAY_MS = 15_000;
 
 export interface RunTraits {
   /** All that runs of this line of machines borrow. */
@@ -178,7 +180,10 @@ export class MachineRuns implements Lender {
           if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
           await this.giveBack(state, loan);
         }
-        this.forget(name);
+        // It would switch the alarm off behind this.
+        const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
+        if (state.isUrgent && isOnItsWay) this.tryAgainLater();
+        else this.forget(name);
       } catch (error) {
         this.tryAgainLater();
         throw error;

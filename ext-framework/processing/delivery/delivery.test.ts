@@ -206,6 +206,20 @@ test('a frame whose cancel was lost is ended when the machine is heard again', a
   expect(heard).toEqual(['stop']);
 });
 
+test('a frame that was changed before the machine had begun it is known as the own one to its end', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  for (const _ of ['first', 'changed'])
+    await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  const known = ['FRAME_WORKING', 'CANCEL_PROCESS', 'FRAME_WORKING', 'CANCEL_PROCESS', 'FRAME_WORKING'].map(
+    (word) => {
+      report(word);
+      return delivery.isAtOwnFrame;
+    },
+  );
+  expect(known).toEqual([true, false, true, false, false]);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.turns.begin('update');

@@ -58,8 +58,8 @@ export class TaskWatch {
   shownTask = '';
   /** The last one whose end the user has seen: whatever waits since is another. */
   endedTask = '';
-  /** The last frame that the machine was told to begin. */
-  private frame?: { isSeen: boolean; age: AwakeTime };
+  /** The last frame that the machine was told to begin, and how many it may begin ahead of it. */
+  private frame?: { isSeen: boolean; ahead: number; age: AwakeTime };
   /** The user has gone. */
   private isForgotten = false;
   private stopRest?: () => void;
@@ -126,8 +126,9 @@ export class TaskWatch {
   }
 
   noteFrame(): void {
+    const ahead = this.isFrameDue ? this.frame!.ahead + 1 : 0;
     this.frame?.age.end();
-    this.frame = { isSeen: false, age: measureAwake(LATE_MS) };
+    this.frame = { isSeen: false, ahead, age: measureAwake(LATE_MS) };
   }
 
   /** The machine may still begin what it was ordered to. */
@@ -232,7 +233,10 @@ export class TaskWatch {
     const { frame } = this;
     if (!frame) return;
     if (this.isFraming) frame.isSeen ||= frame.age.elapsed < LATE_MS;
-    else if (frame.isSeen && endStages.includes(state)) this.frame = undefined;
+    else if (frame.isSeen && endStages.includes(state)) {
+      if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
+      else this.frame = undefined;
+    }
   }
 
   /** The machine may have a frame of this app: it was not seen to end. */

@@ -39,7 +39,8 @@ export function diagnose(distance: number, mode: 'printer' | 'normal'): Diagnosi
 /** What can't be read fails the measurement: by the height of a cap the job would be out of focus. */
 async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
   if (!isInkjetHead(headOf(ext).type)) return distance;
-  const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus: number }>();
+  const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus?: number }>();
+  if (capStatus === undefined) throw new Error('the machine does not tell whether the ink cap is on');
   // The sum of two decimals has a tail that nobody measured.
   return capStatus === 0 ? Math.round((distance + CAP_HEIGHT) * 1000) / 1000 : distance;
 }

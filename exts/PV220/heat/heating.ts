@@ -1,4 +1,6 @@
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { heatingTargetOf } from '../checks/heads';
 import { HeadSelector } from '../model/hardware';
 import { HEAT_STOP_TARGET } from '../model/limits';
@@ -8,10 +10,10 @@ import type { UvPrinter } from '../uv-printer';
 const TAG = '[PV220Heating]';
 const surroundings = { ambient_temp: 20, has_ambient_temp: false };
 
-async function heat(ext: UvPrinter, target_temp1: number, target_temp2: number): Promise<void> {
+function describe(ext: UvPrinter, target_temp1: number, target_temp2: number): DeviceRequest {
   const data = { target_temp1, target_temp2, ...surroundings };
   ext.logInfo(TAG, 'startHeating', data);
-  await ext.apis!.startHeating({ data });
+  return { data };
 }
 
 /** The head that isn't chosen cools down. */
@@ -23,7 +25,9 @@ export async function startHeating(ext: UvPrinter, headType = 0, targetOverride?
   const targetOf = (index: 0 | 1) => targetOverride ?? heatingTargetOf(index, ext.deviceInfo.sku);
   const first = headType === HeadSelector.HEAD2 ? HEAT_STOP_TARGET : targetOf(0);
   const second = headType === HeadSelector.HEAD1 ? HEAT_STOP_TARGET : targetOf(1);
-  return heat(ext, first, second);
+  await ext.apis!.startHeating(describe(ext, first, second));
 }
 
-export const stopHeating = (ext: UvPrinter): Promise<void> => heat(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET);
+/** Also through the cloud while the LAN keeps silent. */
+export const stopHeating = (ext: UvPrinter): Promise<void> =>
+  answerByEveryRoad(ext, 'startHeating', describe(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET));

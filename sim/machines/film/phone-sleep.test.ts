@@ -78,8 +78,6 @@ const orders = [
 /** What the user has heard to have failed does not go on by itself. */
 const withoutLink: Record<string, { status?: string[]; isTold: boolean }> = {
   uploadFile: { status: [], isTold: true },
-  pausePrint: { isTold: true },
-  cancelPrint: { isTold: true },
 };
 
 test.each(

@@ -210,6 +210,15 @@ test('who stops a scan of the plate hears soon that the printer keeps silent', a
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
+test('warm heads are cooled through the cloud when the LAN keeps silent', async () => {
+  const { ext } = await printer.connect();
+  await ext.startHeating(1, 40);
+  leaveLan(ext, printer.machine);
+  Object.assign(ext.connector!, { isLocalConnected: true });
+  vi.spyOn(ext.apis!, 'startHeating').mockImplementation(keepSilent as never);
+  await ext.stopHeating();
+});
+
 test('heads that were warmed are cooled when the printer is left, also by an app that was started anew', async () => {
   const path = 'POST /project/device/thermal/start';
   const { [path]: carryOut } = calls;
