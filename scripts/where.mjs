@@ -11,6 +11,7 @@ import {
   showShortly,
 } from './where/evidence.mjs';
 import { readFunctions } from './where/functions.mjs';
+import { namedMachines } from './where/machine-names.mjs';
 import { rank, unknownWords } from './where/rank.mjs';
 import { findShownTexts, findUsers, phraseOf, plain, readScreenTexts, says } from './where/screen-texts.mjs';
 import { readAnswers, readExplanations, readTests } from './where/sources.mjs';
@@ -60,6 +61,8 @@ const functions = rank(readFunctions(code, lines, texts), question, -1)
   .sort((one, other) => other.share - one.share);
 const constants = readConstants(code);
 
+show('The machine', namedMachines(paths, question));
+
 /** A name of the code: what it stands for comes first, then who uses it. */
 const phrase = phraseOf(question);
 const [, object = '', method = phrase] = phrase.match(/^(\w+)\.(\w+)$/) ?? [];
@@ -75,7 +78,10 @@ show(
       .slice(0, 8)
       .map(({ place }) => place)
       .join(', ');
-    const called = isBareName ? calleesOf(found, functions).slice(0, 12) : [];
+    const isOfComponent = (other) => other.path === found.path && other !== found;
+    const called = found.path.endsWith(`/${phrase}.vue`)
+      ? functions.filter(isOfComponent).slice(0, 20)
+      : calleesOf(found, functions).slice(0, isBareName ? 12 : 0);
     const room = isBareName ? 200 : 6;
     return indented([
       ...showFunction(found, question, { room, texts, constants }),

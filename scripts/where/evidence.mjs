@@ -94,6 +94,9 @@ export function readConstants(paths) {
 const NUMBER = /\b[A-Z][A-Z\d_]+ = -?[\d_.]+\b/;
 export const isNumber = ({ lines: [first] }) => NUMBER.test(first);
 
+/** Such as the text of a log; one without a blank may name what is called. */
+const SENTENCE = /'[^']* [^']*'/g;
+
 /** Who calls a function. */
 export function callersOf({ name, path, owner, lines: [first] }, functions) {
   if (name.length < 5) return [];
@@ -106,7 +109,9 @@ export function callersOf({ name, path, owner, lines: [first] }, functions) {
     .filter((other) => other.name !== name && !other.isClass)
     .filter((other) => !isLocal || other.path === path)
     .filter((other) => !isCommon || other.path.startsWith(folder))
-    .filter(({ lines }) => lines.some((line) => line.includes(name) && named.test(line)))
+    .filter(({ lines }) =>
+      lines.some((line) => line.includes(name) && named.test(line.replace(SENTENCE, ''))),
+    )
     .map((caller) => ({
       caller,
       place: caller.path === path ? caller.name : `${caller.name} (${caller.path}:${caller.line})`,

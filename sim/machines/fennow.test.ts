@@ -258,6 +258,14 @@ describe.each([
   });
 });
 
+test('a cut keeps its air when the machine reports the setting as null', async () => {
+  const { ext, machine, phone } = await connect();
+  machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { airassistCut: null, beepEnable: false });
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ beepEnable: false }));
+  await prepare(ext);
+  expect([...phone.files.values()].some((content) => String(content).includes('M15 S3'))).toBe(true);
+});
+
 test.each(['while the phone sleeps', 'and its answer gets lost'])(
   'a waiting job does not go on with a stronger head that is put in %s',
   async (how) => {

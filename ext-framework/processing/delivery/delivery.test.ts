@@ -190,12 +190,17 @@ test.each([
   expect(heard).toEqual(stops);
 });
 
-test('a frame whose cancel was lost is ended when the machine is heard again', async () => {
+test.each([
+  ['', 0],
+  [' and that was changed long before', 1],
+])('a frame whose cancel was lost%s is ended when the machine is heard again', async (_, changes) => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
   ext.deviceInfo = { connected: true };
   await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
   report('FRAME_WORKING');
+  if (changes > 0) await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  await pass(changes * 40_000);
   const cancelled = settled(delivery.cancel());
   report('DISCONNECT');
   expect(await cancelled).not.toBe('done');
@@ -218,6 +223,22 @@ test('a frame that was changed before the machine had begun it is known as the o
     },
   );
   expect(known).toEqual([true, false, true, false, false]);
+});
+
+test('a frame that is changed while it runs stays the own one, though the machine tells nothing of that', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const frame = () => delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  await frame();
+  report('FRAME_WORKING');
+  for (const _ of ['changed', 'changed again']) {
+    await frame();
+    expect(delivery.isAtOwnFrame).toBe(true);
+  }
+  ext.updateDeviceInfo({ name: 'told meanwhile' });
+  report('CANCEL_PROCESS');
+  report('FRAME_WORKING');
+  expect(delivery.isAtOwnFrame).toBe(false);
 });
 
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
@@ -591,6 +612,18 @@ test('a phone whose job was ended elsewhere can start the next one, once its use
   await pass(3000);
   expect(await start()).toBe('done');
   expect(heard).toEqual(['T1', 'start']);
+});
+
+test('a job that is sent again right behind its end is not taken for ended', async () => {
+  const { delivery, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  report('CANCEL_PROCESS', 'T1');
+  order('T1').answer();
+  await pass(3000);
+  report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start')))).toBe('the machine has another job by now');
 });
 
 test.each(['T1', ''])(

@@ -112,7 +112,7 @@ export class JobDelivery {
     return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
       send((moment) => {
         onWhole(moment);
-        this.line.tasks.noteFrame();
+        this.line.tasks.frames.note();
       }),
     );
   }
@@ -222,16 +222,18 @@ export class JobDelivery {
   }
 
   private get isAtOthersJob(): boolean {
-    const { isFrameDue, isAtOwnFrame, mayHaveUpload } = this.line.tasks;
-    return isAtWork(this.ext) && this.taskAtWork !== '' && !isFrameDue && !isAtOwnFrame && !mayHaveUpload;
+    const { frames, mayHaveUpload } = this.line.tasks;
+    return (
+      isAtWork(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !mayHaveUpload
+    );
   }
 
   get isAtOwnFrame(): boolean {
-    return this.line.tasks.isAtOwnFrame;
+    return this.line.tasks.frames.isAtWork;
   }
 
   get isFrameDue(): boolean {
-    return this.line.tasks.isFrameDue;
+    return this.line.tasks.frames.isDue;
   }
 
   /** The same for one that has been ordered already. */

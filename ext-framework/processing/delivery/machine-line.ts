@@ -191,7 +191,7 @@ export class MachineLine {
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
   private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
     const taskId = this.requests.taskAtWork();
-    const isKnown = taskId !== '' || this.tasks.isAtOwnFrame;
+    const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
     const isHalted = () => currentProcessingState(this.ext) === halted[halt];
     const wasHalted = isHalted();
     let hasReported = false;
@@ -226,7 +226,7 @@ export class MachineLine {
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
       if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
-      if (isOpen && this.tasks.mayHaveFrame) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
+      if (isOpen && this.tasks.frames.mayRun) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }

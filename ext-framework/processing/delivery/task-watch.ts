@@ -4,12 +4,11 @@ import { dueStages, endStages, jobStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
+import { FrameWatch, LATE_MS } from './frame-watch';
 import type { JobRequests, Work } from './job-requests';
 
 // Of all these limits a sleep of the phone takes nothing away.
 
-/** An order without an answer may be taken up for so long. */
-const LATE_MS = 30_000;
 /** For so long the machine's work may be what was taken back: when it names no task, and when it names the same. */
 const NAMELESS_MS = 60_000;
 const NAMED_MS = 600_000;
@@ -58,8 +57,8 @@ export class TaskWatch {
   shownTask = '';
   /** The last one whose end the user has seen: whatever waits since is another. */
   endedTask = '';
-  /** The last frame that the machine was told to begin, and how many it may begin ahead of it. */
-  private frame?: { isSeen: boolean; ahead: number; age: AwakeTime };
+  /** The frames of this app. */
+  readonly frames = new FrameWatch(() => this.isFraming);
   /** The user has gone. */
   private isForgotten = false;
   private stopRest?: () => void;
@@ -79,7 +78,7 @@ export class TaskWatch {
     for (const work of this.unwanted.values()) this.allow(work);
     this.uploaded = undefined;
     this.shownTask = '';
-    this.frame = undefined;
+    this.frames.forget();
   }
 
   private remember(): void {
@@ -125,12 +124,6 @@ export class TaskWatch {
     this.uploaded!.isSeen = true;
   }
 
-  noteFrame(): void {
-    const ahead = this.isFrameDue ? this.frame!.ahead + 1 : 0;
-    this.frame?.age.end();
-    this.frame = { isSeen: false, ahead, age: measureAwake(LATE_MS) };
-  }
-
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
     return [...this.unwanted.values()].some(({ isAwaited, age }) => isAwaited && age.elapsed < LATE_MS);
@@ -156,13 +149,7 @@ export class TaskWatch {
     if (kinds.includes('job') && uploaded && !uploaded.isSeen) {
       this.refuse({ kind: 'job', taskId: uploaded.taskId });
     }
-    if (kinds.includes('frame') && this.isFrameDue) this.refuse({ kind: 'frame' });
-  }
-
-  /** The machine was sent a frame, and has not told of it yet. */
-  get isFrameDue(): boolean {
-    const { frame } = this;
-    return frame !== undefined && !frame.isSeen && frame.age.elapsed < LATE_MS;
+    if (kinds.includes('frame') && this.frames.isDue) this.refuse({ kind: 'frame' });
   }
 
   /** What is at work from now on was not meant by the stops before. */
@@ -182,7 +169,7 @@ export class TaskWatch {
     const state = currentProcessingState(this.ext) ?? '';
     if (news?.currentStatus) this.followRest(state);
     this.followUpload(state, taskId);
-    this.followFrame(state);
+    this.frames.follow(state);
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work);
   }
@@ -222,31 +209,11 @@ export class TaskWatch {
 
   private noteEndSeen(uploaded: Uploaded): void {
     const { taskId, isGone } = uploaded;
-    if (!isGone) return;
-    if (this.uploaded === uploaded) this.uploaded = undefined;
+    if (!isGone || this.uploaded !== uploaded) return;
+    this.uploaded = undefined;
     if (this.shownTask !== taskId) return;
     this.shownTask = '';
     this.endedTask = taskId;
-  }
-
-  private followFrame(state: string): void {
-    const { frame } = this;
-    if (!frame) return;
-    if (this.isFraming) frame.isSeen ||= frame.age.elapsed < LATE_MS;
-    else if (frame.isSeen && endStages.includes(state)) {
-      if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
-      else this.frame = undefined;
-    }
-  }
-
-  /** The machine may have a frame of this app: it was not seen to end. */
-  get mayHaveFrame(): boolean {
-    return this.frame?.isSeen === true || this.isFrameDue;
-  }
-
-  /** The machine is at the frame that this app has sent. */
-  get isAtOwnFrame(): boolean {
-    return this.frame?.isSeen === true && this.isFraming;
   }
 
   private get isFraming(): boolean {

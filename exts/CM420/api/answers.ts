@@ -54,7 +54,7 @@ export const readInk = (answer: unknown) => {
 /** A status as 1 or 0, under a name of its own; nothing when the machine doesn't tell it. */
 export const readStatusAs = (name: string) => (answer: unknown) => {
   const { status } = fieldsOf(answer);
-  return status === undefined || status === null ? {} : { [name]: status ? 1 : 0 };
+  return status === undefined || status === null || status === '' ? {} : { [name]: status ? 1 : 0 };
 };
 
 // The last reports in the cloud, each under the path at which the machine would answer it.

@@ -53,13 +53,17 @@ export type FennowInfo = LaserInfo & {
   heightSettingCalibZ?: number | null;
 };
 
-/** Brings the machine's configuration to the form that pages show; lights in percent. */
+/**
+ * Brings the machine's configuration to the form that pages show; lights in percent. What it can't tell stays as it is
+ * known: without its air a cut may catch fire.
+ */
 export function normaliseConfig(config: Record<string, unknown>): FennowInfo {
-  const own: FennowInfo = withoutNulls(config);
-  if ('fillLightBrightness' in config) own.fillLight = toPercent(config.fillLightBrightness);
-  if ('airassistCut' in config) own.airAssistCut = config.airassistCut || 0;
-  if ('airassistGrave' in config) own.airAssistGrave = config.airassistGrave || 0;
-  if ('EXTPurifierTimeout' in config) own.extPurifierTimeout = Number(config.EXTPurifierTimeout) || 0;
+  const told = withoutNulls(config);
+  const own: FennowInfo = { ...told };
+  if ('fillLightBrightness' in told) own.fillLight = toPercent(told.fillLightBrightness);
+  if ('airassistCut' in told) own.airAssistCut = told.airassistCut || 0;
+  if ('airassistGrave' in told) own.airAssistGrave = told.airassistGrave || 0;
+  if ('EXTPurifierTimeout' in told) own.extPurifierTimeout = Number(told.EXTPurifierTimeout) || 0;
   return own;
 }
 

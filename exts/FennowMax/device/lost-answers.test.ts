@@ -50,6 +50,13 @@ test('a head whose answer got lost is asked for again, and refuses nothing for g
   expect(getProcessHeadType).not.toHaveBeenCalled();
 });
 
+test('a machine that does not tell whether its head has to be homed homes it first', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  expect(await ext.moves.checkResetInterrupt()).toBe(false);
+  ext.apis = { isResetInterrupt: async () => null } as unknown as DeviceApis;
+  expect(await ext.moves.checkResetInterrupt()).toBe(true);
+});
+
 test('a head that changes while the machine answers is not taken for the one before', async () => {
   const answers: ((head: object) => void)[] = [];
   const { ext } = create(() => new Promise((resolve) => void answers.push(resolve)));

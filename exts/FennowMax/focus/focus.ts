@@ -130,8 +130,10 @@ export class Focus {
     const { ext } = this;
     try {
       await ext.autoMeasureHeight();
-      const { X: x, Y: y } = await ext.apis!.getHeadPosition!<{ X?: number | null; Y?: number | null }>();
-      if (x == null || y == null) throw new Error('the machine does not tell where its head stands');
+      const { X: x, Y: y } = await ext.apis!.getHeadPosition!<{ X?: unknown; Y?: unknown }>();
+      if (typeof x !== 'number' || typeof y !== 'number') {
+        throw new Error('the machine does not tell where its head stands');
+      }
       this.wanted = this.placeMeantBy({ x, y });
       const thickness = await ext.focusSteps.measure(this.wanted, signal);
       assertWanted(signal);

@@ -73,7 +73,8 @@ export class HeadMoves {
     if (!this.ext.connected) return false;
     let resetInterrupt = true;
     try {
-      resetInterrupt = Boolean(await this.ext.apis!.isResetInterrupt!());
+      const told = await this.ext.apis!.isResetInterrupt!<unknown>();
+      resetInterrupt = told === null || Boolean(told);
     } catch (error) {
       this.ext.logError('checkResetInterrupt', failureText(error));
     }

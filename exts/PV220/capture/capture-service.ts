@@ -78,8 +78,7 @@ export class CaptureService {
   private async capture(options: CaptureOptions): Promise<CaptureReply> {
     const { ext } = this;
     if (ext.runs.isUnderWay(TAG)) throw new CaptureFailure(code.userCancelled);
-    const { cisCancelSeq } = ext;
-    const isCancelled = () => cisCancelSeq !== ext.cisCancelSeq;
+    const isCancelled = ext.runs.watchCancel(TAG);
     await assertReady(ext, isCancelled);
     const wantedMode = await resolvePlateAndScanMode(ext, options);
     await assertSafeToScan(ext);

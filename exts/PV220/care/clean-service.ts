@@ -57,7 +57,9 @@ export class CleanService {
       return this.refuse({ key: 'device.pv220.not_supported' });
     }
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
+    const isCancelled = ext.runs.watchCancel(CLEANING);
     await assertAwake(ext);
+    if (isCancelled()) return this.refuse({ key: NOT_BEGUN });
     const busy = this.findBusy(order);
     if (busy) return this.refuse(busy);
     // As a part of another run it ends with that.

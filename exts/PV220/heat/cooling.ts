@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { readSwitch } from '../checks/developer-switches';
 import { type DoorStatus, type Peripherals, readDoors } from '../checks/peripherals';
 import { COOLING_MAX_DURATION_SEC } from '../model/limits';
@@ -20,6 +21,7 @@ function longestCooling(): number {
 
 /** Has the printer cool its heads, with all its doors open. */
 export class HeadCooling extends HeadHeat {
+  private readonly orders = new StoppableOrders();
   private stoppingCooling = false;
   /** The printer may be at a cooling from before the link was lost or the app was closed. */
   protected mayStillCool = true;
@@ -39,6 +41,7 @@ export class HeadCooling extends HeadHeat {
   }
 
   async startCooling(): Promise<{ ok: boolean; missingParts?: string[] }> {
+    const isStopped = this.orders.watchCancel();
     const doors = await this.refreshDoorStatus();
     const closed = COOLING_PARTS.filter(([part]) => doors[part] !== true);
     if (closed.length) {
@@ -46,10 +49,11 @@ export class HeadCooling extends HeadHeat {
       this.log.write('startCooling.blocked', { missingParts });
       return { ok: false, missingParts };
     }
+    if (isStopped()) return { ok: false };
     const { target } = this;
     const data = { ...(target !== null && { target_temp: target }), max_duration_s: longestCooling() };
     try {
-      await this.ext.apis!.startHeadCooling({ data });
+      await this.orders.send(() => this.ext.apis!.startHeadCooling({ data }));
     } catch (error) {
       this.log.write('startCooling.failed', error);
       return { ok: false };
@@ -62,7 +66,7 @@ export class HeadCooling extends HeadHeat {
 
   async stopCooling(): Promise<{ ok: boolean }> {
     try {
-      await this.ext.apis!.stopHeadCooling({ data: {} });
+      await this.orders.cancel(() => this.ext.apis!.stopHeadCooling({ data: {} }));
     } catch (error) {
       this.log.write('stopCooling.failed', error);
       return { ok: false };

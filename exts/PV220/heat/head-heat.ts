@@ -13,7 +13,7 @@ type HeatedPrinter = Pick<
   | 'deviceInfo'
   | 'reactiveData'
   | 'pauseProcessing'
-  | 'continueProcess'
+  | 'processManager'
   | 'formatMsg'
   | 'emitExtMsg'
   | 'logInfo'

@@ -143,3 +143,12 @@ test('pages share one timer, which outlasts a sleep and ends with the last of th
   await vi.advanceTimersByTimeAsync(10_000);
   expect(ask).toHaveBeenCalledTimes(calls);
 });
+
+test('a cooling that is stopped while the doors are looked at does not begin', async () => {
+  const { headTemp, doors, sent } = createHotPrinter();
+  doors.lid = true;
+  const started = headTemp.startCooling();
+  expect(await headTemp.stopCooling()).toEqual({ ok: true });
+  expect(await started).toEqual({ ok: false });
+  expect(sent).toEqual(['stop cooling']);
+});

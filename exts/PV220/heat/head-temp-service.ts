@@ -78,6 +78,8 @@ export class HeadTempService extends HeadCooling {
 
   /** For the dialog of an overheated head. Accepted is not continued yet: that its job reports. */
   async continueProcess(): Promise<{ accepted: boolean; blockedBy?: string; reason?: string }> {
+    const { tasks, lastWord } = this.ext.processManager;
+    const send = lastWord.beginStart();
     const { lid } = await this.refreshDoorStatus();
     if (lid === true) {
       const key = 'device.pv220.close_lid_to_process';
@@ -90,7 +92,7 @@ export class HeadTempService extends HeadCooling {
       return { accepted: false };
     }
     try {
-      await this.ext.continueProcess(id);
+      await tasks.start(id, send);
     } catch (error) {
       this.log.write('continue.failed', error);
       this.quota.clearPending('continueFailed');

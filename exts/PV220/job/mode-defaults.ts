@@ -107,10 +107,10 @@ export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>>
   DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: InkLayerOrder.COLOR },
 };
 
-/** What the project tells, on top of its mode's defaults. A null counts as told. */
+/** What the project tells, on top of its mode's defaults. Null tells nothing: without its light the ink would stay wet. */
 export function withModeDefaults(told: PlainRecord): PlainRecord {
   const defaults = ownEntry(defaultPrintParams, String(told.mode));
   if (!defaults) return told;
-  const known = Object.entries(told).filter(([, value]) => value !== undefined);
+  const known = Object.entries(told).filter(([, value]) => value !== undefined && value !== null);
   return { ...defaults, ...Object.fromEntries(known) };
 }

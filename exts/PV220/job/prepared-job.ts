@@ -198,7 +198,7 @@ export class PreparedJob {
     const { public: common } = await filesOf(this.ext).read2JSON<PrnParam>(`${folder}/${uvFiles.prnParam}`);
     const printed = Math.max(0, ...this.uvElements.map(({ printThickness }) => printThickness));
     const growth = common.zValue - (await this.readObjectHeight(!this.isFilm));
-    return growth < -HEIGHT_TOLERANCE || growth > printed + HEIGHT_TOLERANCE;
+    return !(growth >= -HEIGHT_TOLERANCE && growth <= printed + HEIGHT_TOLERANCE);
   }
 
   resolveIccName(): Promise<string> {

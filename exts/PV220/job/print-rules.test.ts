@@ -120,7 +120,7 @@ test('a film print has white only where it is wanted', () => {
 });
 
 test('what a project leaves open comes from its mode', () => {
-  const told = { mode: 'ROLL_MATERIAL', curingPower: undefined, frameNum: null, feathering: 0 };
-  expect(withModeDefaults(told)).toMatchObject({ curingPower: 50, frameNum: null, feathering: 0 });
+  const told = { mode: 'ROLL_MATERIAL', curingPower: null, frameNum: undefined, feathering: 0 };
+  expect(withModeDefaults(told)).toMatchObject({ curingPower: 50, frameNum: 1, feathering: 0 });
   expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
 });

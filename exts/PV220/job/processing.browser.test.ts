@@ -92,6 +92,9 @@ describe('a design that can not be printed', () => {
     expect(createTask).toHaveBeenCalledTimes(1);
     await goOn(0.5);
     expect(createTask).toHaveBeenCalledTimes(2);
+    // A stored job that does not say how thick it is.
+    processing.uvElements = [{} as never];
+    await expect(goOn(20)).rejects.toMatchObject({ key: 'height' });
   });
 
   test('because its files are gone, is not sent', async () => {

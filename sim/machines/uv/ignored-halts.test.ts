@@ -241,3 +241,16 @@ test('heads that were warmed are cooled when the printer is left, also by an app
   calls[path] = carryOut!;
   expect(targets).toEqual([40, 25]);
 });
+
+test('a pause holds a print that was to go on with a hot head, while its doors are still looked at', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.pauseProcessing();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  await vi.waitFor(() => expect(ext.getHeadTempCoolingState().hasRunningTask).toBe(true));
+  const goingOn = ext.headTempContinueProcess();
+  await ext.pauseProcessing();
+  expect(await goingOn).toEqual({ accepted: false });
+  expect(await states()).toEqual(['PAUSED']);
+});

@@ -77,9 +77,10 @@ test.each<[string, number, (ext: Ext) => Promise<unknown>]>([
   ['a scan', 4, (ext) => ext.setBackgroundImg().catch(() => undefined)],
   ['a cleaning', 1, (ext) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
   ['a waking of heads', 1, (ext) => ext.wakePrintHead({ head: 0 })],
+  ['a way out of the way', 1, (ext) => ext.initCalibration.parkPrintHead()],
 ])('behind a stop of its head nothing is ordered for %s, at whatever request that comes', async (...row) => {
   const [, by, start] = row;
-  const { ext } = await connect({ plate: 1 });
+  const { ext } = await connect(openDoors);
   const answers: unknown[] = [];
   const { late, forEach } = stopAtRequest(ext, async () => answers.push(await ext.deviceCtrlStopMove()));
   await forEach(async (step) => {
@@ -89,4 +90,22 @@ test.each<[string, number, (ext: Ext) => Promise<unknown>]>([
   }, by);
   expect(answers.length).toBeGreaterThan(2);
   expect(answers).toEqual(answers.map(() => ({ success: true })));
+});
+
+test('a cleaning that is stopped while the printer wakes for it does not begin', async () => {
+  const { ext } = await connect({ asleep: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+  const cleaned = ext.cleanPrintHead({ action: 'standard', head: 0 });
+  await ext.deviceCtrlStopMove();
+  expect(await cleaned).toMatchObject({ success: false });
+});
+
+test('a scan that is still being checked does not begin when the user leaves the printer', async () => {
+  const { ext } = await connect({ plate: 1 });
+  const { late, forEach } = stopAtRequest(ext, () => ext.endFrameAndRuns());
+  await forEach(async (step) => {
+    await ext.setBackgroundImg().catch(() => undefined);
+    await comesToRest(ext);
+    expect({ step, late }).toEqual({ step, late: [] });
+  }, 4);
 });

@@ -2,7 +2,7 @@ import { reactive } from 'vue';
 import { areDoorsOpen, readPeripherals } from '../../checks/peripherals';
 import { getCurrentPallet } from '../../checks/plates';
 import { PalletKind } from '../../model/hardware';
-import { type Check, firstRefusal, hasPlate, isFree, isInLan, isLidClosed } from '../checks';
+import { type Check, firstRefusal, hasPlate, isFree, isInLan, isLidClosed, refusalToStart } from '../checks';
 import { CANCELLED } from '../failures';
 import { moveHeadAside, parkHead } from '../head-moves';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
@@ -72,9 +72,9 @@ export class InitCalibrationService {
 
   /** Out of the way of the user, who looks at the plate. */
   async parkPrintHead(): Promise<{ ok: boolean; blockKey?: string }> {
-    const blockKey = (await this.isDoorsKnownBlocked())
-      ? 'device.pv220.please_open_doors_before_calibration'
-      : await firstRefusal(this.ext, [isFree, isLidClosed]);
+    const areDoorsClear: Check = async () =>
+      (await this.isDoorsKnownBlocked()) ? 'device.pv220.please_open_doors_before_calibration' : undefined;
+    const blockKey = await refusalToStart(this.ext, TAG, [areDoorsClear, isFree, isLidClosed]);
     if (blockKey) return { ok: false, blockKey };
     const end = await moveHeadAside(this.ext, TAG, InitCaliErrorCode.UNKNOWN);
     if (end.success) return { ok: true };

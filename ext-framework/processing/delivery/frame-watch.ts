@@ -1,0 +1,61 @@
+import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
+import { endStages } from '../../contract/job-stages';
+
+/** An order without an answer may be taken up for so long. A sleep of the phone takes nothing away from it. */
+export const LATE_MS = 30_000;
+
+interface Frame {
+  isSeen: boolean;
+  /** It takes the place of the own one at work, and the machine may tell nothing of that. */
+  isInPlace: boolean;
+  /** How many others the machine may begin before it. */
+  ahead: number;
+  age: AwakeTime;
+}
+
+/** Tells whether the frame that the machine runs is the one that this app has sent last. */
+export class FrameWatch {
+  private frame?: Frame;
+
+  constructor(private readonly isFraming: () => boolean) {}
+
+  /** The machine is told to begin another one. */
+  note(): void {
+    const isInPlace = this.isAtWork;
+    const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
+    this.frame?.age.end();
+    this.frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+  }
+
+  forget(): void {
+    this.frame = undefined;
+  }
+
+  follow(state: string): void {
+    const { frame } = this;
+    if (!frame) return;
+    if (this.isFraming()) frame.isSeen ||= frame.age.elapsed < LATE_MS;
+    else if (endStages.includes(state)) {
+      frame.isInPlace = false;
+      if (!frame.isSeen) return;
+      if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
+      else this.frame = undefined;
+    }
+  }
+
+  /** The machine has not told of it yet. */
+  get isDue(): boolean {
+    const { frame } = this;
+    return frame !== undefined && !frame.isSeen && frame.age.elapsed < LATE_MS;
+  }
+
+  get isAtWork(): boolean {
+    const { frame } = this;
+    return frame !== undefined && (frame.isSeen || frame.isInPlace) && this.isFraming();
+  }
+
+  /** It was not seen to end. */
+  get mayRun(): boolean {
+    return this.frame?.isSeen === true || this.frame?.isInPlace === true || this.isDue;
+  }
+}
