@@ -513,7 +513,9 @@ test('the calibration of its head is fetched once, and one that it lacks is no f
   await invalidateCameraCalibration(ext);
   fetched.mockClear();
   expect(await loadHeadCalibration(ext)).toMatchObject(record);
-  expect(fetched.mock.calls).toEqual([[{ params: { filename: 'BLUE10SIM/calib_md5.json' } }]]);
+  // Those of its cameras are fetched ahead since the connection.
+  const files = JSON.stringify(fetched.mock.calls).match(/BLUE10SIM\/(?!global|local)[^"]+/g);
+  expect(files).toEqual(['BLUE10SIM/calib_md5.json']);
 });
 
 test('it measures the material and works its Z axis free', async () => {
