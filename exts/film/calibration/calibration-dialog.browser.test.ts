@@ -17,13 +17,16 @@ const press = (index: number) => findAll(BUTTONS)[index]!.click();
 const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
 const isGone = () => vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 
-async function begin(calibration: FilmCalibrationController): Promise<void> {
+async function begin(
+  calibration: FilmCalibrationController,
+  firstStep = 'device.pv210.calibrating_2',
+): Promise<void> {
   calibration.toggleCalibrationModal(true);
   await shows('device.pv210.please_perform_calibration');
   press(1);
   await shows('device.pv210.disconnect_during_calibration');
   press(1);
-  await shows('device.pv210.calibrating_2');
+  await shows(firstStep);
 }
 
 test('leads through the calibration to its result', async () => {
@@ -37,12 +40,7 @@ test('leads through the calibration to its result', async () => {
     end = () => void clean(request);
     return Promise.resolve();
   };
-  calibration.toggleCalibrationModal(true);
-  await shows('device.pv210.please_perform_calibration');
-  press(1);
-  await shows('device.pv210.disconnect_during_calibration');
-  press(1);
-  await shows('device.pv210.cleaning_2');
+  await begin(calibration, 'device.pv210.cleaning_2');
   expect(find<HTMLButtonElement>(BUTTONS).disabled).toBe(true);
   end();
   await vi.waitFor(() => expect(ext.reactiveData.nozzSubStatus).toBe('CLEANING'));
@@ -66,12 +64,7 @@ test('only a cancel ends the calibration, but not one whose result is there alre
   await shows('device.pv210.please_perform_calibration');
   goBack();
   await isGone();
-  calibration.toggleCalibrationModal(true);
-  await shows('device.pv210.please_perform_calibration');
-  press(1);
-  await shows('device.pv210.disconnect_during_calibration');
-  press(1);
-  await shows('device.pv210.calibrating_2');
+  await begin(calibration);
   goBack();
   press(0);
   await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
