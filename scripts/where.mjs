@@ -61,14 +61,34 @@ const functions = rank(readFunctions(code, lines, texts), question, -1)
   .sort((one, other) => other.share - one.share);
 const constants = readConstants(code);
 
-show('The machine', namedMachines(paths, question));
+/** Where a machine differs from its line, its own folder says so. */
+const OWN = 0.3;
+show(
+  'The machine',
+  namedMachines(paths, question).map(({ folder, text }) => {
+    const own = functions.filter(({ path, share }) => path.startsWith(folder) && share > OWN).slice(0, 3);
+    return indented([text, ...own.flatMap((found) => showShortly(found, question, { texts, constants }))]);
+  }),
+);
 
 /** A name of the code: what it stands for comes first, then who uses it. */
 const phrase = phraseOf(question);
 const [, object = '', method = phrase] = phrase.match(/^(\w+)\.(\w+)$/) ?? [];
 const isOfObject = ({ owner, path }) => `${owner} ${path}`.toLowerCase().includes(object.toLowerCase());
-const defined = functions.filter((found) => found.name === method && isOfObject(found)).slice(0, 8);
+const named = functions.filter((found) => found.name === method && isOfObject(found));
+/** What is made of a class, as in `this.orders = new Orders()`, does what the class says. */
+const madeOf = functions
+  .filter(({ lines: [first] }) => phrase === question && first.includes(` ${phrase} = new `))
+  .flatMap(({ lines: [first] }) => first.match(/= new (\w+)/)?.[1] ?? []);
+const defined = [
+  ...named,
+  ...functions.filter(({ name, isClass }) => isClass && madeOf.includes(name)),
+].slice(0, 8);
 const isBareName = defined.length > 0 && phrase === question && /[A-Z_.]/.test(phrase);
+/** A component mostly hands on what its user does. */
+const withCallees = (own) => [
+  ...new Set([...own, ...own.flatMap((found) => calleesOf(found, functions)).slice(0, 10)]),
+];
 show(
   'Defined in',
   defined.map((found) => {
@@ -80,7 +100,7 @@ show(
       .join(', ');
     const isOfComponent = (other) => other.path === found.path && other !== found;
     const called = found.path.endsWith(`/${phrase}.vue`)
-      ? functions.filter(isOfComponent).slice(0, 20)
+      ? withCallees(functions.filter(isOfComponent).slice(0, 20))
       : calleesOf(found, functions).slice(0, isBareName ? 12 : 0);
     const room = isBareName ? 200 : 6;
     return indented([

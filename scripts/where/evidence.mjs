@@ -138,14 +138,23 @@ function handlerOf(event, functions) {
   return undefined;
 }
 
-/** What a function calls, as far as a name tells which one is meant. */
+/** What a function calls, as far as a name tells which one is meant, and the tables of its file that it reads. */
 export function calleesOf(found, functions) {
   const names = new Set(
     bodyOf(found).flatMap((line) =>
       [...line.matchAll(CALLED)].flatMap((call) => call.slice(1).filter(Boolean)),
     ),
   );
-  return [...names].flatMap((name) => {
+  const body = bodyOf(found).join('\n');
+  const isRead = ({ name, path, owner, isClass, lines }) =>
+    path === found.path &&
+    !owner &&
+    !isClass &&
+    lines.length > 1 &&
+    /^(export )?const \w+[^(]*[{[(]$/.test(lines[0]) &&
+    !names.has(name) &&
+    new RegExp(`\\b${name}\\b`).test(body);
+  const called = [...names].flatMap((name) => {
     const handler = handlerOf(name, functions);
     if (handler) return [handler];
     const meant = functions.filter((other) => other.name === name && other !== found);
@@ -153,4 +162,5 @@ export function calleesOf(found, functions) {
     if (near.length) return near.slice(0, 1);
     return meant.length === 1 && isWithin(found, meant[0]) ? meant : [];
   });
+  return [...called, ...functions.filter((other) => other !== found && isRead(other))];
 }

@@ -16,7 +16,7 @@ const INNER = /^ {2}(?:async )?(?:function ([\w$]+)|const ([\w$]+)(?: = (?:\w+\(
 /** Code that runs by itself when something changes: it is called by what it waits for. */
 const REACTS = /^ {0,2}(?:watch|watchEffect|observeEffect|on[A-Z]\w+|useEventListener)\(/;
 const AWAITED = /(?:uiEffect|props|\w+Info)\.(\w+)/;
-const BEGINS_CODE = /\bfunction\b|=> \{$|=>$|= (async )?\($/;
+const BEGINS_CODE = /\bfunction\b|=> \{$|=>$|= (async )?\($|\[$/;
 const TYPE = /^(export |declare )*(interface|type|global) /;
 const NO_NAME = /^(if|for|while|switch|return|catch|await|else|function|constructor)$/;
 
@@ -33,7 +33,7 @@ function endOf(lines, first) {
     const isWithin = indentOf(lines[at]) > indent;
     if (!isWithin && !(indentOf(lines[at]) === indent && isClosing(lines[at]))) break;
     last = at;
-    if (!isWithin && !/[{([]$/.test(lines[at])) break;
+    if (!isWithin && !/([{([]|=>)$/.test(lines[at])) break;
   }
   return last;
 }

@@ -17,8 +17,8 @@ export function namedMachines(paths, question) {
   const longest = Math.max(...machines.map(namedAs));
   return machines
     .filter((machine) => longest > 0 && namedAs(machine) === longest)
-    .map(
-      ({ folder, names }) =>
-        `${names.join(', ')}: ${folder}/, what it adds to its line: ${folder}/definition.ts`,
-    );
+    .map(({ folder, names }) => ({
+      folder: `${folder}/`,
+      text: `${names.join(', ')}: ${folder}/, what it adds to its line: ${folder}/definition.ts`,
+    }));
 }

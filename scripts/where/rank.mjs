@@ -6,6 +6,8 @@ const SYNONYM = 0.55;
 /** How much a word still gains by being repeated, and how much long texts lose. */
 const REPEATED = 3;
 const LONG = 0.5;
+/** What all machines do alike is told without their names. */
+const MACHINE = 0.6;
 /** A question that names a machine: how much counts what speaks of another one. */
 const OF_OTHERS = 0.5;
 
@@ -30,7 +32,9 @@ export function rank(entries, question, least = 0) {
   const average = entries.reduce((sum, { words }) => sum + words.length, 0) / entries.length;
   const rarityOf = (stem) => {
     const count = entries.filter(({ words }) => words.counts.has(stem)).length;
-    return Math.log(1 + (entries.length - count + 0.5) / (count + 0.5));
+    return (
+      Math.log(1 + (entries.length - count + 0.5) / (count + 0.5)) * (machinesIn(stem).length ? MACHINE : 1)
+    );
   };
   const asked = [...new Set(stemsOf(question))];
   const whole = asked.reduce((sum, stem) => sum + rarityOf(stem), 0);

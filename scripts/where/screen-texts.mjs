@@ -19,7 +19,7 @@ const TOGETHER = 3;
 const MOST_TEXTS = 24;
 /** A question about the wording, not about what it speaks of: "the text of ...", "what does it say", but not "says that". */
 const ABOUT_TEXTS =
-  /\b((the|which|what) (texts?|sentences?|messages?|labels?|wording|words?)|sa(y|ys|id|ying)(?! that))\b/gi;
+  /\b((the|which|what) (texts?|sentences?|messages?|labels?|headings?|titles?|wording|words?)|sa(y|ys|id|ying)(?! that))\b/gi;
 
 const flat = (texts, stem = '') =>
   Object.entries(texts).flatMap(([key, value]) =>
@@ -122,6 +122,16 @@ function findTemplates(files, key) {
   );
 }
 
+/** Tables of alarms have them by module and type, such as `MASTER_HUMITY: { VALUE_LOW: ... }`. */
+function findAlarm(linesWith, key) {
+  const [name = ''] = key.match(/[A-Z][A-Z\d]*(_[A-Z\d]+)+/) ?? [];
+  for (let end = name.length; end > 0; end = name.lastIndexOf('_', end - 1)) {
+    const rows = linesWith(`${name.slice(0, end)}:`);
+    if (rows.length) return rows;
+  }
+  return [];
+}
+
 /** Where the code names a key. Some keys are put together: then their end tells where. */
 export function findUsers(paths, keys) {
   if (!keys.length) return [];
@@ -148,6 +158,8 @@ export function findUsers(paths, keys) {
     if (whole.length) return whole;
     const templates = findTemplates(files, key);
     if (templates.length) return templates;
+    const alarm = findAlarm(linesWith, key);
+    if (alarm.length) return alarm;
     // The end of a key tells which one it is. A sentence is none.
     const end = /\s/.test(key) ? '' : key.split('.').at(-1);
     const parts = end ? linesWith(end) : [];

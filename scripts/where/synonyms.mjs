@@ -7,7 +7,7 @@ popup dialog dialogue modal sheet overlay
 toast note hint snackbar notice bubble tip
 machine device
 colour color hue tint shade
-combine merge union join weld unite glue fuse together stitch
+combine merge union join weld melt unite glue fuse together stitch
 group bundle ungroup
 login logout session sign account
 error failure fault problem trouble wrong fail crash defect malfunction exception

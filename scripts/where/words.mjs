@@ -41,6 +41,7 @@ const ENDING = /(ion|e?ment|ness|ing|est|er|ed|ly|y)$/;
 export function stemOf(word) {
   const single = word
     .replaceAll('iz', 'is')
+    .replace(/ivity$/, 'ive')
     .replace(/ie[sd]$/, 'y')
     .replace(/(?<!s)s$/, '');
   return (single.length > 4 ? single.replace(ENDING, '') : single).replace(/e$/, '').replace(/(.)\1$/, '$1');
