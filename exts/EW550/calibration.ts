@@ -92,7 +92,7 @@ export class VacuumCalibration {
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
       if (isCancelled()) throw new Error('the calibration was cancelled');
-      await this.orders.send(() => this.send({ action: 'start', mode }));
+      await this.send({ action: 'start', mode });
     } catch (error) {
       // What the press has refused may be kept from it by another phone's calibration.
       this.release(isRefusal(error));
@@ -132,15 +132,20 @@ export class VacuumCalibration {
   }
 
   cancel(): Promise<void> {
-    return this.orders.cancel(() => this.send({ action: 'cancel' }));
+    return this.orders.cancel(() => this.tell({ action: 'cancel' }));
   }
 
   /** The press is left, or was. */
   stop(): Promise<void> {
-    return this.orders.stop(() => this.send({ action: 'cancel' }));
+    return this.orders.stop(() => this.tell({ action: 'cancel' }));
   }
 
-  async send(data: VacuumCalibrationRequest): Promise<void> {
+  /** Each step has the press move: a cancel may overtake it. */
+  send(data: VacuumCalibrationRequest): Promise<void> {
+    return this.orders.send(() => this.tell(data));
+  }
+
+  private async tell(data: VacuumCalibrationRequest): Promise<void> {
     await this.ext.apis!.vacuumDistanceCalibration!({ data });
   }
 

@@ -122,10 +122,11 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return deviceInfo;
   }
 
-  override updateMqttDeviceInfo({ deviceInfo, ...frames }: CloudFrames): void {
+  override updateMqttDeviceInfo({ deviceInfo, statusInfo, ...frames }: CloudFrames): void {
     if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
     super.updateMqttDeviceInfo({
       ...frames,
+      statusInfo: statusInfo && this.withKnownState(statusInfo as Ew550Status),
       deviceInfo: { ...deviceInfo, deviceCode: deviceInfo?.deviceCode || this.id },
     });
   }
@@ -134,12 +135,18 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     if (message) routeReport(this, message);
   }
 
-  takeStatus(status?: Ew550Status): void {
+  takeStatus(told?: Ew550Status): void {
     this.hasNewerStatus = true;
-    if (status?.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
+    const status = this.withKnownState(told);
+    if (status.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
     this.updateDeviceInfo({ status });
     this.firmware.endLostUpdate();
-    this.calibration.maybeCloseVacuumCalibrationSession(status?.workStatus);
+    this.calibration.maybeCloseVacuumCalibrationSession(status.workStatus);
+  }
+
+  /** Without a state a press counts as free: one that tells none is still at what it was. */
+  private withKnownState(told?: Ew550Status): Ew550Status {
+    return { ...told, workStatus: told?.workStatus ?? this.deviceInfo.status?.workStatus };
   }
 
   takeConfig(config?: PlainRecord): void {

@@ -1,3 +1,4 @@
+import { sleep } from '@/common/timing';
 import type { Machine } from '@/sim/machines/machine';
 import { prepareJob, readConfigs } from '@/sim/machines/operations';
 import { command, type MachineCall, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
@@ -26,7 +27,7 @@ const JOB_FILE = 1;
 /** Its side in mm, and how far the head gets beyond it. */
 const BED = 300;
 const REACH = 30;
-/** A whole move of the head takes no longer than this. */
+/** A whole move of the head takes no longer than this, unless the machine's times say otherwise. */
 const MOVE_MS = 200;
 /** From the probe's zero to the bed, in mm. */
 const PROBE_ZERO = 6.83;
@@ -38,7 +39,6 @@ const isHeadQuestion = ({ action }: Body) =>
   ['is_homeing', 'getResetInterrupt', 'get_coord'].includes(String(action));
 
 const onOff = (isOn: unknown) => (isOn ? 'on' : 'off');
-const wait = () => new Promise((resolve) => setTimeout(resolve, MOVE_MS));
 
 interface Body {
   action?: string;
@@ -55,6 +55,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
   const offsets: Record<string, string> = { 'Zcontrol 1': 'X0Y0Z0', 'Zcontrol 2': 'X0Y0Z12' };
   let isHoming = false;
   let mustHome = false;
+  const wait = () => sleep(machine.times.headMove ?? MOVE_MS);
 
   async function home(): Promise<void> {
     isHoming = true;

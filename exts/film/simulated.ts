@@ -185,7 +185,10 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       if (queue.isAtWork) throw new MachineRefusal(503, 'the printer is busy');
       return carriage.go(data);
     }),
-    'POST /motion/stop': command(carriage.stop),
+    'POST /motion/stop': command(() => {
+      if (upkeep.current?.busy === 'BUSY_HEAD_GO_HOME') upkeep.end();
+      return carriage.stop();
+    }),
     'GET /motion/position': carriage.position,
     'POST /peripheral/work_head': care,
     'POST /peripheral/ink_extraction': command((_, { data }) => {
@@ -193,7 +196,9 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       upkeep.end();
       return {};
     }),
-    'POST /peripheral/powder_loop': accept,
+    'POST /peripheral/powder_loop': command((_, { data }) =>
+      carriage.feed(`powder ${data.type}`, data.value),
+    ),
     'POST /peripheral/fill_light': accept,
     'POST /peripheral/speaker': accept,
     'POST /processing/knifeReset': command(() => begin('cutting', 'knife')),
@@ -214,13 +219,18 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     configs,
     switches,
     status,
-    phase: () => queue.current?.status.toLowerCase() ?? upkeep.current?.busy.toLowerCase() ?? 'idle',
+    phase: () =>
+      queue.current?.status.toLowerCase() ??
+      upkeep.current?.busy.toLowerCase() ??
+      (calibration.isRunning ? 'calibrating' : (carriage.moving ?? 'idle')),
     film: () => queue.film || undefined,
     topics,
     tellsTopics: true,
     onSwitch(name) {
       if (name === 'power') {
         queue.loseCurrent();
+        upkeep.losePower();
+        carriage.losePower();
         calibration.interrupt();
         isStarting = machine.switches.power;
         if (isStarting) {

@@ -78,6 +78,7 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
       if (name === 'power') lights.forget();
     },
     shines: () => lights.now,
+    phase: () => (head.isMoving ? 'moving' : machine.job.phase),
     beamShift,
     calls: {
       new: {

@@ -15,7 +15,7 @@ export interface TaskCommands {
   /** Fails unless the printer has given it up. */
   cancel(taskId: string): Promise<unknown>;
 }
-type Command = keyof TaskCommands;
+export type Command = keyof TaskCommands;
 
 /** Nothing when there is no task. Fails while nobody can tell. */
 type FindTask = () => Promise<string | undefined>;
@@ -40,7 +40,11 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
   ): Promise<unknown> {
     const send = name === 'pause' ? this.lastWord.beginPause() : this.lastWord.beginStart();
     const meant = taskId || (await find());
-    return meant ? this.tasks[name](meant, send) : this.logger.log(this.noTask[name]);
+    return meant ? this.tasks[name](meant, send) : this.onNoTask(name);
+  }
+
+  protected onNoTask(name: Command): void {
+    this.logger.log(this.noTask[name]);
   }
 
   override async doStartProcess(taskId?: string): Promise<unknown> {

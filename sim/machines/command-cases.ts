@@ -296,18 +296,22 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(await outcome(job.pause())).toBe('done');
     });
 
-    test('has paused when somebody has held it ahead of the tap', async () => {
-      const { ext, job, machine, giveJob, becomes } = await connect(line);
-      await giveJob(OWN);
-      machine.job.start();
-      await becomes('START_PROCESS');
-      machine.job.pause();
-      await becomes('PAUSE_PROCESS');
-      expect(await outcome(job.pause())).toBe('done');
-      machine.job.stop();
-      await vi.waitFor(() => expect(endStages).toContain(ext.deviceInfo.currentStatus));
-      expect(await outcome(job.pause())).not.toBe('done');
-    });
+    test.each(roads)(
+      'has paused when somebody has held it ahead of the tap, over %s',
+      async (_, takeRoad) => {
+        const { ext, job, machine, giveJob, becomes } = await connect(line);
+        await giveJob(OWN);
+        machine.job.start();
+        await becomes('START_PROCESS');
+        machine.job.pause();
+        await becomes('PAUSE_PROCESS');
+        takeRoad(ext, machine);
+        expect(await outcome(job.pause())).toBe('done');
+        machine.job.stop();
+        await vi.waitFor(() => expect(endStages).toContain(ext.deviceInfo.currentStatus));
+        expect(await outcome(job.pause())).not.toBe('done');
+      },
+    );
 
     test('starts the job that the phone shows, and no other', async () => {
       const { ext, job, machine, giveJob, showOwnJob } = await connect(line);
@@ -359,16 +363,21 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
-    test.skipIf(line.startsByButton)('goes on waiting when a pause takes its start back', async () => {
-      const { job, machine, showOwnJob } = await connect(line);
-      await showOwnJob();
-      expect(await outcome(job.pause())).not.toBe('done');
-      const starting = outcome(job.start());
-      expect(await outcome(job.pause())).toBe('done');
-      expect(await starting).not.toBe('done');
-      await sleep(SETTLING);
-      expect(machine.job.phase).toBe('ready');
-    });
+    const startedRoads = line.startsByButton ? [] : roads;
+    test.each(startedRoads)(
+      'goes on waiting when a pause takes its start back, over %s',
+      async (_, takeRoad) => {
+        const { ext, job, machine, showOwnJob } = await connect(line);
+        await showOwnJob();
+        takeRoad(ext, machine);
+        expect(await outcome(job.pause())).not.toBe('done');
+        const starting = outcome(job.start());
+        expect(await outcome(job.pause())).toBe('done');
+        expect(await starting).not.toBe('done');
+        await sleep(SETTLING);
+        expect(machine.job.phase).toBe('ready');
+      },
+    );
 
     test('is held and ended by every call of the native screens, too', async () => {
       const { ext, machine, showOwnJob, becomes } = await connect(line);

@@ -1,21 +1,20 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { zipSync } from 'fflate';
 import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
-import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
-import { moveZByStep } from '@/exts/FennowMax/focus/height';
+import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
-import { createDesign, FakePlatform } from '@/gcode/job/fake-platform';
+import type { FakePlatform } from '@/gcode/job/fake-platform';
 import type { CanvasDeviceData } from '@/gcode/job/types';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '.';
 import type { Certificate } from './certificate';
 import { sleepPhone, startFastClock } from './fast-clock';
+import { createFennowOnPhone, hideProgress, prepare, send } from './fennow-phone';
 import { linkApp } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
 import { SimulatedMachine } from './simulated-machine';
@@ -59,61 +58,12 @@ const NEW = 'HN690SIM0020';
 const OLD = 'HN690SIM0021';
 const FRAME = 'G90\nG0X10Y10\n';
 
-/** A phone that packs its files for real. */
-function createPhone(phone = new FakePlatform()) {
-  const local = (path: string) => path.replace('/data/', '');
-  const bytes = (content: unknown) =>
-    content instanceof Uint8Array ? content : Buffer.from(String(content));
-  const fileHelper = {
-    ...phone.fs,
-    statFile: async (path: string) => (phone.files.has(local(path)) ? { size: 10 } : undefined),
-    zipDir: async (source: string, archive: string) => {
-      const members = [...phone.files].filter(([path]) => path.startsWith(`${source}/`));
-      const names = members.map(([path, content]) => [path.slice(source.length + 1), bytes(content)]);
-      phone.files.set(archive, zipSync(Object.fromEntries(names)));
-      return true;
-    },
-    readBlob: async (path: string) => new Blob([bytes(phone.files.get(local(path))) as BlobPart]),
-  };
-  return { phone, fileHelper };
-}
-
-let made = 0;
-const taskOf = (id = '') => ({
-  id,
-  gcode: `task/${id && `${id}/`}gcode.txt`,
-  gcodeRootPath: `/data/task/${id && `${id}/`}`,
-  originalDataPath: '/data/task/originalData',
-});
-
 async function connect(sn = NEW, used?: FakePlatform) {
   const machine = machineOf(sn);
-  const { phone, fileHelper } = createPhone(used);
-  let current = taskOf();
-  const taskManager = {
-    tempTask: taskOf(),
-    getTask: () => current,
-    createTask: () => {
-      current = taskOf(`T${++made}`);
-      return current;
-    },
-  };
-  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
-  const zqm = { ...phone.zqm, activeGcodeGenerate: async () => undefined };
-  const contexts = fakeContexts({
-    appContext: { utils, appType: 'kws' },
-    deviceContext: { fileHelper, zqm, appDataPath: '/data' },
-  });
-  const ext = new FennowMaxExt(contexts, 'Mobile');
-  // It would need a page.
-  vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
+  const { ext, phone } = createFennowOnPhone(used);
   const link = linkApp(ext, machine);
   await link.findLink();
-  const apis = ext.apis!;
-  const { uploadGcode } = apis;
-  // Only browsers tell the progress of a request.
-  apis.uploadGcode = ({ onUploadProgress: _, ...request }: object & { onUploadProgress?: unknown } = {}) =>
-    uploadGcode!(request);
+  hideProgress(ext);
   onTestFinished(async () => {
     link.close();
     machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
@@ -127,52 +77,8 @@ async function connect(sn = NEW, used?: FakePlatform) {
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  const { canvasData, deviceData } = createDesign(
-    [
-      {
-        element: { id: 'a' },
-        processingType: 'VECTOR_CUTTING',
-        params: { power: 50, speed: 20, laser: 'laser_10W' },
-      },
-    ],
-    { focalLen: 3 },
-  );
-  const currentModeData = deviceData.data.LASER_PLANE!;
-  ext.dataSource = {
-    canvasId: 'one',
-    currentDeviceData: deviceData,
-    currentModeData,
-    data: {},
-    canvasManager: { canvas: { plugins: [], getPluginByName: () => undefined, unRegisterPluginByName() {} } },
-    setDeviceFormValues: (name: string, value: unknown) => Object.assign(currentModeData, { [name]: value }),
-    batchUpdateLaser: vi.fn(),
-  } as never;
-  ext.getCanvasData = async () => canvasData as never;
   const set = (switches: object) => machine.setSwitches(switches);
   return { ext, machine, phone, set, link };
-}
-
-async function prepare(ext: FennowMaxExt): Promise<void> {
-  await ext.processing.parseData({ isWalkBorder: false });
-  await ext.processing.calculateGCode();
-}
-
-/** Answers the check that refuses the job. */
-async function send(ext: FennowMaxExt, answers?: { ignoreKeys: string[] }): Promise<string> {
-  let result = '';
-  await ext.processing
-    .uploadGCode(
-      () => undefined,
-      () => undefined,
-      (check) => {
-        result ||= check;
-      },
-      answers,
-    )
-    .catch((error) => {
-      if (!result || result === 'success') throw error;
-    });
-  return result;
 }
 
 async function sendDesign(ext: FennowMaxExt): Promise<string> {
@@ -605,25 +511,27 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
-test.each(['getAttitude', 'moveHead', 'measure'] as const)(
-  'a focus whose machine is left at "%s" takes no further step',
-  async (step) => {
-    const { ext, set } = await connect();
-    set({ thickness: 3 });
-    await ext.moveGoToWithCheck({ x: 100, y: 100 });
-    const { [step]: send } = ext.apis!;
-    const steps: unknown[] = [];
-    vi.spyOn(ext.apis!, step).mockImplementationOnce((request) => {
-      void ext.endFrameAndRuns();
-      for (const name of ['moveHead', 'measure'] as const) {
-        vi.spyOn(ext.apis!, name).mockImplementation(async () => steps.push(name) as never);
-      }
-      return send!(request);
-    });
-    await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.break_operation');
-    expect(steps).toEqual([]);
-  },
-);
+test.each([
+  ['getAttitude', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['moveHead', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['measure', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['moveHead', 'cancelled', (ext: FennowMaxExt) => ext.job.cancel()],
+] as const)('a focus whose machine is at "%s" when it is %s takes no further step', async (step, _, end) => {
+  const { ext, set } = await connect();
+  set({ thickness: 3 });
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  const { [step]: send } = ext.apis!;
+  const steps: unknown[] = [];
+  vi.spyOn(ext.apis!, step).mockImplementationOnce((request) => {
+    void end(ext);
+    for (const name of ['moveHead', 'measure'] as const) {
+      vi.spyOn(ext.apis!, name).mockImplementation(async () => steps.push(name) as never);
+    }
+    return send!(request);
+  });
+  await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.break_operation');
+  expect(steps).toEqual([]);
+});
 
 test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
@@ -644,6 +552,16 @@ test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   };
   await Promise.all([ext.measure({ x: 100, y: 100 }), begin(ext)]);
   expect(steps.slice(0, 2)).toEqual(['go_to', 'measured']);
+});
+
+test('a step of the height that is checked slowly does not come behind the way back up', async () => {
+  const { ext } = await connect();
+  const { getStatus } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getStatus').mockImplementationOnce((request) =>
+    sleep(1000).then(() => getStatus!(request)),
+  );
+  await Promise.all([moveZByStep(ext, { direction: 'down' }), resetZ(ext)]);
+  expect(await ext.apis!.getValueZ!()).toBe(0);
 });
 
 test('nothing moves the head while it is homed', async () => {
@@ -683,6 +601,17 @@ describe('the calibration', () => {
     set({ thickness });
     return { flow, machine };
   }
+
+  test('moves no head once it is cancelled, also while the machine is still asked', async () => {
+    const phone = await connect();
+    const { ext } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const move = vi.spyOn(ext.apis!, 'moveHead');
+    const processed = flow.process();
+    await flow.cancel();
+    expect(await processed).toBe(false);
+    expect(move).not.toHaveBeenCalled();
+  });
 
   test('stores where the laser burns at two heights', async () => {
     const phone = await connect();

@@ -183,6 +183,28 @@ test('a measurement that is cancelled while the machine gets ready for it moves 
   expect(status()).toEqual(FREE);
 });
 
+test.each([...runs, { name: 'a photo', begin: (ext: Gavro) => ext.takeLocalPhoto(), leave: undefined }])(
+  '$name that ends between two attempts of a move moves no head',
+  async ({ begin, leave }) => {
+    const { ext } = await connect();
+    const goto = vi.spyOn(ext.apis!, 'goto').mockRejectedValueOnce({ code: 500 });
+    const begun = begin(ext).catch(() => 'ended');
+    await vi.waitFor(() => expect(goto).toHaveBeenCalled());
+    await (leave ? leave(ext) : ext.onInactivate());
+    expect(await begun).toBe('ended');
+    expect(goto).toHaveBeenCalledOnce();
+  },
+);
+
+test('a photo does not begin when the machine is left while it is still asked', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const photos = [ext.takeLocalPhoto(), ext.setBackGroundImg()].map((photo) => photo.catch(() => 'ended'));
+  ext.onInactivate();
+  expect(await Promise.all(photos)).toEqual(['ended', 'ended']);
+  expect(move).not.toHaveBeenCalled();
+});
+
 test('a repair of the Z axis moves the head no further once the machine is left', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');

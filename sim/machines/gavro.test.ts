@@ -1,22 +1,19 @@
-import { access, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
-import { strToU8, zipSync } from 'fflate';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { Ext } from '@/exts/CM420';
+import type { Ext } from '@/exts/CM420';
 import { invalidateCameraCalibration } from '@/exts/CM420/calibration/camera-calibration';
 import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
 import { freeAddress } from '@/tests/harness/free-address';
-import { PhoneFiles } from '../phone/files';
 import { decodePng } from '../phone/kit/png';
-import { gavroKit } from '../phone/services/xwasm-gavro';
 import { startMachines } from '.';
 import { sleepPhone, startFastClock } from './fast-clock';
+import { createGavroPhone, JOB, PRINT } from './gavro/test-phone';
 import { joinExtension } from './join-extension';
 import { rename as nameMachine } from './operations';
 import { MachineRefusal } from './request';
@@ -29,7 +26,7 @@ const machines = await startMachines({
   times: { job: 60_000, frame: 60_000, done: 20 },
 });
 const machine = machines.list.find(({ model }) => model.deviceCode === 'CM420') as SimulatedMachine;
-const phone = new PhoneFiles(join(folder, 'phone'));
+const { phone, writeJob, createExt } = createGavroPhone(join(folder, 'phone'));
 afterAll(async () => {
   await machines.stop();
   await rm(folder, { recursive: true });
@@ -43,35 +40,6 @@ beforeEach(() => {
 
 const switchTo = (switches: object) => machine.setSwitches(switches);
 const HEADS = { blue: 1, red: 4, inkjet: 5 };
-/** A cross of 20 mm around (200, 150). */
-const JOB = 'G90\nG0X190Y150\nG1X210Y150S1000F6000\nG0X200Y140\nG1X200Y160S1000\n';
-
-const fileHelper = {
-  exists: (path: string) =>
-    access(phone.onDisk(path)).then(
-      () => true,
-      () => false,
-    ),
-  readBlob: async (path: string) => new Blob([new Uint8Array(await readFile(phone.onDisk(path)))]),
-  read2Str: (path: string) => readFile(phone.onDisk(path), 'utf8'),
-  read2JSON: async (path: string) => JSON.parse(await readFile(phone.onDisk(path), 'utf8')),
-  writeData: async (path: string, data: string | Blob) =>
-    phone.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data),
-  copy: async (from: string, to: string) => phone.write(to, await readFile(phone.onDisk(from))),
-  emptyAppDirSync: (path: string) => phone.remove(path),
-  removeSync: (path: string) => phone.remove(path),
-  rename: (path: string, newPath: string) => rename(phone.onDisk(path), phone.onDisk(newPath)),
-  readdirSync: (path: string) => readdir(phone.onDisk(path)),
-  statFile: (path: string) => stat(phone.onDisk(path)).catch(() => undefined),
-  calculateMd5: (path: string) => readFile(phone.onDisk(path), 'base64'),
-};
-const kit = gavroKit({ files: phone }) as Record<string, (params: unknown[]) => Promise<unknown>>;
-const zqm = {
-  correctImageGVCameraSync: ({ path, funtion, thick }: Record<string, unknown>) =>
-    kit.correctImageGVCameraSync!([path, funtion, thick]),
-  nearCamStitchSync: ({ jsonData }: Record<string, unknown>) => kit.nearCamStitchSync!([jsonData]),
-  calcProcessTimeCM420Sync: (path: string) => kit.calcProcessTimeCM420Sync!([path]),
-};
 
 const apisOf = (ext: InstanceType<typeof Ext>) =>
   ext.apis as unknown as Record<
@@ -81,15 +49,7 @@ const apisOf = (ext: InstanceType<typeof Ext>) =>
 
 async function connect(head: keyof typeof HEADS = 'blue') {
   switchTo({ module: HEADS[head] });
-  let made = 0;
-  const task = () => ({ id: `T${made}` });
-  const taskManager = { tempTask: {}, getTask: task, createTask: () => ({ id: `T${++made}` }) };
-  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
-  const contexts = fakeContexts({
-    appContext: { utils },
-    deviceContext: { fileHelper, zqm, appDataPath: '/AppData' },
-  });
-  const ext = new Ext(contexts, 'Mobile');
+  const ext = createExt();
   const told = vi.spyOn(ext, 'emitExtMsg');
   const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
@@ -163,18 +123,11 @@ test('a move or calibration that it reports to have failed is no success', async
 });
 
 describe('a job', () => {
-  beforeEach(async () => {
-    await phone.write('task/gcode.txt', JOB);
-    await phone.write('task/print_gcode.txt', JOB);
-    await phone.write(
-      'task/print_gcode.zip',
-      zipSync({ 'print_gcode.txt': strToU8(`# ink=#00a0e9\n${JOB}`) }),
-    );
-  });
+  beforeEach(writeJob);
 
   test.each([
     { head: 'blue', parts: ['gcode.txt', JOB], fan: 800 },
-    { head: 'inkjet', parts: ['gcode.zip', `# ink=#00a0e9\n${JOB}`], fan: 0 },
+    { head: 'inkjet', parts: ['gcode.zip', PRINT], fan: 0 },
   ] as const)('runs with the $head head, pauses, goes on and is cancelled', async ({ head, parts, fan }) => {
     const { ext, messages } = await connect(head);
     ext.syncProcessingTypes(fan ? ['VECTOR_CUTTING'] : []);

@@ -16,6 +16,8 @@ export interface JobTimes {
   frame: number;
   /** From the end of a job to idle. */
   done: number;
+  /** One move of a laser's head. */
+  headMove?: number;
 }
 
 export const shortenedTimes: JobTimes = { job: 30_000, frame: 4000, done: 5000 };

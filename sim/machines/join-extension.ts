@@ -1,6 +1,11 @@
 import { HttpClient } from '@/common/http-client';
 import { withTimeout } from '@/common/timing';
-import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import {
+  type ApiEntry,
+  type DeviceApis,
+  type DeviceRequest,
+  operationOf,
+} from '@/ext-framework/contract/device-api';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { openNodeSocket } from '@/main/device/channel/fake-machine';
 import { createLanConnector } from '@/main/device/channel/lan-connector';
@@ -25,8 +30,31 @@ const byCable: Authenticator = {
 
 type ReportingExt = DeviceExtBase & { deviceCmdParsing(message: unknown): void };
 
+/** What becomes of a request that an extension sends. */
+export type Passage = (
+  entry: ApiEntry,
+  request: DeviceRequest,
+  send: () => Promise<unknown>,
+) => Promise<unknown>;
+
+function letPass(apis: DeviceApis, table: readonly ApiEntry[], pass: Passage): DeviceApis {
+  const passing = table.flatMap((entry) => {
+    const send = operationOf(apis, entry.name);
+    if (!send) return [];
+    const operation = (request: DeviceRequest = {}) =>
+      // "info" only asks for the address.
+      request.method === 'info' ? send(request) : pass(entry, request, () => send(request));
+    return [[entry.name, operation] as const];
+  });
+  return { ...apis, ...Object.fromEntries(passing) } as DeviceApis;
+}
+
 /** Brings an extension and its machine together as the host does. The result takes them apart. */
-export async function joinExtension(ext: ReportingExt, machine: SimulatedMachine): Promise<() => void> {
+export async function joinExtension(
+  ext: ReportingExt,
+  machine: SimulatedMachine,
+  pass: Passage = (_, __, send) => send(),
+): Promise<() => void> {
   const useNewProtocol = machine.model.protocol === 'new';
   if (useNewProtocol) machine.setSwitches({ usb: true });
   await machine.ready;
@@ -47,7 +75,8 @@ export async function joinExtension(ext: ReportingExt, machine: SimulatedMachine
   };
   ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
   connector.messageHandler = ext.deviceCmdParsing.bind(ext) as typeof connector.messageHandler;
-  const apis = connector.apiParserNext(ext.getProtocolConfig('WIFI')!, address) as unknown as DeviceApis;
+  const table = ext.getProtocolConfig('WIFI')!;
+  const apis = letPass(connector.apiParserNext(table, address) as unknown as DeviceApis, table, pass);
   await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');
   await ext.onConnected();
   return () => connector.disconnect(DisconnectReason.UserInitiated);

@@ -4,7 +4,7 @@ import type { LaserLights } from './laser-lights';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
-/** A whole move of the laser head takes no longer than this. */
+/** A whole move of the laser head takes so long, unless the machine's times say otherwise. */
 const MOVE_MS = 300;
 
 /** In mm from its zero. */
@@ -30,6 +30,10 @@ export class LaserHead {
     machine.on('report', ({ type }) => {
       if (type === 'WORK_FINISHED' || type === 'WORK_STOPED') this.follow();
     });
+  }
+
+  get isMoving(): boolean {
+    return this.move !== undefined;
   }
 
   private get surface(): number {
@@ -58,7 +62,7 @@ export class LaserHead {
       this.height = target;
       this.machine.notice('LASER_HEAD', 'MODE_CHANGE', { z: target });
       if (isFocusMove) this.machine.notice(STATUS, 'FOCUS_FINISHED', {});
-    }, MOVE_MS);
+    }, this.machine.times.headMove ?? MOVE_MS);
   }
 
   private focus(): void {

@@ -6,11 +6,11 @@ import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
-import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
-import { readSpot } from '../phone/kit/height-spot';
+import { useFakePage } from '@/exts/laser/fake-laser';
 import { decodePng } from '../phone/kit/png';
 import { startFastClock } from './fast-clock';
-import { joinExtension } from './join-extension';
+import { leaveLan } from './join-extension';
+import { createLaserOnPhone, createPhone, joinLaser } from './laser-phone';
 import type { MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
@@ -24,66 +24,11 @@ const machineOf = (id: string, protocol = 'new') =>
     ({ model }) => model.deviceCode === id && model.protocol === protocol,
   ) as SimulatedMachine;
 
-/** What a phone keeps when its app is started anew. */
-function createPhone() {
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, structuredClone(value)),
-    remove: (name: string) => void stored.delete(name),
-  };
-  return { storage, dialog: { warning: vi.fn() }, kit: { isBroken: false } };
-}
-
 async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, phone = createPhone()) {
-  let photo: Blob | undefined;
-  const measure = async () => {
-    const height = readSpot(await decodePng(Buffer.from(await photo!.arrayBuffer())));
-    return { code: Number(phone.kit.isBroken), data: { measure_z: height } };
-  };
-  const ok = async () => ({ code: 0 });
-  const ext = createFakeLaser(Laser, {
-    deviceContext: {
-      appDataPath: '/data',
-      fileHelper: {
-        exists: async () => false,
-        writeData: async (_: string, data: unknown) => {
-          if (data instanceof Blob) photo = data;
-        },
-        readGcode: async () => 'G0X1Y1\nG1X2Y2S10',
-        copyFileToNewFile: ok,
-        resizeAndSaveImage: ok,
-        removeSync: ok,
-        readBlob: async () => photo,
-      },
-      zqm: {
-        lr320CoincideMeasure: ok,
-        lr340AutoFocusSync: ok,
-        lr320Measure: measure,
-        lr340MeasureLOCALSync: measure,
-        lr360MeasureLOCALSync: measure,
-        smartCardRecognitionCorrectImageSync: ok,
-      },
-      uploadGcode: async ({ url, options }: { url: string; options: { content: string } }) =>
-        (await fetch(url, { method: 'POST', body: options.content })).json(),
-    },
-    appContext: {
-      dialog: phone.dialog,
-      updateBackImg() {},
-      utils: {
-        storage: () => phone.storage,
-        gtmDeviceException() {},
-        taskManager: { tempTask: {}, getTask: () => ({ id: '' }) },
-      },
-    },
-  });
+  const { ext, lastPhoto } = createLaserOnPhone(Laser, phone);
   const link = { part: () => {} };
   const attach = async () => {
-    link.part = await joinExtension(ext as never, machine);
-    // Only browsers tell how far a download is.
-    ext.overrideApis({
-      captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
-    });
+    link.part = await joinLaser(ext, machine);
   };
   await attach();
   const lose = () => {
@@ -97,7 +42,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice, 
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  return { ext, machine, phone, attach, lose, Laser, lastPhoto: () => photo! };
+  return { ext, machine, phone, attach, lose, Laser, lastPhoto };
 }
 type Scene = Awaited<ReturnType<typeof connect>>;
 
@@ -382,6 +327,16 @@ test('marks whose machine is left while the offsets are cleared for them keep no
   expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
 });
 
+test('marks whose machine is left while its frame ends for them are not engraved', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  await ext.frame.start('G0X1Y1\nG1X2Y2S10');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+  const engraved = expect(ext.redBlueCalibration.startEngraving()).rejects.toBeDefined();
+  ext.onInactivate();
+  await engraved;
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('a job behind marks that were cancelled as a job is burnt with the offsets', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
@@ -488,6 +443,15 @@ test('an alignment that is given up at its first question leaves the offsets', a
   await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
   await leaving;
   await vi.waitFor(() => expect(stateOf(machine)).toEqual({ ...found, redPointer: false }));
+});
+
+test('an alignment that is given up as it starts again holds no machine', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const begunAgain = expect(ext.redBlueCalibration.startAgain(false)).rejects.toBeDefined();
+  await ext.redBlueCalibration.clearCalibration();
+  await begunAgain;
+  expect(ext.runs.isUnderWay()).toBe(false);
+  expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
 test('a calibration leaves the flame alarm on that another phone has switched on again', async () => {
@@ -598,6 +562,36 @@ test('a focus that is stopped as it has measured leaves the head where it is', a
   await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_INTERRUPT' });
   await new Promise((resolve) => setTimeout(resolve, 1000));
   expect(orders).toEqual(['coord', 'stop']);
+});
+
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['a move', (ext) => ext.handFocus(5)],
+  ['a homing', (ext) => ext.reset()],
+])('%s that takes the place of a focus does not begin once the head is stopped', async (_, move) => {
+  const { ext, machine } = await connect(oldSablo, SabloMaxExt as never);
+  const focused = ext.autoFocus().catch(() => undefined);
+  await vi.waitFor(() => expect(machine.mode).toBe('P_AUTOFOCUS'));
+  const orders: string[] = [];
+  const hear = ({ path, data }: MachineRequest) =>
+    void (path === '/focus/control' && orders.push(data.action));
+  machine.on('command', hear);
+  onTestFinished(() => void machine.off('command', hear));
+  const moved = move(ext).catch(() => undefined);
+  await sleep(20);
+  await ext.control.stopZ();
+  await Promise.all([focused, moved]);
+  expect(orders).not.toContain('goTo');
+});
+
+test('the blue laser by which a height is measured goes out though the LAN has fallen silent', async () => {
+  const { ext, machine } = await connect(machineOf('LR390-CLASS-1'), Lr390Ext as never);
+  void ext.camera.zCalibrationCore().catch(() => undefined);
+  const power = () => machine.ways.shines!().blueLaser;
+  await vi.waitFor(() => expect(power()).toBeGreaterThan(POINTER), { interval: 5 });
+  leaveLan(ext, machine);
+  ext.connector = { ...ext.connector!, isLocalConnected: true };
+  vi.spyOn(ext.apis!, 'controlLaserHead').mockReturnValue(new Promise(() => undefined));
+  await vi.waitFor(() => expect(power()).toBe(0), 3000);
 });
 
 test('an LR360 whose front light is off sees its marks all the same', async () => {

@@ -115,6 +115,17 @@ describe('the head', () => {
   });
 });
 
+test('a head whose user leaves while the machine is asked stays where it is', async () => {
+  const { ext, machine } = await connect();
+  const moves = vi.fn();
+  machine.on('command', moves);
+  onTestFinished(() => void machine.off('command', moves));
+  const moved = Promise.allSettled([ext.focus.focusToThickness(5)]);
+  await ext.endFrameAndRuns();
+  expect(await moved).toMatchObject([{ status: 'rejected' }]);
+  expect(moves).not.toHaveBeenCalled();
+});
+
 test('no job waits for a move whose end nobody can hear any more', async () => {
   const { ext } = await connect();
   const focused = expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({

@@ -501,6 +501,31 @@ describe('a cancelled upload', () => {
     expect(heard).toEqual(['T1']);
   });
 
+  it('of whose last bytes the phone has told nothing', async () => {
+    const { delivery, heard } = createMachine();
+    await delivery.transferJob(delivery.beginJob(), 'T1', async () => ({}));
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['stop']);
+  });
+
+  it('ends, though the one that it has replaced is answered behind it', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    let answer!: (value: unknown) => void;
+    const sending = new Promise((resolve) => {
+      answer = resolve;
+    });
+    const former = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+    await pass();
+    const job = order('T2');
+    job.answer();
+    await job.ended;
+    answer({});
+    await former;
+    report('BEFORE_START', 'T2');
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['T2', 'stop']);
+  });
+
   it.each([
     [40, ['cancel'], 'done'],
     [100, ['stop', 'stop'], 'done'],

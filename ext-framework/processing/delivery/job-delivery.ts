@@ -6,7 +6,14 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState } from '../../core/job/processing-state';
 import { isAtWork } from './assert-still-free';
-import { isNotTaken, isRefusal, type JobRequests, type OnWhole, type Order } from './job-requests';
+import {
+  isNotTaken,
+  isRefusal,
+  type JobRequests,
+  mayBeRefusal,
+  type OnWhole,
+  type Order,
+} from './job-requests';
 import { MachineLine } from './machine-line';
 import { readMachineTask } from './machine-task';
 import { TransferLeft } from './phone-transfer';
@@ -75,13 +82,18 @@ export class JobDelivery {
     const order = { kind: 'job', signal: upload.signal, taskId } as const;
     const delivered = this.line.transfer(order, async (onWhole) => {
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
+      const noteWhole: OnWhole = (moment) => {
+        onWhole(moment);
+        if (upload.isNewest) this.isUnsent = false;
+        // The machine has got the newer one meanwhile.
+        else if (!this.isUnsent) return;
+        if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
+        noteAnswer ??= this.line.tasks.noteUpload(taskId);
+      };
       try {
-        const answer = await send((moment) => {
-          onWhole(moment);
-          if (upload.isNewest) this.isUnsent = false;
-          if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
-          noteAnswer ??= this.line.tasks.noteUpload(taskId);
-        });
+        const answer = await send(noteWhole);
+        // A phone may keep the last of its progress to itself.
+        noteWhole();
         noteAnswer?.();
         return answer;
       } catch (error) {
@@ -180,7 +192,7 @@ export class JobDelivery {
       await line.halt('pause');
     } catch (error) {
       // Of a job that goes on waiting the machine has nothing to pause.
-      if (!isTakenBack || !isRefusal(error) || !(await line.isSeenIn('BEFORE_START'))) throw error;
+      if (!isTakenBack || !mayBeRefusal(error) || !(await line.isSeenIn('BEFORE_START'))) throw error;
     }
   }
 

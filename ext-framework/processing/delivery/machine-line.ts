@@ -14,6 +14,7 @@ import {
   isNotTaken,
   isRefusal,
   type JobRequests,
+  mayBeRefusal,
   type OnWhole,
   type Order,
   UnansweredError,
@@ -218,11 +219,9 @@ export class MachineLine {
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
     } catch (error) {
-      if (isRefusal(error)) {
-        // Its lid or button may have held the job already.
-        if (halt === 'pause' && (await this.isSeenIn('PAUSE_PROCESS'))) return;
-        throw error;
-      }
+      // Its lid or button may have held the job already.
+      if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
       if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });

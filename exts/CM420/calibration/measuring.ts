@@ -79,7 +79,7 @@ export async function accurateMeasure(
   assertOnBed(place);
   const measure = async () => {
     throwIfCanceled(signal);
-    await ext.motion.gotoPosition(place);
+    await ext.motion.gotoPosition(place, { signal });
     throwIfCanceled(signal);
     await ext.motion.homeLaserHead('Z');
     throwIfCanceled(signal);
@@ -90,8 +90,8 @@ export async function accurateMeasure(
   return manageMeasureMode ? whileMeasuring(ext, measure) : measure();
 }
 
-const findOrigin = ({ motion }: Cm420Ext) => [
-  () => motion.gotoPosition({ x: 0, y: 0, z: 0 }),
+const findOrigin = ({ motion }: Cm420Ext, signal: AbortSignal) => [
+  () => motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal }),
   () => motion.homeLaserHead('ALL'),
   () => sleep(SETTLE_MS),
 ];
@@ -100,10 +100,10 @@ const findOrigin = ({ motion }: Cm420Ext) => [
 export function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
   const moves = [
-    ...findOrigin(ext),
-    () => ext.motion.gotoPosition({ x: 0, y: 0, z }),
-    () => ext.motion.gotoPosition({ x: 0, y: 0, z: 0 }),
-    ...findOrigin(ext),
+    ...findOrigin(ext, signal),
+    () => ext.motion.gotoPosition({ x: 0, y: 0, z }, { signal }),
+    () => ext.motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal }),
+    ...findOrigin(ext, signal),
   ];
   return whileMeasuring(ext, async () => {
     for (const move of moves) {

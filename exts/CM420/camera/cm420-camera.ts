@@ -32,6 +32,7 @@ export type PhotoPoint = Point & { isCancel?: boolean };
 export interface PhotoOptions {
   /** Takes the last picture again. */
   isRefresh?: boolean;
+  signal?: AbortSignal;
 }
 
 /** A picture in its place on the bed. */
@@ -65,7 +66,7 @@ export class Cm420Camera {
 
   // The whole bed.
 
-  async setBackGroundImg(showToast = true): Promise<string | undefined> {
+  async setBackGroundImg(showToast = true, signal?: AbortSignal): Promise<string | undefined> {
     const { ext } = this;
     await requireProcessHead(ext);
     if (!(await checkCameraCalibData(ext, 'global'))) {
@@ -73,14 +74,15 @@ export class Cm420Camera {
       return undefined;
     }
     return this.whileLoading(async () => {
-      await this.produceGlobalSrc();
+      await this.produceGlobalSrc(signal);
       return this.correctOrFallback(this.getThickness(), farJob);
     });
   }
 
-  async produceGlobalSrc(): Promise<void> {
+  async produceGlobalSrc(signal?: AbortSignal): Promise<void> {
     const { ext } = this;
-    await ext.motion.gotoPosition(FAR_POSITION);
+    await ext.motion.gotoPosition(FAR_POSITION, { signal });
+    throwIfCanceled(signal);
     await ext.settings.setFillLight('far', LIGHT.far);
     await sleep(FAR_LIGHT_MS);
     await this.writeBlob('globalSrc', await this.captureFar());
@@ -95,11 +97,14 @@ export class Cm420Camera {
 
   // From near.
 
-  async takeLocalPhoto(wanted?: PhotoPoint, { isRefresh }: PhotoOptions = {}): Promise<Photo | undefined> {
+  async takeLocalPhoto(
+    wanted?: PhotoPoint,
+    { isRefresh, signal }: PhotoOptions = {},
+  ): Promise<Photo | undefined> {
     await this.requireNearCamera();
     const point = isRefresh ? this.lastLocalPosition : (wanted ?? DEFAULT_POINT);
     if (!point || (point as PhotoPoint).isCancel) return undefined;
-    return this.takePhotoAt({ x: roundTenth(point.x), y: roundTenth(point.y) });
+    return this.takePhotoAt({ x: roundTenth(point.x), y: roundTenth(point.y) }, signal);
   }
 
   private async takePhotoAt(point: Point, signal?: AbortSignal): Promise<Photo | undefined> {
@@ -192,7 +197,7 @@ export class Cm420Camera {
 
   private async photographAt(point: Point, signal?: AbortSignal): Promise<Blob> {
     throwIfCanceled(signal);
-    await this.ext.motion.gotoPosition({ ...headTargetOf(point), z: 0 });
+    await this.ext.motion.gotoPosition({ ...headTargetOf(point), z: 0 }, { signal });
     throwIfCanceled(signal);
     await sleep(SETTLE_MS);
     return this.captureNear();

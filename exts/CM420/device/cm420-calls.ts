@@ -53,7 +53,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
 
   async gotoPosition(place: Position, speed?: number): Promise<unknown> {
     assertOnBed(place);
-    return this.runs.move(() => this.motion.gotoPosition(place, speed));
+    return this.runs.move(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
   }
   homeLaserHead = (axis?: HomingAxis) => this.runs.move(() => this.motion.homeLaserHead(axis));
   getLaserPosition = () => this.motion.getLaserPosition();

@@ -249,14 +249,12 @@ export class Cm420Ext extends Cm420Calls {
     return x === undefined || y === undefined ? null : { x, y };
   }
   checkCameraCalibrated = () => isCameraCalibrated(this);
-  async setBackGroundImg(isTold = true): Promise<string | undefined> {
-    await this.checkIdle();
-    return this.runs.move(() => this.camera.setBackGroundImg(isTold));
+  setBackGroundImg(isTold = true): Promise<string | undefined> {
+    return this.operation.photograph((signal) => this.camera.setBackGroundImg(isTold, signal));
   }
   correctBgImgWithThickness = (thickness?: number) => this.camera.correctBgImgWithThickness(thickness);
-  async takeLocalPhoto(point?: PhotoPoint, options?: PhotoOptions) {
-    await this.checkIdle();
-    return this.runs.move(() => this.camera.takeLocalPhoto(point, options));
+  takeLocalPhoto(point?: PhotoPoint, options?: PhotoOptions) {
+    return this.operation.photograph((signal) => this.camera.takeLocalPhoto(point, { ...options, signal }));
   }
   fetchMultiple(area?: Area) {
     return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));

@@ -1,8 +1,10 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
+import { throwIfCanceled } from './user-operation';
 
 /** On the bed, in mm. */
 export interface Point {
@@ -19,6 +21,12 @@ export interface Measurement {
   distance: number;
 }
 
+export interface MoveOptions {
+  /** In mm/min. */
+  speed?: number;
+  signal?: AbortSignal;
+}
+
 export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
 
@@ -32,6 +40,7 @@ export function assertOnBed({ x, y, z }: Position): void {
   throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
 }
 
+const VIBRATION = 'vibration';
 const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
 /** The machine has not finished what it did before. */
@@ -96,15 +105,19 @@ export async function gotoWithRetry({
 
 /** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
-  constructor(private readonly ext: PartExt<'operation' | 'reports'>) {}
+  constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
   }
 
-  async gotoPosition(coor: Position, speed = SPEED): Promise<unknown> {
+  async gotoPosition(coor: Position, { speed = SPEED, signal }: MoveOptions = {}): Promise<unknown> {
     const report = await gotoWithRetry({
-      sendGoto: () => this.ext.apis!.goto!({ data: { coor, speed } }),
+      sendGoto: async () => {
+        // The user may end it between two attempts.
+        throwIfCanceled(signal);
+        return this.ext.apis!.goto!({ data: { coor, speed } });
+      },
       waitFinish: this.reportOf('GOTO_FINISH'),
       sleep,
     });
@@ -137,12 +150,29 @@ export class Motion {
     };
   }
 
+  /** It takes minutes. Whoever leaves the machine meanwhile ends it. */
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
-    const start = () => this.ext.apis!.startCalibrationVibration!({ data: { action: 'start', type } });
-    return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT')));
+    const stop = () => this.orderVibration('stop', type);
+    const run = this.ext.runs.begin(VIBRATION, { stop });
+    const start = async () => {
+      await this.orderVibration('start', type);
+      // The stop may have overtaken it.
+      if (run.signal.aborted) await stop();
+    };
+    try {
+      return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), run.signal));
+    } finally {
+      await run.end();
+    }
   }
+  /** One that is stopped may report nothing. */
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
-    await this.ext.apis!.stopCalibrationVibration!({ data: { action: 'stop', type } });
+    await this.orderVibration('stop', type);
+    this.ext.runs.cancel(waitAborted(VIBRATION), VIBRATION);
+  }
+  private orderVibration(action: 'start' | 'stop', type: VibrationType): Promise<unknown> {
+    const { startCalibrationVibration: start, stopCalibrationVibration: stop } = this.ext.apis!;
+    return (action === 'start' ? start : stop)!({ data: { action, type } });
   }
   async startGyroCalibration(): Promise<void> {
     await this.ext.apis!.startGyroCalibration!({});

@@ -1,5 +1,5 @@
 import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
-import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import type { PartExt } from './cm420-ext';
 
 const OPERATION = 'operation';
@@ -38,6 +38,15 @@ export class UserOperation {
       if (this.current === operation) this.current = undefined;
       await operation.end();
     }
+  }
+
+  /** Waits for the moves before it. Leaving the machine ends it, from the first check on. */
+  async photograph<T>(take: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const { runs } = this.ext;
+    const isLeft = runs.watchCancel(MOVE);
+    await this.ext.checkIdle();
+    if (isLeft()) throw waitAborted(OPERATION);
+    return runs.move(({ signal }) => take(signal));
   }
 
   cancel(): void {

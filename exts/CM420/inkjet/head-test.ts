@@ -28,12 +28,12 @@ export async function testInkjetHead(
 function spray(ext: Cm420Ext, signal: AbortSignal): Promise<Measurement> {
   return whileMeasuring(ext, async () => {
     signal.throwIfAborted();
-    await ext.motion.gotoPosition({ ...PLACE, z: 0 });
+    await ext.motion.gotoPosition({ ...PLACE, z: 0 }, { signal });
     signal.throwIfAborted();
     const { code, distance } = await ext.motion.doMeasureDistance(signal);
     if (code !== 0) throw new Error(`[cm420] prePrintHeadTest 测距失败 code=${code}`);
     signal.throwIfAborted();
-    await ext.motion.gotoPosition({ ...PLACE, z: distance });
+    await ext.motion.gotoPosition({ ...PLACE, z: distance }, { signal });
     await sleep(PAUSE_MS);
     signal.throwIfAborted();
     await ext.apis!.cleanPrinterHead!();

@@ -144,7 +144,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
     await ext.tasks.noteHead(type ?? '');
-    await this.goHomeBeforeUpload();
+    await this.goHomeBeforeUpload(signal);
     throwIfUploadCanceled(signal, '激光头归位后');
 
     const isPrint = isInkjetHead(type);
@@ -177,9 +177,10 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await this.startJob('');
   }
 
-  async goHomeBeforeUpload(): Promise<void> {
+  async goHomeBeforeUpload(signal?: AbortSignal): Promise<void> {
+    const { runs, motion } = this.ext;
     try {
-      await this.ext.gotoPosition({ x: 0, y: 0, z: 0 });
+      await runs.move(() => motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal }));
     } catch (error) {
       this.logger.warn('[CM420] goHome before upload failed (non-fatal)', failureText(error));
     }

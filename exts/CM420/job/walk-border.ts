@@ -76,10 +76,11 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     // The head does not move while the frame before is still being sent.
     await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();
-    if (start) await ext.runs.move(() => ext.motion.gotoPosition({ ...start, z: 0 }));
+    const { signal } = frame;
+    if (start) await ext.runs.move(() => ext.motion.gotoPosition({ ...start, z: 0 }, { signal }));
     else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));
     frame.throwIfCancelled();
-    await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal: frame.signal });
+    await ext.apis!.uploadWalkBorderGcode!({ data: new Blob([program]), signal });
     const data = {
       filetype: 'TXT',
       filename: 'border.txt',

@@ -93,16 +93,22 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   async function process(z?: number): Promise<boolean> {
     // A cancel during the checks and the measuring must end what would come behind them.
     const ordered = ext.orders.begin('job');
+    const isLeft = ext.runs.watchCancel('marks');
+    const assertWanted = () => {
+      ordered.throwIfAborted();
+      if (isLeft()) throw new Error('the machine was left');
+    };
     state.loading = true;
     try {
       const [result] = await ext.calibCheck();
+      assertWanted();
       if (result === false) {
         // The check has told why.
         state.loading = false;
         return false;
       }
       const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
-      ordered.throwIfAborted();
+      assertWanted();
       if (height === undefined) {
         state.loading = false;
         return false;
@@ -215,7 +221,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       if (mayBurn) tell('device.fennowmax.calibration_may_go_on');
       return;
     }
-    if (!mayBurn && !loading) return;
+    if (!mayBurn && !loading) return ext.focus.breakOff();
     try {
       await withTimeout(stop(), STOP_MS);
     } catch (error) {

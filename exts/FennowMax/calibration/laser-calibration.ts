@@ -26,17 +26,28 @@ export class LaserCalibration {
   /** Another head's power could set the material on fire, and another height drive the head into it. */
   async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
     if (!(focalLen >= 0 && focalLen <= MAX_THICKNESS)) throw new Error(`no material is ${focalLen} mm thick`);
-    const ordered = this.ext.orders.begin('job');
+    const marks = this.beginMarks();
     const driving = await this.ext.head.require();
     const { power, speed } = calibParamsOf(driving);
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
-    await this.marks?.end();
-    ordered.throwIfAborted();
-    const marks = this.ext.runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
+    return this.sendMarks(calibCrossProgram(driving, focalLen), 'Laser', marks);
+  }
+
+  /** Sends a program of the native side. */
+  uploadGcodeByHTTP(gcode: string, toolType: string): Promise<unknown> {
+    return this.sendMarks(gcode, toolType, this.beginMarks());
+  }
+
+  /** From the first question on, a cancel ends them, and so does leaving the machine. */
+  private beginMarks(): MachineRun {
+    const { orders, runs } = this.ext;
+    const ordered = orders.begin('job');
+    void this.marks?.end();
+    const marks = runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
     this.marks = marks;
     ordered.addEventListener('abort', () => marks.cancel(ordered.reason), { once: true });
-    return this.uploadGcodeByHTTP(calibCrossProgram(driving, focalLen), 'Laser', marks.signal);
+    return marks;
   }
 
   /** Whoever comes next and presses the machine's button would burn them into his material. */
@@ -45,15 +56,14 @@ export class LaserCalibration {
     if (deviceInfo.currentStatus === 'BEFORE_START' && !work.reportedTaskId) await delivery.cancel();
   }
 
-  /** Sends a program that belongs to no task. */
-  async uploadGcodeByHTTP(
-    gcode: string,
-    toolType: string,
-    ordered = this.ext.orders.begin('job'),
-  ): Promise<unknown> {
+  /** They belong to no task. */
+  private async sendMarks(gcode: string, toolType: string, marks: MachineRun): Promise<unknown> {
     const { apis, delivery } = this.ext;
-    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
-    const upload = delivery.beginJob(ordered);
+    if (isAtWork(this.ext)) {
+      await marks.end();
+      raiseCommonError(CommonError.BUSY);
+    }
+    const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
     upload.throwIfCancelled();
     await apis!.setToolType!({ params: { type: toolType } });

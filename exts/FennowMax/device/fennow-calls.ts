@@ -84,14 +84,24 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   readonly focusSteps = {
     measure: (place: Position, signal: AbortSignal) =>
       actionGuards.measure.run(this, () => this.focus.measureAt(place, signal)),
-    goTo: ({ x, y }: Position) =>
-      actionGuards.moveHead.run(this, () => this.moves.goTo({ waitTime: 1000, x, y })),
+    goTo: ({ x, y }: Position, signal: AbortSignal) =>
+      actionGuards.moveHead.run(this, () => {
+        signal.throwIfAborted();
+        return this.moves.goTo({ waitTime: 1000, x, y });
+      }),
   };
   moveGoTo = (position: Position) => this.runs.move(() => this.moves.moveGoTo(position));
-  moveGoToWithCheck = (place: Position) => this.runs.move(() => this.focusSteps.goTo(place));
+  moveGoToWithCheck = (place: Position) =>
+    this.runs.move(({ signal }) => this.focusSteps.goTo(place, signal));
   moveRelative = (delta: Position) => this.runs.move(() => this.moves.moveRelative(delta));
   checkResetInterrupt = () => this.moves.checkResetInterrupt();
-  resetHome = () => this.runs.move((run) => actionGuards.resetHome.run(this, () => this.moves.home(run)));
+  resetHome = () =>
+    this.runs.move((run) =>
+      actionGuards.resetHome.run(this, () => {
+        run.signal.throwIfAborted();
+        return this.moves.home(run);
+      }),
+    );
   closeResetHomeModal = () => this.updateDeviceInfo({ resetInterrupt: false });
 
   // The height of the material.

@@ -3,6 +3,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { round3 } from '@/gcode/job/element-values';
 import type { PartExt } from '../device/fennow-max-ext';
 import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -37,7 +38,7 @@ const SAME_PLACE = 0.5;
 
 const rounded = (value: number) => Math.round(value * 10) / 10;
 
-/** The machine has no stop for its head: whoever leaves it ends the focus with the step that is under way. */
+/** The machine has no stop for its head: a cancel, or leaving it, ends the focus with the step under way. */
 function assertWanted(signal: AbortSignal): void {
   if (signal.aborted) throw MeasureError.BREAK_MEASURE;
 }
@@ -114,6 +115,10 @@ export class Focus {
     }
   }
 
+  breakOff(): void {
+    this.ext.runs.cancel(MeasureError.BREAK_MEASURE, MOVE);
+  }
+
   async autoFocus(): Promise<number | undefined> {
     const { ext } = this;
     if (ext.deviceInfo.autoFocusLoading) return undefined;
@@ -137,7 +142,7 @@ export class Focus {
       this.wanted = this.placeMeantBy({ x, y });
       const thickness = await ext.focusSteps.measure(this.wanted, signal);
       assertWanted(signal);
-      await ext.focusSteps.goTo(this.wanted);
+      await ext.focusSteps.goTo(this.wanted, signal);
       this.wanted = undefined;
       this.take(thickness);
       return thickness;

@@ -67,16 +67,24 @@ type StepEnd = 'moved' | 'top' | 'bottom' | 'blocked';
 /** The head's z grows downwards. */
 export async function moveZByStep(ext: HeightExt, step: ZStep): Promise<StepEnd> {
   try {
-    await ext.checkHeightMove();
-    return await ext.runs.move(() => stepZ(ext, step));
+    // In the order of the taps: a step must not come behind the way back up.
+    return await ext.runs.move(async ({ signal }) => {
+      await ext.checkHeightMove();
+      return stepZ(ext, step, signal);
+    });
   } catch (error) {
     ext.logError('moveZByStep', failureText(error));
     return 'blocked';
   }
 }
 
-async function stepZ(ext: HeightExt, { direction, step = DEFAULT_STEP, calibZ }: ZStep): Promise<StepEnd> {
+async function stepZ(
+  ext: HeightExt,
+  { direction, step = DEFAULT_STEP, calibZ }: ZStep,
+  signal: AbortSignal,
+): Promise<StepEnd> {
   const z = await readZ(ext);
+  signal.throwIfAborted();
   if (z === undefined) return 'blocked';
   const target = direction === 'up' ? z - step : z + step;
   if (target < 0) {

@@ -116,6 +116,7 @@ export class FennowJob implements MachineJob {
     return this.silence.listenToHalt(() => this.ext.delivery.pause());
   }
   cancel(): Promise<void> {
+    this.ext.focus.breakOff();
     const cancel = () => this.silence.listenToHalt(() => this.ext.delivery.cancel());
     return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel);
   }

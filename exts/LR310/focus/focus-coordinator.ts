@@ -125,6 +125,8 @@ export class Lr310FocusCoordinator {
     const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
     try {
       await deviceGate(ext, { tag });
+      // Its user may have left it meanwhile.
+      run.signal.throwIfAborted();
     } catch (error) {
       await run.end();
       throw error;

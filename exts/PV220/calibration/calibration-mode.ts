@@ -18,7 +18,7 @@ export class CancelledByPrinter extends DeviceOperationCancelledError {
 }
 
 /** A printer that is still in the mode from an earlier calibration refuses once. */
-export async function enterCalibrationMode(ext: UvPrinter): Promise<void> {
+export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
   const { startCalibration, cancelCalibration } = ext.apis!;
   try {
     await startCalibration();
@@ -27,6 +27,7 @@ export async function enterCalibrationMode(ext: UvPrinter): Promise<void> {
     await cancelCalibration().catch((failure) =>
       ext.logError('[pv220][nozzle] recycle cancel failed', failure),
     );
+    signal?.throwIfAborted();
     await startCalibration();
   }
   ext.inCalibrationSession = true;
@@ -95,7 +96,7 @@ export async function withCalibrationMode<T>(
   };
   signal.addEventListener('abort', onAbort);
   const stopListening = () => signal.removeEventListener('abort', onAbort);
-  const mode = openMode(ext, 'Calibration', () => enterCalibrationMode(ext));
+  const mode = openMode(ext, 'Calibration', () => enterCalibrationMode(ext, signal));
   return runInMode(ext, mode, {
     async work() {
       signal.throwIfAborted();

@@ -1,5 +1,7 @@
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
+import { haltHead } from '../motion/halt-head';
+import { isHeadAtWork } from '../motion/stop-by-mode';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import { DEVICE_BUSY, isPrinting } from './checks';
 import { CalibrationFailure, LID_KEY } from './failures';
@@ -25,6 +27,20 @@ export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<voi
   }
 }
 
+/** The end of a calibration mode stops the head, too. Without the mode the printer has to be told. */
+async function stopOnAbort(ext: UvPrinter, signal: AbortSignal, move: Promise<void>): Promise<void> {
+  try {
+    await move;
+  } catch (error) {
+    if (signal.aborted && !ext.isDeviceDisconnected()) {
+      await haltHead(ext, 'stopMotion').catch(() => {
+        if (isHeadAtWork(ext)) ext.message.error('device.pv220.motion_not_stopped');
+      });
+    }
+    throw error;
+  }
+}
+
 /** Out of the way of a hand that reaches into the printer. */
 export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: string): Promise<RunEnd> =>
   runToEnd(
@@ -32,7 +48,7 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
     runKind,
     async (signal) => {
       await wakeForRun(ext, signal);
-      await absoluteMoveAndWait(ext, ASIDE, signal);
+      await stopOnAbort(ext, signal, absoluteMoveAndWait(ext, ASIDE, signal));
     },
     { codeOf: () => failureKey, hasNoScans: true },
   );
@@ -40,7 +56,7 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
 /** After that the head stands nowhere that the next step relies on. */
 export async function parkHeadIfPossible(ext: UvPrinter, signal: AbortSignal, tag: string): Promise<void> {
   try {
-    await parkHead(ext, signal);
+    await stopOnAbort(ext, signal, parkHead(ext, signal));
   } catch (error) {
     signal.throwIfAborted();
     ext.logError(tag, error);

@@ -1,4 +1,5 @@
 import { sleep } from '@/common/timing';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { leaveCalibrationMode, sayNotStopped } from '../calibration/calibration-mode';
 import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
@@ -34,13 +35,15 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   }
   onPhase('cycling');
   const inkRoad = whiteInkRoads[sku];
-  const order = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
+  const data = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
+  const orders = new StoppableOrders();
   try {
     // The printer may answer at once or when the pump has stopped.
-    const cycle = [ext.apis!.whiteInkCycle({ data: order }), sleep(WHITE_INK_CYCLE_MS), budget];
+    const begun = orders.send(() => ext.apis!.whiteInkCycle({ data }));
+    const cycle = [begun, sleep(WHITE_INK_CYCLE_MS), budget];
     await unlessAborted(Promise.all(cycle), signal);
   } catch (error) {
-    await stopPump(ext, inkRoad);
+    await orders.cancel(() => stopPump(ext, inkRoad));
     throw error;
   }
 }

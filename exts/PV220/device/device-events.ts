@@ -55,6 +55,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   override endFrameAndRuns(): Promise<unknown> | undefined {
     const ending = super.endFrameAndRuns();
     const { processManager, deviceControl } = this.ext;
+    // A move that still waits for the printer, which may be waking for it.
+    deviceControl.stops++;
     const cooling = processManager.isStarting ? undefined : deviceControl.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
     return cooling ? Promise.allSettled([ending, cooling]) : ending;

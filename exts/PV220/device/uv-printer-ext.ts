@@ -293,6 +293,8 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   deviceCtrlHomeAxis = ({ axis }: Pick<AxisMove, 'axis'>) => this.moves.home(axis);
   deviceCtrlHomeAll = () => this.moves.homeAll();
   deviceCtrlStopMove = () => {
+    // The checks of a print would go on to measure, and the print begin.
+    if (this.processManager.isStarting) this.processManager.abandon();
     this.services.capture.withdraw();
     return this.deviceControl.stopMotion();
   };

@@ -26,6 +26,7 @@ function createControl({
   const taskQueue = {
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
+    findTaskAhead: () => undefined,
     findTask: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
     isRipSourceTransferring: () => isTransferring,
     cancelUploadRipSource: vi.fn(async () => undefined),

@@ -91,6 +91,8 @@ export class JobControl implements TaskCommands {
   readonly cancel = singleFlightByKey(async (taskId: string): Promise<void> => {
     const { ext, logger } = this;
     const { taskQueue } = ext;
+    // What was to go on names no task: the printer would take it for the next one.
+    if (!taskQueue.findTaskAhead(taskId)) this.lastWord.beginPause();
     try {
       if (taskQueue.isRipSourceTransferring(taskId)) {
         await taskQueue.cancelUploadRipSource(taskId, { reason: 'cancelProcessing' });

@@ -1,4 +1,5 @@
 import { sleep } from '@/common/timing';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
 import { startHeating, stopHeating } from '../heat/heating';
 import { motionWaits } from '../model/limits';
@@ -30,6 +31,7 @@ export class DeviceControl extends ScanControl {
   stops = 0;
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
+  private readonly heatOrders = new StoppableOrders();
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -172,10 +174,10 @@ export class DeviceControl extends ScanControl {
 
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
     this.heated.put(HEADS);
-    return startHeating(this.ext, headType, targetOverride);
+    return this.heatOrders.send(() => startHeating(this.ext, headType, targetOverride));
   }
   async stopHeating(): Promise<void> {
-    await stopHeating(this.ext);
+    await this.heatOrders.cancel(() => stopHeating(this.ext));
     this.heated.remove(HEADS.id);
   }
 

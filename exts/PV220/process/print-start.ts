@@ -134,12 +134,12 @@ export class PrintStart {
         endHeadProtectPending(ext, 'startFailed');
         return { code: code || -1, msg, taskId: null };
       }
+      if (!ordered.aborted) await this.follow(taskId);
       if (ordered.aborted) {
-        // The printer made the task while the user cancelled it.
+        // The printer has made the task meanwhile.
         await ext.taskQueue.cancelUploadRipSource(taskId, { reason: 'startTask' });
         return this.cancel();
       }
-      await this.follow(taskId);
       return { code, msg, taskId };
     } catch (error) {
       return ordered.aborted ? this.cancel() : this.refuse(error);

@@ -5,7 +5,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
-import { PrintJob } from '../../printer-core/print-job';
+import { type Command, PrintJob } from '../../printer-core/print-job';
 import type { UvTaskList } from '../api/task-answers';
 import { JobControl } from '../job/job-control';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -153,7 +153,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
 
   /** From the first check on. */
   get isStarting(): boolean {
-    return this.print.isUnderWay;
+    return this.print.isUnderWay || this.ext.taskQueue.isResuming;
   }
 
   /** Whole per cent. */
@@ -239,12 +239,10 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return found;
   }
 
-  private readonly findUpload = () => this.find(() => this.findOwnTask());
-
   /** Who was told that it is held or cancelled would reach into a printer at work. */
   protected override async findMeantTask(): Promise<string | undefined> {
     const { isUnderWay } = this.print;
-    const own = await this.findUpload();
+    const own = await this.find(() => this.findOwnTask());
     const { taskQueue } = this.ext;
     if (!own && !isUnderWay && (taskQueue.getProcessingTask() ?? taskQueue.reportedTask)) {
       raiseCommonError({ ...CommonError.BUSY, msg: 'the printer is at the print of another phone' });
@@ -255,12 +253,21 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   private readonly findCurrentTask = () =>
     this.find(() => this.ext.taskQueue.getCommandedTaskId() ?? this.findOwnTask());
 
+  /** What is still being started can only be cancelled: it would begin behind its pause. */
+  protected override onNoTask(name: Command): void {
+    if (name === 'pause' && this.isStarting) raiseCommonError(CommonError.BUSY);
+    super.onNoTask(name);
+  }
+
   override doCancelProcess(taskId?: string): Promise<unknown> {
     return taskId ? this.tasks.cancel(taskId) : this.cancelUnnamed();
   }
 
   override doCancelUpload(): Promise<unknown> {
-    return this.cancelUnnamed(this.findUpload);
+    const { ripSourceTransferringTasks: sent } = this.ext.taskQueue;
+    // An older print may be under way, which goes on.
+    const look = () => (this.print.isUnderWay ? undefined : ([...sent].at(-1) ?? this.findOwnTask()));
+    return this.cancelUnnamed(() => this.find(look));
   }
 
   /** Also ends a start whose checks still run. */

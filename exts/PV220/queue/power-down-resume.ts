@@ -35,6 +35,8 @@ const NOT_STARTED: ResumeStart = { started: false, reason: '', taskId: '' };
 export class PowerDownResume {
   /** What the new task takes over from the old one. */
   taskFields: TaskOverrides = {};
+  /** Also while the printer is still asked whether the job can go on. */
+  isStarting = false;
   private notifiedResumeId: string | null = null;
   private pendingPowerDownInfo: PowerDownRecord | null = null;
 
@@ -184,6 +186,7 @@ export class PowerDownResume {
       return NOT_STARTED;
     };
     const ordered = ext.orders.begin('job');
+    this.isStarting = true;
     try {
       const offered = this.pendingPowerDownInfo;
       const record = await this.ask();
@@ -207,6 +210,7 @@ export class PowerDownResume {
       trace('step:error', error);
       return NOT_STARTED;
     } finally {
+      this.isStarting = false;
       processing.resumePrnParamReady = false;
       // Unless it goes on, the user is asked again.
       this.notifiedResumeId = null;

@@ -39,10 +39,15 @@ export async function cancelQueued(
 }
 
 export async function cancelTransfer(
-  ext: QueuePrinter & Pick<UvPrinter, 'logInfo'>,
+  ext: QueuePrinter & Pick<UvPrinter, 'logInfo' | 'processManager'>,
   taskId?: string,
 ): Promise<void> {
-  const { taskQueue } = ext;
+  const { taskQueue, processManager } = ext;
+  // Its task has no id yet.
+  if (!taskId && processManager.isStarting) {
+    await processManager.cancelUpload();
+    return;
+  }
   const id = taskId || taskQueue.getCommandedTaskId();
   if (!id) {
     ext.logInfo('cancelUploadRipSource: no task id');

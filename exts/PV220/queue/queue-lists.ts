@@ -224,6 +224,8 @@ export abstract class QueueLists {
     if (processManager.getProcessingState().stage !== 'IDLE' || !isTaskId(task?.id)) return;
     const { id, status } = task;
     await processManager.ledger.isRead;
+    // The answer is from before its end.
+    if (id === ext.endedTaskId) return;
     if (!processManager.isOwnTask(id)) {
       if (!this.sources.all.some((source) => source.id === id)) return;
       await processManager.noteAgain(id);

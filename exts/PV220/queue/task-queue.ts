@@ -230,6 +230,9 @@ export class TaskQueue extends SourceTransfers {
   isResumeOffered(): Promise<boolean> {
     return this.resume.isOffered();
   }
+  get isResuming(): boolean {
+    return this.resume.isStarting;
+  }
   startPowerDownResume(): Promise<ResumeStart> {
     return this.resume.start();
   }

@@ -1,9 +1,9 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId } from '../model/hardware';
 import { logPushHandler } from '../push/trace';
+import type { UvInfo } from '../uv-info';
 import type { PushData, UvPrinter } from '../uv-printer';
 
 const ASK_AGAIN_MS = 3000;
@@ -12,9 +12,11 @@ const ASK_AGAIN_MS = 3000;
 export async function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   logPushHandler(ext, 'accessoryStatusHandler', data);
   const { device } = ext;
-  while (ext.device === device && !ext.isDeviceDisconnected()) {
+  while (device && ext.device === device) {
     try {
-      await askTogether(ext, () => ext.apis!.deviceInfo<object>());
+      const record = await ext.apis!.deviceInfo<UvInfo>();
+      // It is newer than what an app that still connects has asked before.
+      if (ext.device === device) ext.updateDeviceInfo(record);
       return;
     } catch (error) {
       ext.logError('accessoryStatusHandler', failureRecord(error));

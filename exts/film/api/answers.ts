@@ -54,9 +54,7 @@ export function readPrinter(record: PrinterRecord | undefined, definition: FilmD
 /** A report names what has changed, so what it leaves out stays as it was. */
 export const readPrinterChanges = (record: PrinterRecord, definition: FilmDefinition): FilmInfo =>
   Object.fromEntries(
-    Object.entries(readPrinter(record, definition)).filter(
-      ([, value]) => value !== undefined && value !== '',
-    ),
+    Object.entries(readPrinter(record, definition)).filter(([, value]) => (value ?? '') !== ''),
   );
 
 export interface CloudCopy {
@@ -71,7 +69,7 @@ export interface PrinterStatus {
   tempHumidty?: { temp?: number; humity?: number };
   waterBottle?: FilmInfo['waterBottle'];
   inkBottle?: FilmInfo['inkVolume'];
-  heater?: { connectState?: string };
+  heater?: { connectState?: string | null } | null;
   deviceBusyState?: FilmInfo['deviceBusyState'];
 }
 

@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -39,6 +40,7 @@ type CaredPrinter = Pick<
 /** Cleans the heads of a film printer and draws ink into them. */
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
+  private readonly extraction = new StoppableOrders();
 
   constructor(private readonly ext: CaredPrinter) {}
 
@@ -90,7 +92,7 @@ export class HeadCare {
     this.extractionTimer = setTimeout(end, EXTRACTION_SECONDS * 1000);
     const data = { action: 'pumpInkForSecond', cleanAfterPump: true, second: EXTRACTION_SECONDS };
     try {
-      await ext.apis!.inkExtraction({ data });
+      await this.extraction.send(() => ext.apis!.inkExtraction({ data }));
     } catch (error) {
       ext.logError('inkExtraction', error);
       clearTimeout(this.extractionTimer);
@@ -101,6 +103,7 @@ export class HeadCare {
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
     const data = { action: 'stop' };
-    await attempt(ext, 'inkExtraction', () => answerByEveryRoad(ext, 'inkExtraction', { data }));
+    const stop = () => answerByEveryRoad(ext, 'inkExtraction', { data });
+    await attempt(ext, 'inkExtraction', () => this.extraction.cancel(stop));
   }
 }

@@ -1,8 +1,10 @@
 import { watchForSleep } from '@/common/sleep-watch';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
+import { DRIVE } from './drive';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
@@ -10,15 +12,28 @@ const LAST_POSITION = 600;
 /** Moves the heads of a film printer. Motion goes on until it is stopped. */
 export class PrinterMotion {
   private readonly moves = new StoppableOrders();
+  private run?: MachineRun;
 
   constructor(private readonly ext: FilmPrinter) {}
 
+  /** Once the printer is left, nobody lifts the finger that would stop the head. */
+  private stopWhenLeft(): void {
+    this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: () => this.motionStop() });
+  }
+
   motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
+    this.stopWhenLeft();
     return this.moves.send(() => this.ext.apis!.motionAlwaysGo({ data: { axis, dir } }));
   }
-  motionStop(): Promise<unknown> {
-    this.ext.deviceInfo.deviceBusy = false;
-    return this.moves.cancel(() => answerByEveryRoad(this.ext, 'motionStop', { data: { axis: 'all' } }));
+  async motionStop(): Promise<unknown> {
+    const { ext, run } = this;
+    this.run = undefined;
+    ext.deviceInfo.deviceBusy = false;
+    try {
+      return await this.moves.cancel(() => answerByEveryRoad(ext, 'motionStop', { data: { axis: 'all' } }));
+    } finally {
+      await run?.end();
+    }
   }
 
   /** The ink stack has to leave the heads before they can move. */
@@ -27,6 +42,7 @@ export class PrinterMotion {
     return attempt(ext, 'inksta_open', () => ext.apis!.workHead({ data: { action: 'inksta_open' } }));
   }
   async movePrintHead(axis: string, dir: number): Promise<void> {
+    this.stopWhenLeft();
     const isStopped = this.moves.watchCancel();
     let hasSlept = false;
     const watch = watchForSleep(() => {
@@ -41,7 +57,9 @@ export class PrinterMotion {
   async resetHead(): Promise<void> {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'resetPrintHead' })) return;
-    await attempt(ext, 'workHead to home', () => ext.apis!.workHead({ data: { action: 'home' } }));
+    await attempt(ext, 'workHead to home', () =>
+      this.moves.send(() => ext.apis!.workHead({ data: { action: 'home' } })),
+    );
   }
   /** Says so when there is no way left. */
   async computeHeadPostion(isToEnd: boolean): Promise<boolean> {

@@ -91,6 +91,17 @@ it('moves no heads when the user lets go while their way is still being cleared'
   expect(motionAlwaysGo).toHaveBeenCalledOnce();
 });
 
+it('draws no ink when the stop comes to the printer ahead of its order', async () => {
+  let last = '';
+  const inkExtraction = async ({ data: { action } }: { data: { action: string } }) => {
+    if (action !== 'stop') await new Promise((resolve) => setTimeout(resolve, 20));
+    last = action;
+  };
+  const { ext } = createFakePrinter({ inkExtraction });
+  await Promise.all([ext.inkExtraction(), ext.cancelInkExtraction()]);
+  expect(last).toBe('stop');
+});
+
 it('feeds no film on when the stop comes to the printer ahead of its order', async () => {
   let speed = 0;
   const motionAlwaysGo = async ({ data: { value } }: { data: { value: number } }) => {
@@ -177,6 +188,18 @@ it('stays the printer that it is when it reports a new name alone', () => {
   ext.deviceCmdParsing({ url: '/device/info', data: { info: { deviceName: 'Shirts' } } });
   expect(ext.deviceInfo).toMatchObject({ ...known, name: 'Shirts', deviceName: 'Shirts' });
 });
+
+it.each([{ heater: null }, { heater: { connectState: null } }])(
+  'keeps its name and its roaster when it reports %j',
+  (status) => {
+    const { ext } = createFakePrinter();
+    const known = { name: 'Shirts', connectedRoaster: true };
+    ext.deviceInfo = known;
+    ext.deviceCmdParsing({ url: '/device/status', data: { info: status } });
+    ext.deviceCmdParsing({ url: '/device/info', data: { info: { deviceName: null } } });
+    expect(ext.deviceInfo).toMatchObject(known);
+  },
+);
 
 it('is at what it reports while the cloud still tells what it was at before', async () => {
   const { ext } = createFakePrinter({

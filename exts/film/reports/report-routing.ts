@@ -16,11 +16,14 @@ export const FilmPushTopic = {
 } as const;
 export { FilmPushTopic as FilmPrinterTopic };
 
+/** Null tells nothing: a roaster that counted as gone would get film that it does not take. */
+const tellsRoaster = ({ heater }: PrinterStatus) => heater !== null && heater?.connectState !== null;
+
 /** What the printer works with and is busy with. */
 const readStatus = (status: PrinterStatus): FilmInfo => ({
   waterBottle: { ...status.waterBottle },
   inkVolume: { ...status.inkBottle },
-  connectedRoaster: isRoasterConnected(status),
+  ...(tellsRoaster(status) && { connectedRoaster: isRoasterConnected(status) }),
   ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
 });
 

@@ -272,6 +272,8 @@ export class PrintProcessUtils extends PrinterInput {
     const paths = [this.common(PrintFile.THUMB), ext.workDesPath, this.common(PrintFile.HEAD)];
     ext.log('savePrxData：', outputPath, paths);
     await this.createWorkDesc('RIP');
-    await this.files.zipFiles(paths, outputPath, true);
+    // The file service keeps its failures to itself, and an older archive may lie there.
+    if (!(await this.files.zipFiles(paths, outputPath, true)))
+      throw new Error('The print could not be packed.');
   }
 }

@@ -2,12 +2,13 @@ import type { Logger } from '@/common/log';
 import { singleFlight, singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ActionGuard } from '@/ext-framework/core/checks/guard';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys } from '../checks/guard';
 import type { BorrowableLaser } from '../control/borrowed-states';
 import { seriesErrors } from '../series/errors';
-import { AlignmentRun } from './alignment-run';
+import { ALIGNMENT, AlignmentRun } from './alignment-run';
 import type { LaserOffsets } from './calibration-record';
-import { type CalibrationSteps, PAPER } from './calibration-steps';
+import { type CalibrationSteps, PAPER, STEP } from './calibration-steps';
 import type { ArmedLaser } from './deliver-program';
 import { detectMarks, type PhotographedLaser, photographMarks } from './detect-marks';
 import { Engraving } from './engraving';
@@ -63,11 +64,13 @@ export class RedBlueCalibration {
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, alignment, engraving } = this;
     const failure = { logger, line: 'startEngraving upload failed:', error: seriesErrors.CALIB_ENGRAVE_FAIL };
+    const isLeft = ext.runs.watchCancel(ALIGNMENT);
     await engraving.start(program, (send, wanted) =>
       engravingChecks.run(ext, async () => {
         if (!wanted.aborted && ext.deviceInfo.currentStatus === 'FRAME_WORKING') await ext.stopWalkBorder();
         await failAs(failure, async () => {
           wanted.throwIfAborted();
+          if (isLeft()) throw new Error('the machine was left');
           await alignment.pauseFlameAlarm();
           await send();
         });
@@ -143,6 +146,7 @@ export class RedBlueCalibration {
 
   private async endWith(endMarks: () => Promise<void>): Promise<void> {
     this.steps.cancel();
+    this.ext.runs.cancel(new Error('the calibration was left'), MOVE);
     try {
       await endMarks();
     } finally {
@@ -162,7 +166,11 @@ export class RedBlueCalibration {
 
   /** What the user has found wrong is forgotten by the machine, too: new marks follow. */
   async startAgain(forgetsHeight: boolean): Promise<void> {
-    await this.clearCalibration();
+    const cleared = this.clearCalibration();
+    const isGivenUp = this.ext.runs.watchCancel(STEP);
+    await cleared;
+    // Nobody would bring the offsets back.
+    if (isGivenUp()) raiseCommonError(CommonError.OPERATION_FAIL);
     await this.alignment.clearOffsets({ forgetsHeight });
   }
 }

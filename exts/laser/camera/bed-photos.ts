@@ -392,7 +392,7 @@ export class BedPhotos extends CameraLights {
 
   /** A photo that is cancelled leaves the head where it is. */
   private async focusUntil(signal: AbortSignal, focus: () => Promise<void>): Promise<void> {
-    const stop = () => this.stopFocus();
+    const stop = () => this.ext.control.leaveHead();
     signal.throwIfAborted();
     signal.addEventListener('abort', stop, { once: true });
     try {
@@ -401,12 +401,6 @@ export class BedPhotos extends CameraLights {
       signal.removeEventListener('abort', stop);
     }
     signal.throwIfAborted();
-  }
-
-  /** The user has ended it or turned to another machine. Of a lost link the focus hears by itself. */
-  protected stopFocus(): void {
-    const { ext } = this;
-    if (ext.connected) ext.control.stopZ().catch((error) => this.logger.error('stopZ', error));
   }
 
   private async focusOn(thickness: number): Promise<void> {

@@ -28,7 +28,7 @@ export class LaserCamera extends BedPhotos {
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       const run = ext.runs.begin(MOVE, { second: 'beside' });
       ext.updateDeviceInfo({ autoFocusLoading: true });
-      run.signal.addEventListener('abort', () => this.stopFocus(), { once: true });
+      run.signal.addEventListener('abort', () => ext.control.leaveHead(), { once: true });
       try {
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
         const thickness = await this.inTurn(() => this.measureThickness(run));
@@ -67,7 +67,8 @@ export class LaserCamera extends BedPhotos {
   private async focusByMachine(): Promise<number> {
     const { ext } = this;
     const finished = { name: 'FOCUS_FINISHED', timeout: FOCUS_MS } as const;
-    await doUntilEvents(ext, () => ext.apis!.startAutoFocus!(), [finished, ...interruptions]);
+    const start = () => ext.control.moves.send(() => ext.apis!.startAutoFocus!());
+    await doUntilEvents(ext, start, [finished, ...interruptions]);
     const currentZ = await this.readFocusedZ();
     this.logger.info('autoFocusNew currentZ', currentZ);
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);

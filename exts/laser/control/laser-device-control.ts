@@ -5,6 +5,7 @@ import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/co
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
+import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -51,8 +52,10 @@ export class LaserDeviceControl extends ZAxis {
       const wasAutoFocusing = Boolean(ext.deviceInfo.autoFocusLoading);
       this.handFocusLoading = true;
       this.watchHandFocus();
+      const assertWanted = this.watchStop();
       try {
         if (wasAutoFocusing) await this.endAutoFocus();
+        assertWanted();
         await this.moveByHand(thickness, wasAutoFocusing);
       } catch (error) {
         this.logger.error('handFocus error', error);
@@ -79,7 +82,9 @@ export class LaserDeviceControl extends ZAxis {
       await sleep(POLL_MS);
   }
 
+  /** The end of an auto focus before it may pass for the end of the move. */
   private async moveByHand(thickness: number, wasAutoFocusing: boolean): Promise<void> {
+    const assertWanted = this.watchStop();
     try {
       await this.controlZ(thickness, HAND_FOCUS_MS);
     } catch (error) {
@@ -87,6 +92,7 @@ export class LaserDeviceControl extends ZAxis {
       if (!isStale) throw error;
       this.logger.info('ignore stale auto focus stop before handFocus retry');
       await sleep(RETRY_MS);
+      assertWanted();
       await this.controlZ(thickness, HAND_FOCUS_MS);
     }
   }
@@ -134,9 +140,12 @@ export class LaserDeviceControl extends ZAxis {
     try {
       // One that has only just begun has not changed the machine's mode yet.
       if (ext.deviceInfo.currentStatus === 'AUTOFOCUS' || ext.deviceInfo.autoFocusLoading) {
-        await this.endFocus();
+        const ended = this.endFocus();
+        const assertWanted = this.watchStop();
+        await ended;
         await sleep(SETTLE_MS);
         await ext.runs.whenOver(MOVE);
+        assertWanted();
       }
       await this.resetZ();
       if (showsFeedback) ext.message.success('device.lr320.reset_success');
@@ -175,7 +184,12 @@ export class LaserDeviceControl extends ZAxis {
   }
 
   setBlueLaserHeadPower(value = 0): Promise<unknown> {
-    return this.ext.apis!.controlLaserHead!({ data: { action: 'power', ctrl: 'set', value } });
+    const { ext } = this;
+    const request = { data: { action: 'power', ctrl: 'set', value } };
+    // Standing still it burns, also while the LAN is silent.
+    return value === 0
+      ? answerByEveryRoad(ext, 'controlLaserHead', request)
+      : ext.apis!.controlLaserHead!(request);
   }
 
   controlRedLed(isOn: boolean): Promise<unknown> {
@@ -241,6 +255,6 @@ export class LaserDeviceControl extends ZAxis {
   /** Nobody is there to watch the head any more. */
   dispose(): void {
     clearTimeout(this.handFocusTimeOutId);
-    if (this.isMoving) this.stopZ().catch((error) => this.logger.error('stopZ', error));
+    if (this.isMoving) this.leaveHead();
   }
 }

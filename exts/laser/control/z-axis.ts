@@ -4,6 +4,7 @@ import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserWith } from '../device/laser-with';
@@ -30,9 +31,9 @@ type ControlledLaser = BorrowableLaser & LaserWith<'errorStatus' | 'md' | 'power
 export class ZAxis {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
+  /** What sends the head on its way. */
+  readonly moves = new StoppableOrders();
   private abandon?: () => void;
-  /** How often the head was stopped. */
-  private stops = 0;
 
   constructor(protected readonly ext: ControlledLaser) {
     this.logger = ext.createLogger('[控制]');
@@ -78,15 +79,15 @@ export class ZAxis {
   /** Brings the focus to the surface of a material of that thickness. A run that it belongs to has set the mode. */
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
-    const { stops } = this;
+    const isStopped = this.moves.watchCancel();
     await this.exclusively(within, async (abandoned, run) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
       // The user may have stopped it or left the machine meanwhile, and the head would go all the same.
       run.signal.throwIfAborted();
-      if (this.stops !== stops) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
+      if (isStopped()) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
       const order = { action: 'goTo', z, stopFirst: 1 };
       const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
-      const send = () => this.ext.apis!.focusControl!({ data: order, timeout });
+      const send = () => this.moves.send(() => this.ext.apis!.focusControl!({ data: order, timeout }));
       await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
     });
   }
@@ -112,7 +113,7 @@ export class ZAxis {
     } as const;
     const order = { action: 'goTo', autoHome: 1, stopFirst: 1, Z: target };
     try {
-      const send = () => this.ext.apis!.focusControl!({ data: order, timeout });
+      const send = () => this.moves.send(() => this.ext.apis!.focusControl!({ data: order, timeout }));
       const { info } = await doUntilEvents(this.ext, send, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
@@ -128,11 +129,33 @@ export class ZAxis {
 
   /** Whoever waits for the head hears that it was stopped. */
   async stopZ(): Promise<void> {
-    this.stops++;
     // While the order is on its way, a focus would still send the head on.
     if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
-    await askByEveryRoad(this.ext, 'focusControl', { data: { action: 'stop' }, timeout: ANSWER_MS });
+    const request = { data: { action: 'stop' }, timeout: ANSWER_MS };
+    // Old firmware answers a move at its end, for which no stop waits.
+    await new Promise((resolve, reject) => {
+      const tell = () => {
+        const told = askByEveryRoad(this.ext, 'focusControl', request);
+        told.then(resolve, reject);
+        return told;
+      };
+      this.moves.cancel(tell).catch(reject);
+    });
     this.abandon?.();
+  }
+
+  /** Nobody waits for the head any more. Of a lost link its move hears by itself. */
+  leaveHead(): void {
+    if (this.ext.connected) this.stopZ().catch((error) => this.logger.error('stopZ', error));
+  }
+
+  /** Belongs ahead of what a move waits for. The result fails once the head was stopped or its user has left. */
+  protected watchStop(): () => void {
+    const isStopped = this.moves.watchCancel();
+    const isLeft = this.ext.runs.watchCancel(MOVE);
+    return () => {
+      if (isStopped() || isLeft()) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
+    };
   }
 
   async changeMode(mode: string): Promise<void> {
@@ -156,6 +179,7 @@ export class ZAxis {
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
+    run.signal.addEventListener('abort', () => this.leaveHead(), { once: true });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
       this.abandon = () => reject({ code, message });

@@ -24,3 +24,8 @@ test('of two machines that are removed at once the one goes that the cloud has l
   await vi.waitFor(() => expect(removed).not.toEqual([]));
   expect(removed).toEqual(['A']);
 });
+
+test('what a machine is at is not guessed while the cloud does not tell', async () => {
+  const service = new KwsConfigWifi({ readDevices: async () => undefined } as never);
+  await expect(service.isAtWork('A')).rejects.toThrow('does not tell');
+});

@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { BusinessError } from '@/common/business-error';
 import { createLogger } from '@/main/bridge/logger';
 import type { ConfigWifiService } from '@/main/device-src-bridge/core/page-services';
 import { observeState } from '@/main/shell/pages/view-model';
@@ -106,7 +107,10 @@ export class KwsConfigWifi implements ConfigWifiService {
 
   async isAtWork(deviceId: string): Promise<boolean> {
     const devices = await this.parts.readDevices();
-    return devices?.some((device) => device.id === deviceId && isReportedAtWork(device)) ?? false;
+    if (!devices) {
+      throw new BusinessError('COMMON_OPERATION_FAIL', 'the cloud does not tell what the machine is at');
+    }
+    return devices.some((device) => device.id === deviceId && isReportedAtWork(device));
   }
 
   getBindDeviceList(): void {

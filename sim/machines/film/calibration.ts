@@ -27,8 +27,9 @@ export function simulateCalibration(machine: Machine) {
   let isRunning = false;
   let timer: NodeJS.Timeout | undefined;
 
-  /** The last order counts. */
+  /** The last order counts. The first one begins a calibration, too. */
   function order(notice: string, carryOut: () => unknown) {
+    isRunning = true;
     clearTimeout(timer);
     timer = setTimeout(async () => {
       await carryOut();

@@ -3,7 +3,7 @@ import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
-import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
+import { type Model, models, printSettings as settings, showCanvas, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
 const { phone, machineOf, startApp, reconnect, prepare, jobOf } = await startFilmPrinters();
@@ -231,21 +231,6 @@ test('what the phone can not remove is not printed in place of the next design',
   spy.mockRestore();
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
-
-/** A page whose canvas holds a design. */
-function showCanvas(ext: FilmPrinterExt): void {
-  const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
-  const canvas = {
-    finishCurMode() {},
-    exportCanvasJSON: () => [{ id: 'star' }],
-    exportPrintImg: async () => ({
-      ...{ canvas: picture, binaryCanvas: picture },
-      ...{ x: 10, y: 20, width: 100.004, height: 90 },
-    }),
-  };
-  vi.spyOn(ext, 'getCanvas').mockReturnValue(canvas as never);
-  ext.dataSource = { currentDeviceModeData: settings, currentModeData: settings } as never;
-}
 
 test('a design of the page is printed from data that the phone makes', async () => {
   const ext = await startApp('PV210');

@@ -4,8 +4,9 @@ import { MachineRefusal } from '../request';
 const END = 600;
 const SPEED = 60;
 
-/** The carriage goes on until it is stopped, or at the end of its way. */
+/** The carriage goes on until it is stopped, or at the end of its way; film and powder as long as they have a speed. */
 export function createCarriage() {
+  const speeds = new Map<string, number>();
   let from = 120;
   let move: { dir: number; since: number } | undefined;
 
@@ -18,12 +19,25 @@ export function createCarriage() {
     move = undefined;
     return {};
   }
+  function feed(what: string, speed = 0): object {
+    speeds.set(what, speed);
+    return {};
+  }
   return {
     stop,
+    feed,
+    /** What moves now. */
+    get moving(): string | undefined {
+      const isOnItsWay = move && position() !== (move.dir > 0 ? END : 0);
+      return isOnItsWay ? 'head' : [...speeds].find(([, speed]) => speed !== 0)?.[0];
+    },
+    losePower(): void {
+      stop();
+      speeds.clear();
+    },
     position: () => ({ X: Math.round(position()), Y: 0 }),
-    go({ axis, dir }: { axis?: string; dir?: number }): object {
-      // Film and powder leave nothing to look at.
-      if (axis?.toLowerCase() !== 'x') return {};
+    go({ axis = '', dir, value }: { axis?: string; dir?: number; value?: number }): object {
+      if (axis.toLowerCase() !== 'x') return feed(axis, value);
       if (dir !== 1 && dir !== -1) throw new MachineRefusal(400, 'no direction');
       stop();
       move = { dir, since: Date.now() };

@@ -13,7 +13,7 @@ import { COMMON_VIEW_EVENT, MESSAGE_VIEW_EVENT } from '@/main/bridge/view-events
 import { TaskManager } from '@/main/services/tasks/task-manager';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '..';
-import { joinExtension } from '../join-extension';
+import { joinExtension, type Passage } from '../join-extension';
 import type { SimulatedMachine } from '../simulated-machine';
 import { openDesign, startTestPhone } from './test-phone';
 
@@ -35,6 +35,21 @@ export const printSettings = {
 };
 
 const JOB_FILE = 1;
+
+/** A page whose canvas holds a design. */
+export function showCanvas(ext: FilmPrinterExt): void {
+  const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
+  const canvas = {
+    finishCurMode() {},
+    exportCanvasJSON: () => [{ id: 'star' }],
+    exportPrintImg: async () => ({
+      ...{ canvas: picture, binaryCanvas: picture },
+      ...{ x: 10, y: 20, width: 100.004, height: 90 },
+    }),
+  };
+  vi.spyOn(ext, 'getCanvas').mockReturnValue(canvas as never);
+  ext.dataSource = { currentDeviceModeData: printSettings, currentModeData: printSettings } as never;
+}
 
 /** Film printers beside one phone, for the tests of a file. Each test begins with an app that knows nothing of them. */
 export async function startFilmPrinters({
@@ -99,14 +114,18 @@ export async function startFilmPrinters({
   }
 
   /** A new start of the app beside the printer, which goes on with what it is at. */
-  async function startApp(name: string, { isOtherPhone = false } = {}): Promise<FilmPrinterExt> {
+  async function startApp(
+    name: string,
+    { isOtherPhone = false, pass }: { isOtherPhone?: boolean; pass?: Passage } = {},
+  ): Promise<FilmPrinterExt> {
     const ext = createApp(name, isOtherPhone ? new Map([['macAddress', 'another-phone']]) : stored);
-    links.set(ext, await joinExtension(ext, machineOf(name)));
-    onTestFinished(() => {
-      links.get(ext)!();
-      ext.dispose();
-    });
+    links.set(ext, await joinExtension(ext, machineOf(name), pass));
+    onTestFinished(() => closeApp(ext));
     return ext;
+  }
+  function closeApp(ext: FilmPrinterExt): void {
+    links.get(ext)?.();
+    if (links.delete(ext)) ext.dispose();
   }
 
   /** The link dies, and is there again. */
@@ -134,5 +153,5 @@ export async function startFilmPrinters({
     };
   }
 
-  return { phone, machineOf, createApp, startApp, reconnect, prepare, jobOf };
+  return { phone, machineOf, createApp, startApp, closeApp, reconnect, prepare, jobOf };
 }

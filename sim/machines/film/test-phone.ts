@@ -1,10 +1,11 @@
 import { cp, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { members, writeZip } from '@/sim/phone/archives';
+import { extractTarGz, members, writeZip } from '@/sim/phone/archives';
 import { APP_FOLDER, PhoneFiles } from '@/sim/phone/files';
 import type { NativeMethod, Notice, PhoneContext } from '@/sim/phone/service';
 import { kwsProcessingService } from '@/sim/phone/services/kws-processing';
+import { calibrationKit } from '@/sim/phone/services/xwasm-calibration';
 import { printKit } from '@/sim/phone/services/xwasm-prints';
 import { garmentDesign } from '../print-designs';
 
@@ -29,7 +30,7 @@ export async function startTestPhone(): Promise<TestPhone> {
   const files = new PhoneFiles(root);
   const notices: Notice[] = [];
   const context = { files, notices } as unknown as PhoneContext;
-  const kit = printKit(context);
+  const kit = { ...printKit(context), ...calibrationKit(context) };
   const native = kwsProcessingService(context);
   const exists = (path: string) =>
     stat(files.onDisk(path)).then(
@@ -53,11 +54,13 @@ export async function startTestPhone(): Promise<TestPhone> {
       exists,
       write,
       writeJSON: write,
+      writeData: write,
       copy: async (source: string, target: string) => cp(files.onDisk(source), await files.target(target)),
       zipFiles: async (paths: string[], archive: string) => {
         await writeZip(await members(paths.map((path) => files.onDisk(path))), await files.target(archive));
         return true;
       },
+      unzipGzToDir: (archive: string, folder: string) => extractTarGz(files.onDisk(archive), files, folder),
       rename: async (path: string, newPath: string) =>
         rename(files.onDisk(path), await files.target(newPath)),
       removeSync: (path: string) => files.remove(path),
@@ -80,6 +83,10 @@ export async function startTestPhone(): Promise<TestPhone> {
         return direct(kit.generatePrnSyncPV230)([inputPath, outputPath, prnConfigName]);
       },
       terminatePVFileProcess: () => direct(kit.terminatePVFileProcess)([]),
+      getDtfCameraCalibResultSync: (options) => {
+        const { calibAction, imgPath } = options as Record<string, string>;
+        return direct(kit.getDtfCameraCalibResultSync)([calibAction, imgPath]);
+      },
     },
     kwsProcessingService: {
       exportAllDeviceJson: () => direct(native.exportAllDeviceJson)([]),

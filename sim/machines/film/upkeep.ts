@@ -48,6 +48,10 @@ export function createUpkeep(machine: Machine, onChange: () => void) {
   }
 
   return {
+    losePower(): void {
+      clearTimeout(timer);
+      current = undefined;
+    },
     get current() {
       return current;
     },

@@ -14,7 +14,7 @@ import { marksOf, readPrintProgram } from './print-job';
 const JOB_FILE = 1;
 const PICTURE = 5;
 const NO_SUCH_FILE = -7;
-/** A whole move takes no longer than this. */
+/** A whole move takes no longer than this, unless the machine's times say otherwise. */
 const MOVE_MS = 120;
 /** So long the machine looks at a new head. */
 const RECOGNISE_MS = 1500;
@@ -52,6 +52,7 @@ interface JobParameter {
 
 export function gavroWays(machine: Machine): MachineWays {
   const { job, files, firmware } = machine;
+  const moveMs = machine.times.headMove ?? MOVE_MS;
   files.missingFileCode = NO_SUCH_FILE;
   const switches = {
     module: 1,
@@ -67,7 +68,8 @@ export function gavroWays(machine: Machine): MachineWays {
     namesNoTask: false,
   };
   const position = { x: 0, y: 0, z: 0 };
-  const busy = { moving: false, homing: false, recognising: false, measuring: false };
+  const busy = { moving: false, homing: false, recognising: false, measuring: false, vibrating: false };
+  let vibration: ReturnType<typeof setTimeout> | undefined;
   const lights: Record<string, number> = { near: 0, far: 0 };
   let aimingLaser = false;
   let isCalibrating = false;
@@ -107,14 +109,14 @@ export function gavroWays(machine: Machine): MachineWays {
   ) {
     busy[kind] = true;
     if (kind === 'homing') tell('project/device/go-home/start', {});
-    await sleep(MOVE_MS);
+    await sleep(moveMs);
     Object.assign(position, target);
     busy[kind] = false;
     tell(report, info);
   }
 
   async function measure() {
-    await sleep(MOVE_MS);
+    await sleep(moveMs);
     const cap = head()?.workhead === 'INKJET' && switches.inkCapOn ? CAP_MM : 0;
     const distance = switches.zAxisStuck ? 0 : Math.max(0, TIP_MM - switches.thickness - cap);
     tell('project/device/measure', { info: { code: 0, distance } });
@@ -240,8 +242,13 @@ export function gavroWays(machine: Machine): MachineWays {
       void move('homing', target, 'project/device/go-home/result', { result: 'success' });
     }),
     'POST /project/calibration/vibration': command((_, { data }) => {
-      const isStart = data.action === 'start';
-      if (isStart) setTimeout(() => tell('project/vibration/result', { info: { code: 0 } }), MOVE_MS);
+      clearTimeout(vibration);
+      busy.vibrating = data.action === 'start';
+      if (!busy.vibrating) return {};
+      vibration = setTimeout(() => {
+        busy.vibrating = false;
+        tell('project/vibration/result', { info: { code: 0 } });
+      }, 10 * moveMs);
       return {};
     }),
     'POST /project/calibration/gyro': accept,
@@ -293,7 +300,15 @@ export function gavroWays(machine: Machine): MachineWays {
     files: Object.assign({}, ...folders.map(cameraFiles)),
     calls: { new: calls },
     frameOf: (report) => gavroFrame(report, !switches.namesNoTask),
-    status: () => ({ state: state(), aimingLaser, lights, position, isCalibrating, live }),
+    status: () => ({
+      state: state(),
+      isMoving: busy.moving || busy.homing || busy.vibrating,
+      aimingLaser,
+      lights,
+      position,
+      isCalibrating,
+      live,
+    }),
     lastReports: () => ({
       '/v1/platform/device/machine-info': machineInfo(machine),
       '/v1/platform/device/state': { mode: state() },
@@ -303,7 +318,8 @@ export function gavroWays(machine: Machine): MachineWays {
     }),
     onSwitch(name) {
       if (name === 'power') {
-        Object.assign(busy, { moving: false, homing: false, measuring: false });
+        clearTimeout(vibration);
+        Object.assign(busy, { moving: false, homing: false, measuring: false, vibrating: false });
         Object.assign(lights, { near: 0, far: 0 });
         aimingLaser = false;
         isCalibrating = false;

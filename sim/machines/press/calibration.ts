@@ -40,7 +40,6 @@ export function createCalibration({ switches, isFree, tell, setTesting }: Calibr
 
   async function start(own: number): Promise<void> {
     distance = 0;
-    setTesting(true);
     if ((await step(own, 'HOMING')) && mode !== 'manual') await find(own);
   }
 
@@ -59,10 +58,11 @@ export function createCalibration({ switches, isFree, tell, setTesting }: Calibr
         ({ mode } = order);
       }
       const own = ++run;
+      // Each order has it move, whatever came before.
+      setTesting(order.action !== 'cancel');
       if (order.action === 'start') void start(own);
       if (order.action === 'auto_set') void find(own);
       if (order.action === 'confirm') void confirm(own);
-      if (order.action === 'cancel') setTesting(false);
       if (order.action === 'manual_set') {
         ({ distance } = order);
         void step(own, 'SETTING_DONE');

@@ -1,82 +1,11 @@
-import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
-import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
-import { ew550ApiTable } from '@/exts/EW550/api';
-import { Ew550Ext } from '@/exts/EW550/ew550-ext';
-import { type Ew550Mode, ew550Modes, type ModeConfig } from '@/exts/EW550/modes';
-import { simulated } from '@/exts/EW550/simulated';
-import { startCloud } from '@/sim/cloud';
-import { freeAddress } from '@/tests/harness/free-address';
-import { joinCloud } from '../cloud-link';
-import { Machine } from '../machine';
+import { ew550Modes } from '@/exts/EW550/modes';
 import { MachineRefusal } from '../request';
+import { startPresses } from './test-press';
 
-const cloud = await startCloud({ address: await freeAddress() });
-afterAll(() => cloud.stop());
-const [owner] = cloud.state.users;
-
-beforeEach(() => {
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
-});
-afterEach(() => {
-  vi.unstubAllGlobals();
-});
-
-/** The press and its extension, with the cloud between them. */
-async function connect() {
-  const [model] = simulated;
-  const machine = new Machine(model!, { address: '127.0.0.2', dataFolder: '', times: {} as never });
-  joinCloud(machine, cloud.state.devices, owner!);
-  onTestFinished(() => cloud.state.devices.unbind(model!.cloudId));
-  const stored = new Map<string, unknown>();
-  const startApp = () => attach(machine, stored);
-  const namesOf = (mode: Ew550Mode) =>
-    (machine.configs[mode] as ModeConfig).material!.map(({ name }) => name);
-  return { machine, namesOf, startApp, ...(await startApp()) };
-}
-
-/** The app on a phone that keeps what is stored. */
-async function attach(machine: Machine, stored: Map<string, unknown>) {
-  const { device } = cloud.state.devices.find(owner!, machine.model.cloudId)!;
-  const utils = {
-    storage: () => ({
-      get: (name: string) => stored.get(name),
-      set: (name: string, value: unknown) => void stored.set(name, value),
-    }),
-    gtmDeviceException() {},
-    getDomain: () => ({ domain: { orvel: `${cloud.url}/orvel` } }),
-    getLocalUToken: () => 'desktop-user-token',
-  };
-  const ext = new Ew550Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
-  const told: { eventType: string; payload: unknown }[] = [];
-  ext.on('EXTENSION_MESSAGE', ({ eventType, payload }) => told.push({ eventType, payload }));
-
-  const ask = async (type: string, url: string, data: object = {}) => {
-    const request = { transactionId: 1, method: type.toUpperCase(), deviceID: device.id, params: {} };
-    const reply = await device.request({
-      ...request,
-      path: `/v1${url}`,
-      data: data as Record<string, unknown>,
-    });
-    if ((reply as { code: number }).code !== 0) throw reply;
-    return (reply as { data?: unknown }).data ?? {};
-  };
-  const apis = ew550ApiTable(ext).map(({ name, type, url, transformResult }) => [
-    name,
-    async (request?: { data?: object }) =>
-      transformResult ? transformResult(device.describe()) : ask(type!, url!, request?.data),
-  ]);
-  const hear = (_: unknown, id: string, message: object) => {
-    if (id === device.id && ext.connected) ext.deviceMqttMsgParsing(message);
-  };
-  cloud.state.devices.on('message', hear);
-  onTestFinished(() => void cloud.state.devices.off('message', hear));
-  await ext.init(fakeLink(Object.fromEntries(apis)), 'WIFI');
-  ext.connected = true;
-  const payloads = (type: string) => told.filter(({ eventType }) => eventType === type).map((e) => e.payload);
-  return { ext, payloads };
-}
+const { cloud, connect } = await startPresses();
 
 const cup = { index: 11, id: 'cup', name: '咖啡杯' };
 
@@ -91,6 +20,18 @@ test('a press is known by its last reports', async () => {
   });
   expect(ext.getProcessConfigs('vacuum')).toMatchObject({ select: 1 });
   expect(await ext.getFontCapability()).toMatchObject({ supported: true, fontSizeLatched: false });
+});
+
+test('a press at work is not free because a report leaves out its state', async () => {
+  const { ext } = await connect();
+  const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
+  report({ workStatus: 'P_WORKING' });
+  for (const info of [{ workStatus: null }, {}, null]) {
+    report(info);
+    await expect(ext.ensureIdle()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  }
+  report({ workStatus: 'P_IDLE' });
+  await ext.ensureIdle();
 });
 
 test('a press that is lost while it is asked stays lost', async () => {
@@ -284,6 +225,23 @@ test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibratio
 
   await ext.startVacuumCalibration('manual');
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+});
+
+test('a cancel that overtakes a measurement ends that, too', async () => {
+  const { ext, payloads } = await connect();
+  const steps = () => payloads('ext:vacuumCalib:stateChanged').length;
+  await ext.startVacuumCalibration('manual');
+  await vi.waitFor(() => expect(steps()).toBe(1));
+  const { vacuumDistanceCalibration: send } = ext.apis!;
+  vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockImplementationOnce(async (request) => {
+    await sleep(50);
+    return send!(request) as never;
+  });
+  const measured = ext.autoSetVacuumCalibration();
+  await ext.cancelVacuumCalibration();
+  await measured;
+  await sleep(1000);
+  expect(steps()).toBe(1);
 });
 
 test('the calibration of another phone ends only when the user says so', async () => {

@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import type { Ext } from '@/exts/PV220';
 import { measureBoard } from '@/exts/PV220/checks/height-rules';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import type { Report } from '../machine';
 import { after, startTestPrinter } from './test-printer';
 
@@ -80,6 +82,21 @@ test('a phone that wakes goes on with no measurement ahead of a print, and says 
     await after(5000);
     expect(moves).toEqual([]);
   }
+});
+
+test.each<[string, (ext: Ext) => Promise<unknown>]>([
+  ['a stop of the head', (ext) => ext.deviceCtrlStopMove()],
+  ['a cancel of its transfer', (ext) => ext.cancelUploadRipSource('')],
+])('a print that is still being checked ends with %s, and can not be paused', async (_, stop) => {
+  const ext = await connectMeasuring();
+  const startPrintingCheck = () => prePrintingCheck(ext, () => ({ code: -1, msg: 'checked' }));
+  Object.assign(ext, { startPrintingCheck });
+  const moves = watchHead();
+  const started = ext.processManager.startTask();
+  await expect(ext.pauseProcessing()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await stop(ext);
+  expect(await started).toMatchObject({ msg: 'CANCEL' });
+  expect(moves).toEqual([]);
 });
 
 test('a scan whose stop is refused is not told as cancelled', async () => {

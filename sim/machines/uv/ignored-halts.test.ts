@@ -113,6 +113,55 @@ test('a pause holds the print, though the tap to go on came right before it', as
   expect(await states()).toEqual(['PAUSED']);
 });
 
+test('a print that is cancelled neither goes on nor is shown again, whatever the printer tells late', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.pauseProcessing();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  const { getDeviceTasks, processingControl } = ext.apis!;
+  const order = vi.spyOn(ext.apis!, 'processingControl').mockImplementation(processingControl);
+  let cancelled: Promise<unknown> | undefined;
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce((async () => {
+    const queue = await getDeviceTasks();
+    cancelled = cancel(ext);
+    await cancelled;
+    return queue;
+  }) as typeof getDeviceTasks);
+  await expect(ext.continueProcess()).rejects.toThrow();
+  await cancelled;
+  await after(3000);
+  expect(order).not.toHaveBeenCalled();
+  expect(state().stage).toBe('IDLE');
+});
+
+test('a paused print goes on though one behind it is cancelled', async () => {
+  const { ext, state } = await connectPrepared();
+  const { processManager: job } = ext;
+  await job.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const { taskId: next } = await job.startTask();
+  await job.pause();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  await Promise.all([job.continueProcess(), job.cancel(next!)]);
+  expect(await states()).toEqual(['PRINTING']);
+});
+
+test.each(['checked', 'sent'])(
+  'who cancels an upload that is still being %s keeps the print before it',
+  async (at) => {
+    const { ext, state } = await connectPrepared();
+    const { processManager: job } = ext;
+    await job.startTask();
+    await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    const started = job.startTask();
+    if (at === 'sent') await started;
+    await job.cancelUpload();
+    await started;
+    expect(await states()).toEqual(['PRINTING']);
+  },
+);
+
 test('a pause holds a print for which the printer still makes ready', async () => {
   const { ext } = await connectPrepared();
   await ext.processManager.startTask();

@@ -1,11 +1,12 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { PalletKind } from '@/exts/PV220/model/hardware';
+import { joinExtension } from '../join-extension';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
 const printer = await startTestPrinter({ job: 600_000 });
-const { machine, turn, connect } = printer;
+const { machine, turn, connect, createApp } = printer;
 const { connectPrepared, states } = preparePrints(printer);
 
 test('the carriage keeps clear of a garment plate and a rotary attachment whose answers got lost', async () => {
@@ -28,6 +29,24 @@ test('the carriage keeps clear of a garment plate and a rotary attachment whose 
   await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
   expect(ext.deviceInfo.extPluginData).toBeUndefined();
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1), 5000);
+});
+
+test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {
+  turn({ answerTravel: 800 });
+  const ext = createApp();
+  const joining = joinExtension(ext, machine);
+  onTestFinished(async () => {
+    ext.onDisconnect();
+    ext.dispose();
+    (await joining)();
+    turn({ answerTravel: 0, rotary: false, usb: false });
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await vi.waitFor(() => expect(ext.device).toBeDefined(), { interval: 1 });
+  await after(ms);
+  turn({ rotary: true });
+  await joining;
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
 });
 
 test.each(['createTask', 'processingUpload', 'notifyTaskInfo'] as const)(

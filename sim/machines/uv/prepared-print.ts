@@ -38,11 +38,12 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
     const updateUploadGcodeStatus = async () => undefined;
     vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip, updateUploadGcodeStatus } });
   });
-  afterEach(async () => {
+  async function emptyQueue() {
     for (const { id } of await tasks()) {
       await calls['POST /project/task/cancel']!(machine, { data: { id }, params: {} } as never);
     }
-  });
+  }
+  afterEach(emptyQueue);
 
   async function connectPrepared() {
     const { ext, pullCable, join } = await connect();
@@ -56,5 +57,5 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
   }
 
   const states = async () => (await tasks()).map(({ status }) => status);
-  return { connectPrepared, states };
+  return { connectPrepared, states, emptyQueue };
 }

@@ -109,3 +109,36 @@ test('a scan that is still being checked does not begin when the user leaves the
     expect({ step, late }).toEqual({ step, late: [] });
   }, 4);
 });
+
+test('a move that is still being checked does not begin when its user leaves the printer', async () => {
+  const { ext } = await connect();
+  const moved = ext.deviceCtrlHomeAll();
+  await ext.endFrameAndRuns();
+  expect(await moved).toEqual({ success: false });
+});
+
+test('a calibration that is cancelled while its start gets lost is not started once more', async () => {
+  const { ext, next } = await connect(openDoors);
+  const start = vi.spyOn(ext.apis!, 'startCalibration').mockImplementation(async () => {
+    ext.printCali.cancel();
+    throw new Error('timeout');
+  });
+  const ended = next('ext:printCali:result');
+  await ext.printCali.start();
+  expect(await ended).toMatchObject({ code: 'CANCELLED' });
+  expect(start).toHaveBeenCalledOnce();
+});
+
+test.each<[string, (ext: Ext) => Promise<unknown>, (ext: Ext) => unknown]>([
+  ['guide', ({ inkGuide }) => inkGuide.parkPrintHead(), ({ inkGuide }) => inkGuide.invalidate()],
+  ['calibration', (ext) => ext.initCalibration.parkPrintHead(), (ext) => ext.initCalibration.reset()],
+])('a head on its way aside for the %s stops with its cancel', async (_, park, cancel) => {
+  const { ext } = await connect(openDoors);
+  const stop = vi.spyOn(ext.apis!, 'stopMotion');
+  vi.spyOn(ext.apis!, 'motionAbsoluteMove').mockImplementation(() => {
+    cancel(ext);
+    return new Promise(() => {});
+  });
+  await park(ext);
+  expect(stop).toHaveBeenCalledOnce();
+});

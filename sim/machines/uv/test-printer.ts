@@ -13,7 +13,7 @@ import { uvCalibrationKit } from '../../phone/services/xwasm-uv-calibration';
 import { uvScanKit } from '../../phone/services/xwasm-uv-scans';
 import { startMachines } from '..';
 import { startFastClock } from '../fast-clock';
-import { joinExtension } from '../join-extension';
+import { joinExtension, type Passage } from '../join-extension';
 import type { Report } from '../machine';
 import type { SimulatedMachine } from '../simulated-machine';
 
@@ -94,7 +94,7 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
   }
 
   /** A phone; with what another one has stored it is that one, after a new start of the app. */
-  async function connect(switches: object = {}, stored = new Map<string, unknown>()) {
+  async function connect(switches: object = {}, stored = new Map<string, unknown>(), pass?: Passage) {
     turn(switches);
     const ext = createApp(stored);
     const listeners = new Set<(type: string, payload: Payload) => void>();
@@ -103,7 +103,7 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
     });
     let leave = () => {};
     const join = async () => {
-      leave = await joinExtension(ext, machine);
+      leave = await joinExtension(ext, machine, pass);
       await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(machine.allSwitches.plate));
     };
     const pullCable = () => {
@@ -112,14 +112,15 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
       ext.emit('disconnect');
       ext.onDisconnect();
     };
-    await join();
-    onTestFinished(async () => {
+    const close = async () => {
       ext.onDisconnect();
       ext.dispose();
       leave();
       turn({ ...initial, usb: false });
       await vi.waitFor(() => expect(machine.connections).toBe(0));
-    });
+    };
+    await join();
+    onTestFinished(close);
     /** The next message of a type, from now on. At once: on this clock a step is over within milliseconds. */
     const next = (type: string, expected: object = {}) =>
       new Promise<Payload>((resolve, reject) => {
@@ -142,7 +143,7 @@ export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
         };
         listeners.add(listen);
       });
-    return { ext, join, pullCable, next, stored };
+    return { ext, join, pullCable, next, stored, close };
   }
 
   /** What the head does from now on. */

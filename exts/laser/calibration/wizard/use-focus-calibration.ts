@@ -70,6 +70,8 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       if (hasProgram.value) return service.cancel();
       if (isFraming.value) await service.walkBorder();
       else if (ext.isInProcessing) return ext.message.info('device.process.device_is_working');
+      // The marks would wait on the machine for its button.
+      if (hasLeft) return;
       const { power, platformThickness, thickness } = material;
       await service.uploadFocusGcode(power, platformThickness, thickness);
     }, 'device.process.gcode_upload_fail');

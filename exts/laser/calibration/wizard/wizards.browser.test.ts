@@ -6,6 +6,7 @@ import { createFakeLaser } from '../../fake-laser';
 import ConsistencySteps from './ConsistencySteps.vue';
 import FocusSteps from './FocusSteps.vue';
 import { showRedBlueModal } from './show-red-blue-modal';
+import { useFocusCalibration } from './use-focus-calibration';
 
 let leavePage: () => void;
 beforeEach(() => {
@@ -119,6 +120,31 @@ test('marks that were left to the machine can be stopped, and their end is none 
   await vi.waitFor(() => expect(document.body.textContent).not.toContain('device.common.cancel'));
   expect(state.value).toBe('none');
   page.unmount();
+});
+
+test('whoever leaves while the frame ends gets no marks to the machine', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
+  let endFrame = (_: true) => {};
+  const frame = vi.spyOn(ext.focusCalibration, 'walkBorder').mockReturnValue(
+    new Promise((resolve) => {
+      endFrame = resolve;
+    }),
+  );
+  const engrave = vi.spyOn(ext.focusCalibration, 'uploadFocusGcode').mockResolvedValue(true);
+  let wizard!: ReturnType<typeof useFocusCalibration>;
+  const page = mountForTest({
+    setup() {
+      wizard = useFocusCalibration(ext, () => {});
+      return () => null;
+    },
+  });
+  const engraved = wizard.engrave();
+  expect(frame).toHaveBeenCalled();
+  page.unmount();
+  endFrame(true);
+  await engraved;
+  expect(engrave).not.toHaveBeenCalled();
 });
 
 test.each([
