@@ -17,18 +17,19 @@ export function createPhone() {
   return { storage, dialog: { warning: vi.fn() }, kit: { isBroken: false } };
 }
 
-interface PhonePost {
+/** A job that the phone itself sends to old firmware. */
+export interface PhonePost {
   url: string;
-  options: { content?: string };
+  content?: string;
+  onProgress?(percent: number): void;
 }
 
 /** For tests: a laser's extension on a phone that measures heights on the photos of the machine. */
 export function createLaserOnPhone(
   Laser: typeof SabloMaxDevice,
   phone = createPhone(),
-  /** How the phone itself sends a job. */
-  post = async ({ url, options }: PhonePost): Promise<unknown> =>
-    (await fetch(url, { method: 'POST', body: options.content })).json(),
+  post = async ({ url, content }: PhonePost): Promise<unknown> =>
+    (await fetch(url, { method: 'POST', body: content })).json(),
 ) {
   let photo: Blob | undefined;
   const measure = async () => {

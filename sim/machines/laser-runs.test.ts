@@ -454,6 +454,13 @@ test('an alignment that is given up as it starts again holds no machine', async 
   expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
+test('the measuring of the height ends with its calibration', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const measured = expect(ext.camera.zCalibrationCore()).rejects.toBeDefined();
+  await ext.redBlueCalibration.clearCalibration();
+  await measured;
+});
+
 test('a calibration leaves the flame alarm on that another phone has switched on again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.deviceSettings.setFlameAlarm(false);

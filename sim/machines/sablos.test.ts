@@ -1,13 +1,11 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { Platform } from '@/ext-framework/contract/platform';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
-import { FakePlatform } from '@/gcode/job/fake-platform';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
+import { createSabloOnPhone, JOB } from './sablo-phone';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
@@ -20,20 +18,10 @@ beforeEach(() => {
 
 const machineOf = (code: string) =>
   machines.list.find(({ model }) => model.deviceCode === code) as SimulatedMachine;
-const JOB = 'G90\nG0X10Y10\nG1X20Y20S500\n';
 
 async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   const machine = machineOf(code);
-  const phone = new FakePlatform();
-  phone.files.set('task/gcode.txt', JOB).set('task/warm.txt', `G22\n${JOB}`);
-  const fileHelper = { ...phone.fs, readString: phone.fs.read2Str, readBlob: async () => new Blob() };
-  const taskManager = { tempTask: {}, getTask: () => undefined };
-  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
-  const contexts = fakeContexts({
-    appContext: { utils },
-    deviceContext: { fileHelper, appDataPath: phone.appDataPath },
-  });
-  const ext = new Model(contexts, 'Mobile' as Platform);
+  const { ext, phone } = createSabloOnPhone(Model);
   const told = vi.spyOn(ext, 'emitExtMsg');
   const part = await joinExtension(ext, machine);
   onTestFinished(async () => {

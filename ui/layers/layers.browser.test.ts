@@ -144,6 +144,21 @@ test.each([false, true])(
   },
 );
 
+test('a popup that is closing takes no taps, and lets none through to the page', async () => {
+  const show = ref(true);
+  const popup = mountForTest({
+    render: () => h(Popup, { show: show.value, duration: 10 }, () => h('button', { id: 'start' }, 'Start')),
+  });
+  const { left, top, width, height } = popup.find('#start')!.getBoundingClientRect();
+  const tapped = () => document.elementFromPoint(left + width / 2, top + height / 2)!;
+  expect(tapped().id).toBe('start');
+  show.value = false;
+  await nextTick();
+  expect(popup.find('#start')!.checkVisibility()).toBe(true);
+  expect(tapped().className).toContain('ovd-overlay');
+  popup.unmount();
+});
+
 test('Escape closes the upper of two popups only', () => {
   const [inner, outer] = [vi.fn(), vi.fn()];
   const popup = mountForTest(Popup, { show: true, 'onUpdate:show': outer }, () =>

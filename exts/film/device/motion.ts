@@ -17,8 +17,13 @@ export class PrinterMotion {
   constructor(private readonly ext: FilmPrinter) {}
 
   /** Once the printer is left, nobody lifts the finger that would stop the head. */
-  private stopWhenLeft(): void {
+  private stopWhenLeft(): MachineRun {
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: () => this.motionStop() });
+    return this.run;
+  }
+  private async end(run?: MachineRun): Promise<void> {
+    if (run === this.run) this.run = undefined;
+    await run?.end();
   }
 
   motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
@@ -32,7 +37,7 @@ export class PrinterMotion {
     try {
       return await this.moves.cancel(() => answerByEveryRoad(ext, 'motionStop', { data: { axis: 'all' } }));
     } finally {
-      await run?.end();
+      await this.end(run);
     }
   }
 
@@ -42,7 +47,7 @@ export class PrinterMotion {
     return attempt(ext, 'inksta_open', () => ext.apis!.workHead({ data: { action: 'inksta_open' } }));
   }
   async movePrintHead(axis: string, dir: number): Promise<void> {
-    this.stopWhenLeft();
+    const run = this.stopWhenLeft();
     const isStopped = this.moves.watchCancel();
     let hasSlept = false;
     const watch = watchForSleep(() => {
@@ -53,6 +58,7 @@ export class PrinterMotion {
     watch.end();
     // On a phone that has slept there is no finger any more that would stop it.
     if (isLowered && !isStopped() && !hasSlept) await this.motionAlwaysGo(axis, dir);
+    else await this.end(run);
   }
   async resetHead(): Promise<void> {
     const { ext } = this;

@@ -84,6 +84,28 @@ it.each([
   expect(orders).not.toContain('goTo');
 });
 
+it.each([
+  ['is stopped ahead of its answer', (ext: Laser) => ext.control.stopZ()],
+  ['is left', (ext: Laser) => ext.endFrameAndRuns()],
+])('a head that %s is stopped once more, since its order may come behind', async (_, end) => {
+  const orders: string[] = [];
+  let answer = () => {};
+  const focusControl = ({ data }: { data: { action: string } }) => {
+    orders.push(data.action);
+    return new Promise<void>((resolve) => {
+      if (data.action === 'goTo') answer = resolve;
+      else resolve();
+    });
+  };
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  const homed = expect(ext.control.resetZ()).rejects.toMatchObject({ code: 'LR_FOCUS_INTERRUPT' });
+  await vi.waitFor(() => expect(orders).toEqual(['goTo']));
+  await end(ext);
+  await homed;
+  answer();
+  await vi.waitFor(() => expect(orders).toEqual(['goTo', 'stop', 'stop']));
+});
+
 it('a job that begins while a focus is being ended is shown', async () => {
   const started = {
     module: 'STATUS_CONTROLLER',

@@ -3,10 +3,10 @@ import { strFromU8, unzipSync } from 'fflate';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
-import { type Model, models, printSettings as settings, showCanvas, startFilmPrinters } from './test-app';
+import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
-const { phone, machineOf, startApp, reconnect, prepare, jobOf } = await startFilmPrinters();
+const { phone, machineOf, startApp, reconnect, prepare, openPage, jobOf } = await startFilmPrinters();
 
 describe.each(Object.keys(models) as Model[])('%s', (model) => {
   test('prints a design, and has it in its history after a new start of the app', async () => {
@@ -234,10 +234,7 @@ test('what the phone can not remove is not printed in place of the next design',
 
 test('a design of the page is printed from data that the phone makes', async () => {
   const ext = await startApp('PV210');
-  showCanvas(ext);
-  for (const name of ['AdobeRGB1998.icc', 'Lisko-720x900.icm']) {
-    await phone.files.write(`/AppData/temp_project/1/${name}`, name);
-  }
+  await openPage(ext);
   const sent = vi.spyOn(ext.apis!, 'uploadPD');
   await ext.processManager.createPVTask();
   const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
@@ -262,7 +259,7 @@ test.each(['uploadFile', 'createTask'] as const)(
   'a design of the page that is cancelled at its "%s" is gone',
   async (step) => {
     const ext = await startApp('PV210');
-    showCanvas(ext);
+    await openPage(ext);
     const run = ext.apis![step] as () => Promise<unknown>;
     let cancelled: Promise<unknown> | undefined;
     vi.spyOn(ext.apis!, step).mockImplementationOnce((...request: []) => {

@@ -37,7 +37,7 @@ export const printSettings = {
 const JOB_FILE = 1;
 
 /** A page whose canvas holds a design. */
-export function showCanvas(ext: FilmPrinterExt): void {
+function showCanvas(ext: FilmPrinterExt): void {
   const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
   const canvas = {
     finishCurMode() {},
@@ -142,6 +142,14 @@ export async function startFilmPrinters({
     await ext.processManager.generateGcodeFromVyx(path, id);
   }
 
+  /** A page with a design, on a phone that has what its colours need. */
+  async function openPage(ext: FilmPrinterExt): Promise<void> {
+    showCanvas(ext);
+    for (const name of ['AdobeRGB1998.icc', 'Lisko-720x900.icm']) {
+      await phone.files.write(`/AppData/temp_project/1/${name}`, name);
+    }
+  }
+
   /** What the printer was given for a task. */
   async function jobOf(name: string, taskId: string) {
     const files = unzipSync(await readFile(machineOf(name).files.path(JOB_FILE, `${taskId}.zip`)));
@@ -153,5 +161,5 @@ export async function startFilmPrinters({
     };
   }
 
-  return { phone, machineOf, createApp, startApp, closeApp, reconnect, prepare, jobOf };
+  return { phone, machineOf, createApp, startApp, closeApp, reconnect, prepare, openPage, jobOf };
 }

@@ -38,7 +38,7 @@ const attachments = {
 export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): MachineWays {
   const { firmware } = machine;
   const switches = createSwitches(sku);
-  let startsUntil = 0;
+  let starting: NodeJS.Timeout | undefined;
   let session: 'Calibration' | 'Measure' | undefined;
   let activity: 'Motion' | 'Scan' | undefined;
   let told = '';
@@ -47,7 +47,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
 
   function mode(): string {
     if (firmware.isBurning) return 'Upgrade';
-    if (Date.now() < startsUntil) return 'Initial';
+    if (starting) return 'Initial';
     if (switches.lowPower) return 'LowPower';
     if (switches.asleep) return 'Sleep';
     if (activity) return activity;
@@ -77,9 +77,13 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
   }
 
   function start(ms: number): void {
-    startsUntil = Date.now() + ms;
+    clearTimeout(starting);
+    starting = setTimeout(() => {
+      starting = undefined;
+      onOccupation();
+    }, ms);
+    starting.unref();
     tellMode();
-    setTimeout(onOccupation, ms + 1).unref();
   }
 
   const queue = new UvPrintQueue(machine, {
