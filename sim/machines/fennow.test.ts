@@ -641,6 +641,22 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
+  test('is not stored behind a cancel, and does not lead on the next one', async () => {
+    const phone = await connect();
+    const { flow } = await startCalibration(phone, 1);
+    const store = vi.spyOn(phone.ext.calibration, 'storePoints');
+    for (const current of [1, 2] as const) {
+      await phone.ext.moveGoTo({ x: 40, y: 40 });
+      Object.assign(flow.state, { step: 'testing', current });
+      const confirmed = flow.confirmOverlap();
+      await flow.cancel();
+      flow.reset();
+      await confirmed;
+      expect(flow.state).toMatchObject({ step: 'intro', current: 1 });
+    }
+    expect(store).not.toHaveBeenCalled();
+  });
+
   test('ends on the machine with the page, which a lost link leaves with a warning', async () => {
     const phone = await connect();
     const { flow, machine } = await startCalibration(phone, 1);

@@ -151,9 +151,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   /** The red cross now covers the burnt one. */
   async function confirmOverlap(): Promise<void> {
     if (state.loading) return;
+    const ordered = ext.orders.begin('job');
     state.loading = true;
     try {
       const { X, Y } = await ext.apis!.getHeadPosition!<{ X: number; Y: number }>();
+      ordered.throwIfAborted();
       const x = rounded(X - CALIB_ORIGIN.x);
       const y = rounded(Y - CALIB_ORIGIN.y);
       if (!(Math.abs(x) <= TOLERANCE && Math.abs(y) <= TOLERANCE)) return end('fail');
@@ -162,7 +164,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       else Object.assign(state, { current: 2, overlayReady: false });
     } catch (error) {
       ext.logError('calibration: confirmOverlap', failureText(error));
-      ext.emitError('t7k_app.failed_please_try', 'error');
+      if (!isOrderWithdrawn(error)) ext.emitError('t7k_app.failed_please_try', 'error');
     } finally {
       state.loading = false;
     }
