@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
@@ -120,6 +121,18 @@ test('a move or calibration that it reports to have failed is no success', async
     () => ext.startCalibrationVibration('vertical'),
   ];
   for (const order of orders) await expect(order()).rejects.toThrow('failed with code 5');
+});
+
+test('a calibration of the vibration begins anew right behind a stop, or when its report was lost', async () => {
+  const { ext } = await connect();
+  const begin = () => ext.startCalibrationVibration('vertical');
+  for (const end of [() => ext.stopCalibrationVibration('vertical'), async () => undefined]) {
+    const before = expect(begin()).rejects.toThrow('aborted');
+    await sleep(500);
+    await end();
+    await begin();
+    await before;
+  }
 });
 
 describe('a job', () => {

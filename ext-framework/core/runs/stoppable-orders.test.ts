@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { StoppableOrders } from './stoppable-orders';
 
@@ -38,4 +38,15 @@ test('a stop fails as long as the machine refuses it', async () => {
   const moving = orders.send(reach(20, true));
   await expect(orders.cancel(reach(1, false))).rejects.toEqual({ code: 503 });
   await moving;
+});
+
+test('an order whose answer is lost neither holds a later stop nor has it told again', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { orders } = setUp();
+  void orders.send(() => new Promise(() => undefined));
+  await vi.advanceTimersByTimeAsync(20_000);
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  expect(stop).toHaveBeenCalledOnce();
 });

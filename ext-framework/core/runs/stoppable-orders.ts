@@ -1,4 +1,8 @@
+import { withTimeout } from '@/common/timing';
 import { isRefusal } from '../../processing/delivery/job-requests';
+
+/** After that an order has arrived, though its answer is lost or comes only at the end of what it has begun. */
+const ON_ITS_WAY_MS = 15_000;
 
 /**
  * What a machine does until it is told to stop, such as a move or a calibration. An order that is still on its way may come
@@ -18,11 +22,14 @@ export class StoppableOrders {
   async send<T>(order: () => Promise<T>): Promise<T> {
     this.starts++;
     const answer = order();
-    this.onTheirWay.add(answer);
+    const arrival = withTimeout(answer, ON_ITS_WAY_MS);
+    this.onTheirWay.add(arrival);
+    const forget = () => this.onTheirWay.delete(arrival);
+    arrival.catch(forget);
     try {
       return await answer;
     } finally {
-      this.onTheirWay.delete(answer);
+      forget();
     }
   }
 

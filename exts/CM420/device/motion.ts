@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
+import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
@@ -40,7 +40,6 @@ export function assertOnBed({ x, y, z }: Position): void {
   throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
 }
 
-const VIBRATION = 'vibration';
 const SPEED = 18_000;
 const RETRY_MS = [400, 700, 1000];
 /** The machine has not finished what it did before. */
@@ -105,6 +104,9 @@ export async function gotoWithRetry({
 
 /** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
+  private readonly vibrations = new StoppableOrders();
+  private vibrationWait?: AbortController;
+
   constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
@@ -152,27 +154,27 @@ export class Motion {
 
   /** It takes minutes. Whoever leaves the machine meanwhile ends it. */
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
-    const stop = () => this.orderVibration('stop', type);
-    const run = this.ext.runs.begin(VIBRATION, { stop });
+    const wait = new AbortController();
+    const stop = () => this.stopCalibrationVibration(type).finally(() => wait.abort());
+    const run = this.ext.runs.begin('vibration', { second: 'beside', stop });
+    const data = { action: 'start', type };
     const start = async () => {
-      await this.orderVibration('start', type);
-      // The stop may have overtaken it.
-      if (run.signal.aborted) await stop();
+      await this.vibrations.send(() => this.ext.apis!.startCalibrationVibration!({ data }));
+      // The report of the one before was lost: it would take that of this one.
+      this.vibrationWait?.abort();
+      this.vibrationWait = wait;
     };
     try {
-      return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), run.signal));
+      return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), wait.signal));
     } finally {
       await run.end();
     }
   }
   /** One that is stopped may report nothing. */
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
-    await this.orderVibration('stop', type);
-    this.ext.runs.cancel(waitAborted(VIBRATION), VIBRATION);
-  }
-  private orderVibration(action: 'start' | 'stop', type: VibrationType): Promise<unknown> {
-    const { startCalibrationVibration: start, stopCalibrationVibration: stop } = this.ext.apis!;
-    return (action === 'start' ? start : stop)!({ data: { action, type } });
+    const data = { action: 'stop', type };
+    await this.vibrations.cancel(() => this.ext.apis!.stopCalibrationVibration!({ data }));
+    this.vibrationWait?.abort();
   }
   async startGyroCalibration(): Promise<void> {
     await this.ext.apis!.startGyroCalibration!({});

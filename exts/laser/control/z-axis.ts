@@ -179,7 +179,8 @@ export class ZAxis {
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
-    run.signal.addEventListener('abort', () => this.leaveHead(), { once: true });
+    // Whoever leads the run that it is a part of stops the head himself.
+    if (!within) run.signal.addEventListener('abort', () => this.leaveHead(), { once: true });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
       this.abandon = () => reject({ code, message });
