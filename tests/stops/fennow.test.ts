@@ -8,6 +8,7 @@ import { createFennowOnPhone, hideProgress, prepare, send } from '@/sim/machines
 import { joinExtension } from '@/sim/machines/join-extension';
 import { startTestMachines } from '@/sim/machines/test-machines';
 import type { Work } from './line';
+import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
 const ROUND_MS = 2000;
@@ -110,14 +111,7 @@ for (const [firmware, sn] of Object.entries(machinesByFirmware)) {
       return {
         ext,
         machine,
-        async close() {
-          ext.emit('disconnect');
-          ext.onDisconnect();
-          part();
-          machine.setSwitches({ usb: false });
-          machine.job.stop();
-          await vi.waitUntil(() => machine.connections === 0);
-        },
+        close: () => partMachine(ext, machine, part),
       };
     },
     works: Object.fromEntries(Object.entries(works).map(([title, work]) => [`${title}, ${firmware}`, work])),

@@ -8,6 +8,7 @@ import { createGavroPhone, type Gavro } from '@/sim/machines/gavro/test-phone';
 import { joinExtension } from '@/sim/machines/join-extension';
 import { startTestMachines } from '@/sim/machines/test-machines';
 import type { Work } from './line';
+import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
 const machines = await startTestMachines({ job: 600_000, frame: 600_000, done: 20, headMove: 1000 });
@@ -65,13 +66,9 @@ testStops<Gavro>('gavro', {
       ext,
       machine,
       async close() {
-        ext.emit('disconnect');
-        ext.onDisconnect();
-        part();
-        machine.job.stop();
+        await partMachine(ext, machine, part);
         // It forgets its modes and lights.
-        machine.setSwitches({ power: false, usb: false });
-        await vi.waitUntil(() => machine.connections === 0);
+        machine.setSwitches({ power: false });
         machine.setSwitches({ power: true });
       },
     };

@@ -10,6 +10,7 @@ import { laserLines } from '@/sim/machines/laser-lines';
 import { createSabloOnPhone } from '@/sim/machines/sablo-phone';
 import { startTestMachines } from '@/sim/machines/test-machines';
 import type { Work } from './line';
+import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
 const machines = await startTestMachines();
@@ -80,14 +81,7 @@ describe.each(laserLines.slice(0, 2))('$name', ({ sn, Ext }) => {
       return {
         ext,
         machine,
-        async close() {
-          part();
-          ext.emit('disconnect');
-          ext.onDisconnect();
-          machine.setSwitches({ usb: false });
-          machine.job.stop();
-          await vi.waitUntil(() => machine.connections === 0);
-        },
+        close: () => partMachine(ext, machine, part),
       };
     },
     works,

@@ -12,6 +12,7 @@ import { createLaserOnPhone, joinLaser, type PhonePost } from '@/sim/machines/la
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { startTestMachines } from '@/sim/machines/test-machines';
 import { HEAD_MOVE, type Laser, type LaserWorks } from './laser-works';
+import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
 /** The most that the blue laser has while it stands still. */
@@ -81,14 +82,9 @@ export async function testLasers(name: string, models: readonly string[], works:
           ext,
           machine,
           async close() {
-            part();
-            ext.emit('disconnect');
-            ext.onDisconnect();
-            machine.setSwitches({ usb: false });
-            machine.job.stop();
+            await partMachine(ext, machine, part);
             machine.setMode('P_IDLE');
             machine.configs.flameAlarm = true;
-            await vi.waitUntil(() => machine.connections === 0);
           },
         };
       },
