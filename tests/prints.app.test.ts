@@ -30,3 +30,16 @@ test.each([
   await expect.poll(() => ways.phase?.() ?? job.phase).toBe('idle');
   expect(errors).toEqual([]);
 });
+
+test('a cancel right behind the upload keeps the job from the machine', async () => {
+  await connect('LR360SIM0004');
+  const toolbar = page.getByRole('toolbar');
+  await toolbar.getByRole('button', { name: '上传设计' }).and(page.locator(':enabled')).waitFor();
+  await toolbar.evaluate((bar) => {
+    const buttons = [...bar.querySelectorAll('button')];
+    for (const text of ['上传GCode', '取消']) buttons.find((it) => it.textContent?.trim() === text)!.click();
+  });
+  await expect.poll(() => page.locator('.call-log').textContent()).toContain('异常');
+  expect(machineOf('LR360SIM0004').job.phase).toBe('idle');
+  expect(errors).toEqual([]);
+});

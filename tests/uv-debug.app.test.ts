@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
+import { passPageTime } from './harness/page-clock';
 
 const { page, errors, machineOf, call, connect } = await startNativeScreens({ speed: 10 });
 
@@ -19,13 +20,33 @@ async function run(title: string, whileRunning?: () => unknown): Promise<string>
   return (await row.getByRole('status').textContent())!.replaceAll(/\s+/g, ' ').trim();
 }
 
-test('a developer tries the printer step by step, and no step moves it with an open lid', async () => {
+async function openPages(): Promise<void> {
   await connect(SN);
   await expect.poll(() => call('deviceInfo')).toMatchObject({ currentDeviceMode: 'Idle' });
   await page.evaluate(() => {
     location.hash = '#/device-service-debug/feature';
   });
+}
 
+test.each([
+  ['打印头 & 喷嘴测试', '执行 Z 轴扫描测高'],
+  ['CIS 扫描', '执行 多点扫描循环'],
+  ['CIS 扫描', '开始 一键全流程'],
+])('on "%s", "back" ends "%s"', async (name, step) => {
+  await openPages();
+  await open(name);
+  await open(step);
+  await expect.poll(() => printer.ways.phase?.()).toBe('scan');
+  await open('← 返回');
+  await expect.poll(() => printer.ways.phase?.()).toBe('idle');
+  const orders: string[] = [];
+  printer.on('command', ({ path }) => orders.push(path));
+  await passPageTime(page, 10_000);
+  expect(orders.filter((path) => /move|scan|print/.test(path))).toEqual([]);
+});
+
+test('a developer tries the printer step by step, and no step moves it with an open lid', async () => {
+  await openPages();
   await open('打印头 & 喷嘴测试');
   expect(await run('Z 轴落到打印位')).toContain('❌ printZAxisLiftHeight: call scanZAxisLiftHeight first');
   expect(await run('Z 轴扫描测高')).toContain('✅ z_coord=197, is_detect=true, sta=0');

@@ -39,3 +39,36 @@ test('who leaves the page with the height sheet on it leaves no head at the mate
   mountForTest(HeightSettingModal, { ext }).unmount();
   await expect.poll(() => moveGoTo.mock.calls).toEqual([[expect.objectContaining({ z: 0 })]]);
 });
+
+test('a question whether to cancel the calibration goes with its sheet', async () => {
+  let confirmStop: () => void = () => undefined;
+  const ext = reactive({
+    page: { calibModalVisible: true } as Record<string, unknown>,
+    deviceInfo: {},
+    updateReactiveData: (name: string, value: unknown) => void Object.assign(ext.page, { [name]: value }),
+    formatMsg: (key: string) => key,
+    setKeepAliveMsg() {},
+    job: {
+      cancel: () =>
+        new Promise<void>((resolve) => {
+          confirmStop = resolve;
+        }),
+    },
+    on() {},
+    off() {},
+  });
+  const { unmount } = mountForTest(CalibLaserModal, { ext });
+  const dialog = () => document.querySelector('.ovd-dialog');
+  const ask = async () => {
+    document.querySelector<HTMLElement>('.fennow-sheet__header button')!.click();
+    await expect.poll(dialog).not.toBeNull();
+  };
+  await ask();
+  const buttons = [...dialog()!.querySelectorAll('button')];
+  buttons.find(({ textContent }) => textContent!.includes('insist_cancel'))!.click();
+  await expect.poll(dialog).toBeNull();
+  await ask();
+  confirmStop();
+  await expect.poll(dialog).toBeNull();
+  unmount();
+});

@@ -455,6 +455,16 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('idle');
 });
 
+test('frames behind a cancelled calibration', async () => {
+  const { ext, machine } = await connect();
+  await ext.uploadCalibLaserGcode(3);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  await ext.job.cancel();
+  await ext.startWalkBorder(FRAME);
+  await sleep(500);
+  expect(machine.job).toMatchObject({ phase: 'running', current: { kind: 'frame' } });
+});
+
 test.each(['setToolType', 'uploadGcode'] as const)(
   'marks of a calibration are not left to a machine that is left at "%s"',
   async (step) => {

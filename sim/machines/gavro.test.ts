@@ -162,6 +162,15 @@ describe('a job', () => {
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
   });
 
+  test('is not shaken by a calibration of the vibration while it is paused', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.job!.state.stage).toBe('START_PROCESS'));
+    await ext.job!.pause();
+    await vi.waitFor(() => expect(ext.job!.state.stage).toBe('PAUSE_PROCESS'));
+    await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  });
+
   test('a print is refused while a laser is in the holder, which would burn the design before', async () => {
     const { ext } = await connect();
     ext.syncProcessingTypes(['INK_PRINT']);
@@ -349,6 +358,8 @@ describe('a job', () => {
       ]),
     );
     expect(machine.job.phase).toBe('paused');
+    ext.deviceCmdParsing({ url: '/v1/project/peripheral/lid', data: { state: null } });
+    expect(ext.deviceInfo.lidState).toBe(true);
     expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(true);
     switchTo({ lidOpen: false });
     await vi.waitFor(() => expect(ext.deviceErrorManager.isShowDeviceErrorModal.value).toBe(false));

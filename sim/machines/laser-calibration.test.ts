@@ -328,6 +328,12 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   writing.mockRestore();
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
+  // The app has ended in the moment between the old correction and the new one.
+  const { consistencyJsonPath } = ext.snResourcePath;
+  const correction = `${ext.appDataPath}/${consistencyJsonPath}`;
+  await ext.fileHelper.rename(correction, `${correction}.next`);
+  expect(await shift()).toEqual({ x: 0, y: 0 });
+
   // One that can't tell whether it has any shows no photo, rather than one beside its place.
   const { exists } = ext.fileHelper;
   const asking = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(async (path) => {
@@ -338,7 +344,6 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   asking.mockRestore();
 
   part();
-  const { consistencyJsonPath } = ext.snResourcePath;
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
   const next = await connect(lr390, Lr390Ext as never);
   await vi.waitFor(async () => expect(await next.ext.fileHelper.exists(consistencyJsonPath)).toBe(true));

@@ -9,6 +9,8 @@ export interface Question {
   cancel: string;
   /** Of the message. */
   args?: Record<string, unknown>;
+  /** Takes the question away. */
+  signal?: AbortSignal;
 }
 
 /**
@@ -17,7 +19,7 @@ export interface Question {
  */
 export async function askUser(
   { formatMsg }: { readonly formatMsg: Translate },
-  { title, message, confirm, cancel, args }: Question,
+  { title, message, confirm, cancel, args, signal }: Question,
 ): Promise<'confirm' | 'cancel' | undefined> {
   const answer = await showDialog({
     title: title && formatMsg(title),
@@ -28,6 +30,7 @@ export async function askUser(
     buttonTheme: 'round-button',
     gauss: true,
     zIndex: 4000,
+    signal,
   }).catch((way: unknown) => way);
   return answer === 'confirm' || answer === 'cancel' ? answer : undefined;
 }

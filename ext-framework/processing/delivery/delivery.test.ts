@@ -211,6 +211,20 @@ test.each([
   expect(heard).toEqual(['stop']);
 });
 
+test('marks that were taken back are also stopped when the machine begins them behind a frame', async () => {
+  const { delivery, heard, hear, order, report } = createMachine({ isStopped: async () => true });
+  const marks = order('');
+  marks.answer();
+  await marks.ended;
+  await delivery.cancel();
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  report('IDLE');
+  heard.length = 0;
+  report('START_PROCESS');
+  expect(heard).toEqual(['stop']);
+});
+
 test('a frame that was changed before the machine had begun it is known as the own one to its end', async () => {
   const { ext, delivery, report } = createMachine();
   ext.deviceInfo = { connected: true };

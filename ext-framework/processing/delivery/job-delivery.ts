@@ -124,7 +124,7 @@ export class JobDelivery {
     return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
       send((moment) => {
         onWhole(moment);
-        this.line.tasks.frames.note();
+        this.line.tasks.noteFrame();
       }),
     );
   }

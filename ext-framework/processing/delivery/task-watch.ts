@@ -117,6 +117,13 @@ export class TaskWatch {
     };
   }
 
+  /** A frame is on its way. Where it is told as a job without a task, it would pass for marks that were taken back. */
+  noteFrame(): void {
+    this.frames.note();
+    const marks = { kind: 'job', taskId: '' } as const;
+    if (this.requests.isFraming && !this.unwanted.get(keyOf(marks))?.isAwaited) this.allow(marks);
+  }
+
   /** The machine still has a job that this app has sent before its new start. */
   takeUp(taskId: string): void {
     if (this.mayHaveUpload) return;

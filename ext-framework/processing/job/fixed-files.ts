@@ -112,6 +112,8 @@ export class FixedFiles {
     if (!known) {
       known = this.readRecord();
       knownFiles.set(fileHelper, known);
+      // By a record that the phone did not give, a machine would get what was made for another: the next one asks again.
+      known.catch(() => knownFiles.delete(fileHelper));
     }
     return known;
   }
@@ -120,15 +122,11 @@ export class FixedFiles {
     const { fileHelper, appDataPath } = this.ext;
     const path = `${appDataPath}/${RECORD}`;
     const none: Known = { left: {} };
-    try {
-      // Without a record, what lies there counts for the native side's.
-      if (!(await hasWhole(fileHelper, path))) return none;
-      const known = await fileHelper.read2JSON<Known | null>(path).catch(() => null);
-      // With one that can't be read it may have been made for another machine.
-      return await this.disownHalves(known?.left ? known : { ...none, making: Object.values(JobFile) });
-    } catch {
-      return none;
-    }
+    // Without a record, what lies there counts for the native side's.
+    if (!(await hasWhole(fileHelper, path))) return none;
+    const known = await fileHelper.read2JSON<Known | null>(path).catch(() => null);
+    // With one that can't be read it may have been made for another machine.
+    return this.disownHalves(known?.left ? known : { ...none, making: Object.values(JobFile) });
   }
 
   /** What an earlier page was making when it ended is nobody's. The native side may have written others since. */

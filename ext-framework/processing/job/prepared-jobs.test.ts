@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { GenerateResult } from '@/gcode/context';
 import { FakePlatform } from '@/gcode/job/fake-platform';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
@@ -257,6 +257,16 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   machines.write('native');
   await machines.b.send();
   expect(await restart(machines).a.send()).toEqual(['A', 'A']);
+});
+
+test('a phone that for once does not tell whose the last job is sends it to no other machine', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  const { a, b, phone } = restart(machines);
+  vi.spyOn(phone.fs, 'exists').mockRejectedValueOnce(new Error('timeout'));
+  await expect(b.send()).rejects.toThrow('timeout');
+  await expect(b.send()).rejects.toThrow(NOTHING);
+  expect(await a.send()).toEqual(['A', 'A']);
 });
 
 test.each([

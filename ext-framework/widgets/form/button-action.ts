@@ -1,8 +1,19 @@
+import { useDebounceFn } from '@vueuse/core';
+import { onBeforeUnmount } from 'vue';
 import { openLink } from '../open-link';
 import type { ButtonOption } from './widget-props';
 
 /** Taps within this time, in ms, count as one. */
-export const TAP_PAUSE = 300;
+const TAP_PAUSE = 300;
+
+/** What taps on a button do. Of several the last one counts, and none once its page has been left. */
+export function useTap<Args extends unknown[]>(act: (...args: Args) => unknown): (...args: Args) => unknown {
+  let isLeft = false;
+  onBeforeUnmount(() => {
+    isLeft = true;
+  });
+  return useDebounceFn((...args: Args) => (isLeft ? undefined : act(...args)), TAP_PAUSE);
+}
 
 /** Opens the button's page, else runs its action and tells for how long it is busy. */
 export async function runButton(

@@ -82,6 +82,16 @@ test('of several taps on a row of buttons the last one counts, also after a fail
   expect(first).not.toHaveBeenCalled();
 });
 
+test('a tap does nothing once its page has been left', async () => {
+  const click = vi.fn();
+  show(() => [WidgetBuilder.Button({ labelProps: { title: 'Lights' }, value: 'Align', click })]);
+  find('button').click();
+  page!.unmount();
+  page = undefined;
+  await vi.advanceTimersByTimeAsync(300);
+  expect(click).not.toHaveBeenCalled();
+});
+
 test('a picker opens itself when its caller does not', async () => {
   const confirm = vi.fn();
   const columns = [

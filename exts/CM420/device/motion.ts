@@ -1,6 +1,8 @@
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { BED } from '../definition';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
@@ -154,6 +156,8 @@ export class Motion {
 
   /** It takes minutes. Whoever leaves the machine meanwhile ends it. */
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
+    // Also a paused job would go on beside its place.
+    if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
     const wait = new AbortController();
     const stop = () => this.stopCalibrationVibration(type).finally(() => wait.abort());
     const run = this.ext.runs.begin('vibration', { second: 'beside', stop });

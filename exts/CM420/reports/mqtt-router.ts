@@ -51,7 +51,11 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
   },
   DEVICE_ALARM: (ext, data) => ext.alarms.reportDeviceAlarms(data),
   HEAD_CHANGE: headChangeHandler,
-  LID_STATE: (ext, data) => lidStateHandler(ext, fieldsOf(data).state === true),
+  /** Without a state an open lid must not pass for a closed one. */
+  LID_STATE(ext, data) {
+    const { state } = fieldsOf(data);
+    if (typeof state === 'boolean') lidStateHandler(ext, state);
+  },
   FIREBOX_SPRAY: (ext) => ext.alarms.reportFireboxCleanReminder(),
   FOUR_COLOR_PRINTER: fourColorPrinterHandler,
 };

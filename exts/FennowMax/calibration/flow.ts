@@ -60,6 +60,8 @@ export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
 /** Finds out at two heights where the laser burns beside its red cross. */
 export function calibLaserFlow(ext: FennowMaxExt) {
   const state = reactive(initialState());
+  /** Whether to leave. It goes with what it is about: its "cancel" would end what comes next. */
+  let question = new AbortController();
   const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
   const reset = () => void Object.assign(state, initialState());
   const hideMeasure = () => {
@@ -73,6 +75,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   function end(step: 'success' | 'fail'): void {
+    question.abort();
     state.step = step;
     track('completeCalibration', { type: 'Laser', result: step === 'success' ? 'succ' : 'fail' });
   }
@@ -206,6 +209,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   function close(): void {
+    question.abort();
     showWorking(false);
     ext.updateReactiveData('calibModalVisible', false);
   }
@@ -234,11 +238,14 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   async function requestCancel(): Promise<void> {
     const text = (name: string) => `device.fennowmini.exit_calibration_modal.${name}`;
+    question.abort();
+    question = new AbortController();
     const answer = await askUser(ext, {
       title: text('determination_cancellation_calibration'),
       message: text('advice_completion_calibration'),
       confirm: text('keep_calibration'),
       cancel: text('insist_cancel'),
+      signal: question.signal,
     });
     if (answer === 'cancel') await cancel();
   }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readBaseConfig, readNumbers } from './answers';
+import { readBaseConfig, readInterrupted, readNumbers } from './answers';
 import { readTaskList, type UvReportedTask } from './task-answers';
 
 const task = (id: string, index: number, fields: Partial<UvReportedTask> = {}): UvReportedTask => ({
@@ -71,4 +71,11 @@ test('numbers that are told as texts are the same', () => {
   expect(readBaseConfig({ printHeadOverheatThreshold: '45' })).toMatchObject({
     printHeadOverheatThreshold: 45,
   });
+});
+
+test('a print that a power loss has cut off goes on from where the printer says, or not at all', () => {
+  const place = { powerDownPass: '7', powerDownFinishDotCurPass: 120 };
+  expect(readInterrupted({ id: '12', ...place })).toEqual({ id: '12', ...place, powerDownPass: 7 });
+  expect(() => readInterrupted({ id: '12', ...place, powerDownPass: null })).toThrow('where the print');
+  expect(readInterrupted({ id: '', powerDownPass: null })).toEqual({ id: '', powerDownPass: null });
 });

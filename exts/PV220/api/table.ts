@@ -10,6 +10,7 @@ import {
   readBaseConfig,
   readBurnProgress,
   readInkTanks,
+  readInterrupted,
   readNumbers,
   readStatistics,
   readVersion,
@@ -270,7 +271,7 @@ const jobs: Entry[] = [
   put('fileTransferFinish', '/filetransfer/finish'),
   get('taskCacheInfo', '/project/task/cache-info', { timeout: 3000 }),
   post('resetWaitCount', '/project/task/reset-wait-count'),
-  get('powerDownInfo', '/project/task/power-down-info'),
+  get('powerDownInfo', '/project/task/power-down-info', { transformResult: readInterrupted }),
   post('clearPowerDownInfo', '/project/task/clear-power-down-info'),
   post('pausePrint', '/project/device/control', { params: { action: 'PAUSE' } }),
 ];

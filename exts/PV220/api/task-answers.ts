@@ -52,6 +52,10 @@ function readQueue({ print_tasks: tasks, totalPrintTaskCount }: TaskListAnswer):
   throw new Error('the printer does not tell its queue');
 }
 
+/** A printer that says nothing of its tasks has not lost them. */
+export const tellsTasks = ({ print_tasks: tasks, history_tasks: ended }: TaskListAnswer) =>
+  Boolean(tasks || ended);
+
 /** An old print that can't be read keeps nobody from the queue. */
 export const readHistory = ({ history_tasks: tasks }: TaskListAnswer): UvReportedTask[] =>
   Array.isArray(tasks) ? tasks.filter(isRecord) : [];

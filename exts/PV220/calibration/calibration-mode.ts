@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
@@ -38,8 +39,10 @@ export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   await leaveMode(ext, 'Calibration');
 }
 
-export function sayNotStopped({ message }: UvPrinter): void {
-  message.error('device.pv220.calibration_not_stopped');
+/** Calibrations are the native screens' matter, and those lie over what the page shows. */
+export function sayNotStopped(ext: UvPrinter, key = 'device.pv220.calibration_not_stopped'): void {
+  ext.message.error(key);
+  showNativeWarning(ext, key);
 }
 
 /** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */

@@ -3,6 +3,7 @@ import { unlessAborted } from '../motion/cancellation';
 import { haltHead } from '../motion/halt-head';
 import { isHeadAtWork } from '../motion/stop-by-mode';
 import type { MotionResult, UvPrinter } from '../uv-printer';
+import { sayNotStopped } from './calibration-mode';
 import { DEVICE_BUSY, isPrinting } from './checks';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { type RunEnd, runToEnd } from './run-alone';
@@ -34,7 +35,7 @@ async function stopOnAbort(ext: UvPrinter, signal: AbortSignal, move: Promise<vo
   } catch (error) {
     if (signal.aborted && !ext.isDeviceDisconnected()) {
       await haltHead(ext, 'stopMotion').catch(() => {
-        if (isHeadAtWork(ext)) ext.message.error('device.pv220.motion_not_stopped');
+        if (isHeadAtWork(ext)) sayNotStopped(ext, 'device.pv220.motion_not_stopped');
       });
     }
     throw error;

@@ -1,4 +1,7 @@
+import { onScopeDispose } from 'vue';
+import { sayNotStopped } from '../calibration/calibration-mode';
 import { runAlone } from '../calibration/run-alone';
+import type { UvPrinterExt } from '../device/uv-printer-ext';
 import { stopByMode } from '../motion/stop-by-mode';
 import { clearRangingScan } from '../state/device-state';
 import type { UvPrinter } from '../uv-printer';
@@ -28,5 +31,14 @@ export async function runMove<T>(ext: UvPrinter, move: (signal: AbortSignal) => 
       await stopped;
       await showState(ext);
     }
+  });
+}
+
+/** Behind its page nobody could stop the head any more. */
+export function stopOnLeaving(ext: UvPrinterExt, isMoving = () => ext.runs.isUnderWay(TAG)): void {
+  onScopeDispose(async () => {
+    if (!isMoving()) return;
+    const { success } = await ext.deviceCtrlStopMove();
+    if (!success) sayNotStopped(ext, 'device.pv220.motion_not_stopped');
   });
 }

@@ -3,6 +3,7 @@ import { failureText } from '@/common/failure-text';
 import type { UvPrinterExt } from '../device/uv-printer-ext';
 import { DEFAULT_OUTPUT_PATH } from '../scan/config-manager';
 import type { PlateChoice } from './plate-choice';
+import { stopOnLeaving } from './run-move';
 import type { Steps } from './use-steps';
 
 export const FULL_FLOW_ID = 'fullFlow';
@@ -46,5 +47,6 @@ export function useFullCapture(
     running.value = '';
   }
 
+  stopOnLeaving(ext, () => running.value === FULL_FLOW_ID);
   return { result, start };
 }

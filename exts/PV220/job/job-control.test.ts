@@ -12,7 +12,8 @@ const apis = new Proxy({}, { get: (_, name: string) => (request: unknown) => ord
 beforeEach(() => {
   order.mockReset().mockImplementation(async (name) => answers[name]);
   for (const name of Object.keys(answers)) delete answers[name];
-  Object.assign(answers, { getPeripheralStatus: { lid: false }, getDeviceTasks: { deviceProTasks: [] } });
+  const getDeviceTasks = { print_tasks: [], deviceProTasks: [] };
+  Object.assign(answers, { getPeripheralStatus: { lid: false }, getDeviceTasks });
 });
 
 function createControl({
@@ -88,6 +89,19 @@ test('a paused print does not go on when the phone has slept over the questions 
   expect(order).toHaveBeenCalledOnce();
   await control.resume('task');
   expect(order).toHaveBeenLastCalledWith('processingControl', { params: { action: 'RESUME' } });
+});
+
+test('of a paused print whose order to go on gets no answer the printer itself tells whether it has failed', async () => {
+  const { control, taskQueue } = createControl({ status: 'PAUSE_PROCESS' });
+  order.mockImplementation(async (name) => {
+    if (name === 'processingControl') throw new Error('timeout');
+    return answers[name];
+  });
+  await expect(control.resume('task')).rejects.toThrow('it may still start or go on');
+  const { findTask } = taskQueue;
+  const isPrinting = { id: 'task', currentStatus: 'START_PROCESS' };
+  vi.spyOn(taskQueue, 'findTask').mockImplementationOnce(findTask).mockResolvedValue(isPrinting);
+  await control.resume('task');
 });
 
 describe('a cancel', () => {

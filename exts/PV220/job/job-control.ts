@@ -1,7 +1,7 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken, orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
@@ -81,10 +81,19 @@ export class JobControl implements TaskCommands {
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
-    await send(() => {
+    const start = () => {
       this.unconfirmed.allow({ kind: 'job', taskId });
       return this.ext.apis!.processingControl({ params: { action } });
+    };
+    await send(start).catch(async (error) => {
+      if (isNotTaken(error) || !(await this.isPrinting(taskId))) throw orderFailure(error);
     });
+  }
+
+  /** Only the answer to its start may be lost. */
+  private async isPrinting(taskId: string): Promise<boolean> {
+    const task = await this.ext.taskQueue.findTask(taskId).catch(() => undefined);
+    return task?.currentStatus === 'START_PROCESS';
   }
 
   /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */

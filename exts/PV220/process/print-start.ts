@@ -102,7 +102,8 @@ export class PrintStart {
         let result: StartTaskResult;
         try {
           if (!ordered.aborted) await prepare?.();
-          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered);
+          const goesOn = prepare !== undefined;
+          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered, goesOn);
         } finally {
           watch.end();
           if (this.ordered === ordered) this.ordered = undefined;
@@ -114,7 +115,11 @@ export class PrintStart {
     });
   }
 
-  private async createPrint(request: StartRequest, ordered: AbortSignal): Promise<StartTaskResult> {
+  private async createPrint(
+    request: StartRequest,
+    ordered: AbortSignal,
+    goesOn: boolean,
+  ): Promise<StartTaskResult> {
     const { ext, logger } = this;
     // A cancel also ends what the checks have set in motion.
     const stop = () => this.halt.begin();
@@ -122,7 +127,8 @@ export class PrintStart {
     try {
       // An earlier cancel may have left the printer in its measuring mode, in which it takes no print.
       await ext.runs.settle();
-      if (isPreparedForAnother(ext)) throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
+      if (isPreparedForAnother(ext, goesOn))
+        throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
       await ext.taskQueue.forgetRollHeight();
       this.giveAnswers(request);

@@ -33,6 +33,9 @@ function fakeFiles(files: Map<string, unknown>) {
     read2Buffer: async () => new ArrayBuffer(8),
     write,
     writeJSON: write,
+    readdirSync: async (folder: string) => [
+      ...new Set(below(folder).map((path) => path.slice(folder.length + 1).split('/')[0]!)),
+    ],
     removeSync: async (path: string) => {
       for (const name of below(path)) files.delete(name);
     },

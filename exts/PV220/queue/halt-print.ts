@@ -5,6 +5,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { tellsTasks, type UvTaskList } from '../api/task-answers';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter, UvRequest } from '../uv-printer';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
@@ -38,9 +39,9 @@ async function hasIgnored(
   { taskId, isUndone, undoneModes }: Halt,
   reportsBefore: number,
 ): Promise<boolean | undefined> {
-  const asking = answerByEveryRoad<{ deviceProTasks?: UvTask[] } | undefined>(ext, 'getDeviceTasks');
+  const asking = answerByEveryRoad<UvTaskList | undefined>(ext, 'getDeviceTasks');
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
-  const tasks = queue?.deviceProTasks;
+  const tasks = queue && tellsTasks(queue) && (queue.deviceProTasks as UvTask[]);
   if (tasks) return tasks.some((task) => task.id === taskId && isUndone(task));
   if (ext.modeWatch.reports > reportsBefore) {
     const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;

@@ -39,6 +39,8 @@ export class PowerDownResume {
   isStarting = false;
   private notifiedResumeId: string | null = null;
   private pendingPowerDownInfo: PowerDownRecord | null = null;
+  /** What the page shows on which the user decides. By now another job may have been cut off. */
+  private shown?: PowerDownRecord;
 
   constructor(
     private readonly ext: PrintingPrinter,
@@ -128,8 +130,9 @@ export class PowerDownResume {
     const source = this.sourceOf(record);
     const task = await this.findTask(record.id);
     processing.resumePrnParamReady = false;
-    claimPreparedJob(ext);
-    await files.removeSync(previewPath).catch(() => undefined);
+    claimPreparedJob(ext, true);
+    // Beside what is left of another design, that one would be sliced and printed.
+    await files.removeSync(previewPath);
     await writeWhole(files, previewPath, () => files.copy(source, previewPath));
     trace('step:restoreSnapshot', { source, previewPath });
 
@@ -164,12 +167,14 @@ export class PowerDownResume {
       if (!record?.id) return abort('no power down info', 'reason:noPowerDownInfo');
       const source = this.sourceOf(record);
       if (!(await hasParameters(this.ext, source))) return abort('resume source missing', { source });
-      this.pendingPowerDownInfo = record;
-      await processing.runExclusive('resume', () => this.restore(record));
+      this.shown = record;
+      await processing.runExclusive('resume', async () => {
+        await this.restore(record);
+        if (ordered.aborted) processing.resumePrnParamReady = false;
+      });
       ordered.throwIfAborted();
       return { success: true, reason: '' };
     } catch (error) {
-      processing.resumePrnParamReady = false;
       this.notifiedResumeId = null;
       trace('step:error', error);
       return { success: false, reason: failureText(error) };
@@ -188,11 +193,16 @@ export class PowerDownResume {
     const ordered = ext.orders.begin('job');
     this.isStarting = true;
     try {
-      const offered = this.pendingPowerDownInfo;
+      const offered = this.shown ?? this.pendingPowerDownInfo;
       const record = await this.ask();
       if (!record?.id || (offered && offered.id !== record.id)) {
         this.forget();
         return abort('reason:noPowerDownInfo');
+      }
+      // It may be this one that goes on already: until the printer has all of it, it still tells of the power loss.
+      if (this.queue.isBringingPrint) {
+        abort('reason:printOnItsWay');
+        return { ...NOT_STARTED, reason: ext.formatMsg('device.pv220.task_running_wait') };
       }
       if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
       if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
@@ -202,6 +212,7 @@ export class PowerDownResume {
       });
       this.forget();
       const { code, msg, taskId } = result;
+      if (code === 0) this.shown = undefined;
       trace(code === 0 ? 'step:startTask.ok' : 'step:startTask.failed', result);
       return code === 0
         ? { started: true, reason: '', taskId: taskId ?? '' }

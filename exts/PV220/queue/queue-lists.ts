@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { readHistory, type UvTaskList } from '../api/task-answers';
+import { readHistory, tellsTasks, type UvTaskList } from '../api/task-answers';
 import { WORKING_STATUSES } from '../model/device-states';
 import { correctEnd } from '../state/pass-completion';
 import { cancelTask } from './halt-print';
@@ -129,8 +129,7 @@ export abstract class QueueLists {
   private async readLists(): Promise<void> {
     const { ext } = this;
     const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
-    // A printer that says nothing of its tasks has not lost them.
-    if (!isRecord(answer) || !(answer.print_tasks || answer.history_tasks)) return;
+    if (!isRecord(answer) || !tellsTasks(answer)) return;
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];

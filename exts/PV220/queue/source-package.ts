@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { writeWhole } from '@/common/whole-file';
-import { filesOf, nativeProcessing } from '../../printer-core/phone';
+import { assertDone, writeWhole } from '@/common/whole-file';
+import { filesOf, nativeProcessing, type PrinterFiles } from '../../printer-core/phone';
 import { readZipPath } from '../../printer-core/rip-transfer';
 import { uvFiles } from '../model/files';
 import { removeFlatPictures } from './flat-pictures';
@@ -29,7 +29,7 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
   try {
     await files.removeSync(to).catch(() => undefined);
     // After a power loss half of it would be printed on.
-    await writeWhole(files, to, () => files.copy(from, to));
+    await writeWhole(files, to, () => copyJob(files, from, to));
     removed = await removeFlatPictures(files, sourceDir);
   } catch (error) {
     logger.error('[PV220断电续打]', 'phase:snapshotResumeSource', 'step:failed', failureRecord(error));
@@ -44,6 +44,14 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
       await back.catch((error) => logger.warn('phase:snapshotResumeSource', name, failureRecord(error)));
     }
   }
+}
+
+/** Without its parameters a job counts as none. So they come last: the app may end before all of it is there. */
+async function copyJob(files: PrinterFiles, from: string, to: string): Promise<void> {
+  const names = (await files.readdirSync(from)).map((path) => path.split('/').filter(Boolean).at(-1)!);
+  const others = names.filter((name) => name !== uvFiles.prnParam);
+  for (const name of [...others, uvFiles.prnParam])
+    assertDone(await files.copy(`${from}/${name}`, `${to}/${name}`));
 }
 
 interface Package {

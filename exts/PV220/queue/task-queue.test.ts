@@ -410,6 +410,22 @@ describe('a job that a power loss has cut off', () => {
     expect(offers).toHaveBeenCalledTimes(2);
   });
 
+  test('is not mixed with the layers of another design that the phone has not cleared away', async () => {
+    const { ext, files } = await cutOff();
+    files.set('/app/PV220/preview/slice_param.json', [{ output_dir: 'another' }]);
+    const slices = vi.spyOn(ext.processing, 'getSlicePicture');
+    vi.spyOn(ext.fileHelper, 'removeSync').mockRejectedValueOnce(new Error('timeout'));
+    expect(await ext.taskQueue.prepareResume()).toEqual({ success: false, reason: 'timeout' });
+    expect(slices).not.toHaveBeenCalled();
+  });
+
+  test('is not printed in the place of the design that lies open when its user goes back to that', async () => {
+    const { ext, tasks } = await cutOff();
+    await ext.taskQueue.prepareResume();
+    expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+    expect(tasks).toEqual([]);
+  });
+
   test('is not printed again when the printer has let go of it', async () => {
     const { ext, printer, tasks } = await cutOff();
     await ext.taskQueue.checkPowerDownResumeTask();

@@ -28,16 +28,19 @@ export class TaskRemains {
     await this.remove('task', taskId, reason);
   }
 
-  /** The printer has another print now. Until then, who fails to go on with a job after a power loss can try again. */
+  /**
+   * The printer has another print now. Until then, who fails to go on with a job after a power loss can try again; from
+   * now on he would print it twice, also when the printer doesn't hear of it.
+   */
   async giveUpInterrupted(): Promise<void> {
+    for (const taskId of [...this.keptSources]) await this.removeSource(taskId);
     await this.ext
       .apis!.clearPowerDownInfo()
       .catch((error) => this.logger.warn('step:clearPowerDownInfo.failed', failureRecord(error)));
-    await this.removeSources();
   }
 
   /** A job that a power loss has cut off is made of it once more. */
-  async removeSources(taskIds: readonly string[] = [...this.keptSources]): Promise<void> {
+  async removeSources(taskIds: readonly string[]): Promise<void> {
     for (const taskId of taskIds) this.keptSources.add(taskId);
     if (!this.keptSources.size) return;
     let interrupted: PowerDownRecord | undefined;
@@ -46,13 +49,14 @@ export class TaskRemains {
     } catch {
       return;
     }
-    for (const taskId of taskIds) {
-      if (interrupted?.id === taskId) continue;
-      this.keptSources.delete(taskId);
-      const { resumeSourceDirByTaskId, sources } = this.ext.taskQueue;
-      resumeSourceDirByTaskId.delete(taskId);
-      if (await this.remove('resume', taskId, 'removeSources')) sources.remove(taskId);
-    }
+    for (const taskId of taskIds) if (interrupted?.id !== taskId) await this.removeSource(taskId);
+  }
+
+  private async removeSource(taskId: string): Promise<void> {
+    this.keptSources.delete(taskId);
+    const { resumeSourceDirByTaskId, sources } = this.ext.taskQueue;
+    resumeSourceDirByTaskId.delete(taskId);
+    if (await this.remove('resume', taskId, 'removeSources')) sources.remove(taskId);
   }
 
   /** Answers whether it is gone. */

@@ -28,6 +28,26 @@ test('a photo of a camera that hangs upside down fails when the kit does not tur
   expect(scaled).not.toHaveBeenCalled();
 });
 
+test('the last photo of the bed does not pass for a new one that the kit has not written', async () => {
+  const background = '/data/SabloMax/background.jpg';
+  const files = new Set([background]);
+  const deviceContext = {
+    appDataPath: '/data',
+    fileHelper: {
+      writeData: async () => undefined,
+      copyFileToNewFile: async () => undefined,
+      resizeAndSaveImage: async () => undefined,
+      exists: async () => false,
+      removeSync: async (path: string) => files.delete(path),
+    },
+    zqm: { smartCardRecognitionCorrectImageSync: async () => undefined },
+  };
+  const ext = createFakeLaser(SabloMaxExt, { deviceContext });
+  vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
+  await ext.camera.onlyGetBgImg({ outPath: 'SabloMax/background.jpg' });
+  expect(files).toEqual(new Set());
+});
+
 test.each(['turnLight', 'modeSwitch'])(
   'a photo of material that is cancelled at "%s" does not send the head to its height',
   async (moment) => {

@@ -223,8 +223,10 @@ export class BedPhotos extends CameraLights {
   }
 
   private async correct(inPath: string, outPath: string, forceOldAlgo: boolean): Promise<string> {
-    const { zqm } = this.ext;
+    const { fileHelper, zqm } = this.ext;
     const correctedImageUrl = this.fullPath(outPath);
+    // A full phone may keep the kit from writing, which need not say so: the design would lie on the last photo.
+    await fileHelper.removeSync(correctedImageUrl);
     const files = {
       imageUrl: this.fullPath(inPath),
       calibUrl: this.fullPath(this.fileOf('calibJsonPath')),

@@ -228,13 +228,13 @@ export class ConnectFlow {
     if (present !== connector) return ext;
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
-    if (!connector.isFullyConnected && !ticket.isHidden) {
-      const { isLocalConnected, isCloudConnected } = connector;
-      const cloudChannelBlocked = this.options.isCloudChannelBlocked();
-      const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
-      logger.log('[连接完成] connector 未完全连接，触发自动重连', state);
-      this.options.reconnect(ext);
-    }
+    // It may have been lost and back while its extension started.
+    if (ticket.isHidden || (connector.isFullyConnected && ext.connected)) return ext;
+    const { isLocalConnected, isCloudConnected } = connector;
+    const cloudChannelBlocked = this.options.isCloudChannelBlocked();
+    const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
+    logger.log('[连接完成] connector 未完全连接，触发自动重连', state);
+    this.options.reconnect(ext);
     return ext;
   }
 

@@ -426,6 +426,21 @@ test('a machine that is lost while its extension starts does not look connected'
   expect([ext.connected, manager.hasConnected.value]).toEqual([true, true]);
 });
 
+test('a machine in the cloud alone that is lost and back while its extension starts is started anew', async () => {
+  const machines = twoMachines();
+  const { manager, world, setCloud, tap, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  setCloud(true);
+  world.readDevice = () => new Promise((resolve) => setTimeout(resolve, 2000));
+  const tapped = tap();
+  await wait(500);
+  setCloud(false);
+  setCloud(true);
+  await wait(10_000);
+  const { connected } = await tapped;
+  expect([manager.connected.value, connected]).toEqual([true, true]);
+});
+
 test('an extension that starts through the cloud hears that the LAN has come back meanwhile', async () => {
   const machines = twoMachines();
   const { world, tap, setCloud, wait } = await createWorld(machines);

@@ -46,6 +46,20 @@ test.each([
   },
 );
 
+test('a printer that refuses a cancel and says nothing of its queue prints on, and so it is told', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const [list, end] = ['GET /project/task/list', 'POST /project/task/cancel'] as const;
+  const { [list]: tell, [end]: carryOut } = calls;
+  const restore = () => Object.assign(calls, { [list]: tell, [end]: carryOut });
+  onTestFinished(() => void restore());
+  Object.assign(calls, { [list]: () => ({}), [end]: () => Promise.reject(new MachineRefusal(500, 'busy')) });
+  await expect(cancel(ext)).rejects.toBeDefined();
+  restore();
+  expect([await states(), state().stage]).toEqual([['PRINTING'], 'START_PROCESS']);
+});
+
 test('of a silent printer that only the cloud reaches, what the cloud has kept is no news', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -199,6 +213,7 @@ test.each([
   const [, step, start, answer, path, sku] = row;
   const { ext, next } = await printer.connect({ ...openDoors, sku });
   const said = vi.spyOn(ext.message, 'error');
+  const told = vi.spyOn(ext, 'emitExtMsg');
   const types = new Map([
     [printCharts, 'ext:printCali:state'],
     [alignHeads, 'ext:scanAlign:state'],
@@ -213,7 +228,9 @@ test.each([
   ext.runs.cancel(new DeviceOperationCancelledError('calibration'));
   await after(12_000);
   calls[path] = carryOut!;
-  expect(said.mock.calls).toEqual([['device.pv220.calibration_not_stopped']]);
+  const text = 'device.pv220.calibration_not_stopped';
+  expect(said.mock.calls).toEqual([[text]]);
+  expect(told).toHaveBeenCalledWith('ext:native:toast', { text, type: 'warning' });
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 

@@ -18,6 +18,7 @@ export function giveJob(ext: UvPrinterExt): void {
   Object.assign(ext.fileHelper, {
     read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
     read2Buffer: (path: string) => (path === ARCHIVE ? job.buffer : read2Buffer(path)),
+    readdirSync: async () => [],
     copy: async () => true,
     removeSync: async () => true,
   });

@@ -55,10 +55,15 @@ const DEBUG_JOB = { autoStart: 0, gcode: gcodeTxt };
 /** The job as the log shows it. */
 export const DEBUG_JOB_TEXT = JSON.stringify({ ...DEBUG_JOB, gcode: '(gcode.txt)' });
 
-/** Machines take the job that lies on the phone, and its frame with it. */
-export async function uploadDebugJob(manager: DebugProcessManager): Promise<unknown> {
+/** Machines take the job that lies on the phone, and its frame with it. A cancel meanwhile keeps it from them. */
+export async function uploadDebugJob(
+  manager: DebugProcessManager,
+  { orders }: Pick<Ext, 'orders'>,
+): Promise<unknown> {
+  const ordered = orders.begin('job');
   const { fileHelper } = QoApi;
   await fileHelper.writeData('task/gcode.txt', gcodeTxt);
   await fileHelper.writeData('task/border.txt', borderTxt);
+  ordered.throwIfAborted();
   return manager.uploadGCode!(DEBUG_JOB);
 }
