@@ -6,6 +6,11 @@ const { phone, page, errors, machineOf, connect } = await startNativeScreens({ s
 const { page: prints } = await openPage(phone.address);
 await prints.goto(new URL('dev/prints/index.html', prints.url()).href);
 
+const openJobPage = () =>
+  page.evaluate(() => {
+    location.hash = '#/device-process-debug';
+  });
+
 test.each([
   { sn: 'PV230SIM0031', name: 'PV230', offered: ['预估时长', '开始', '暂停', '取消', '取消上传'] },
   {
@@ -20,9 +25,7 @@ test.each([
   await prints.getByRole('button', { name: 'Start a job' }).click();
   await prints.getByText(`${row.name} · START_PROCESS`, { exact: true }).waitFor();
 
-  await page.evaluate(() => {
-    location.hash = '#/device-process-debug';
-  });
+  await openJobPage();
   const offered = page.getByRole('toolbar').locator('button:enabled');
   await expect.poll(() => offered.allInnerTexts()).toEqual(row.offered);
 
@@ -33,6 +36,7 @@ test.each([
 
 test('a cancel right behind the upload keeps the job from the machine', async () => {
   await connect('LR360SIM0004');
+  await openJobPage();
   const toolbar = page.getByRole('toolbar');
   await toolbar.getByRole('button', { name: '上传设计' }).and(page.locator(':enabled')).waitFor();
   await toolbar.evaluate((bar) => {

@@ -88,7 +88,7 @@ export class VacuumCalibration {
     this.session = 'open';
     const { runs } = this.ext;
     const isCancelled = this.orders.watchCancel();
-    this.run ??= runs.begin('calibration', { second: 'beside', stop: async () => this.release() });
+    this.run ??= runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
       if (isCancelled()) throw new Error('the calibration was cancelled');
@@ -98,6 +98,12 @@ export class VacuumCalibration {
       this.release(isRefusal(error));
       throw error;
     }
+  }
+
+  private async leave(): Promise<void> {
+    const { run } = this;
+    this.run = undefined;
+    await run?.giveBack(CALIBRATION);
   }
 
   /** Ends the calibration at the press, unless that has done so itself. */

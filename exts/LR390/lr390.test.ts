@@ -16,6 +16,8 @@ function createLaser(edition: Edition = 'CLASS-1', apis: Apis = {}) {
   const fileHelper = {
     exists: async () => false,
     writeData: async () => undefined,
+    removeSync: async () => undefined,
+    rename: async () => undefined,
     read2Buffer: async () => new ArrayBuffer(1),
   };
   const appDataPath = 'localhost//data/app';

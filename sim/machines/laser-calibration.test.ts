@@ -281,6 +281,25 @@ test('a homing that is cancelled has met nothing in its way', async () => {
   expect(tell.mock.calls.map(([{ key }]) => key)).not.toContain('resetZFail');
 });
 
+test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
+  ['have ended without the flame alarm', () => sablo.job.finish(), 'device.lr320.flame_alarm_still_off'],
+  ['stay behind an opened lid', () => sablo.setSwitches({ lidOpen: true }), 'device.common.not_stopped'],
+  ['burn on behind their user', (ext) => ext.endFrameAndRuns(), 'device.common.not_stopped'],
+])('the native screens tell once that marks %s', async (_, happen, text) => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  sablo.pressButton();
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  const texts = () => tell.mock.calls.map(([, message]) => (message as { text?: string }).text);
+  sablo.setSwitches({ refuses: true });
+  void happen(ext);
+  await vi.waitFor(() => expect(texts()).toContain(text));
+  await sleep(10_000);
+  expect(texts().filter((told) => told === text)).toHaveLength(1);
+  sablo.setSwitches({ refuses: false, lidOpen: false });
+  await ext.redBlueCalibration.clearCalibration();
+});
+
 test('after a lost link the next one restores the flame alarm', async () => {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');

@@ -11,6 +11,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
+import { NOT_STOPPED, warnOnAllScreens } from '../messages/native-warning';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 /** A machine tells of its new frame within seconds. */
@@ -159,7 +160,10 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     const { runs, frame } = this.ext;
     const isFraming = frame?.isRunning;
     runs.cancel(this.createLeaveReason());
-    const framed = frame?.abandon().catch((error) => this.logger.error('the frame goes on', error));
+    const framed = frame?.abandon().catch((error) => {
+      this.logger.error('the frame goes on', error);
+      warnOnAllScreens(this.ext, NOT_STOPPED);
+    });
     if (!runs.isUnderWay() && !isFraming) return undefined;
     return Promise.all([framed?.then(() => this.whenFrameOver()), runs.whenOver()]);
   }

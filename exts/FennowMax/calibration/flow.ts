@@ -4,6 +4,7 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
+import { NOT_STOPPED, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -222,7 +223,10 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   async function leave(): Promise<void> {
     const { mayBurn, loading } = state;
     close();
-    const tell = (text: string) => ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
+    const tell = (text: string) => {
+      ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
+      showNativeWarning(ext, text);
+    };
     if (!ext.connected) {
       if (mayBurn) tell('device.fennowmax.calibration_may_go_on');
       return;
@@ -232,7 +236,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       await withTimeout(stop(), STOP_MS);
     } catch (error) {
       ext.logError('calibration: leave', failureText(error));
-      if (mayBurn) tell('device.fennowmax.stop_fail');
+      if (mayBurn) tell(NOT_STOPPED);
     }
   }
 
@@ -259,7 +263,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       ext.logError('calibration: cancel', failureText(error));
       if (state.mayBurn) {
         state.isStopOpen = true;
-        ext.emitError('device.fennowmax.stop_fail', 'error');
+        ext.emitError(NOT_STOPPED, 'error');
         return;
       }
     }

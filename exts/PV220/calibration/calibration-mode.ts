@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
@@ -41,8 +41,7 @@ export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
 
 /** Calibrations are the native screens' matter, and those lie over what the page shows. */
 export function sayNotStopped(ext: UvPrinter, key = 'device.pv220.calibration_not_stopped'): void {
-  ext.message.error(key);
-  showNativeWarning(ext, key);
+  warnOnAllScreens(ext, key);
 }
 
 /** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */

@@ -1,4 +1,4 @@
-import { replaceWhole } from '@/common/whole-file';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { UvElementRecord } from '../job/element-record';
 import type { FilmElement } from '../job/film-checks';
@@ -68,7 +68,7 @@ export async function writeContinuation(
 }
 
 export const hasParameters = (ext: PrintingPrinter, folder: string) =>
-  filesOf(ext).exists(parametersIn(folder));
+  hasWhole(filesOf(ext), parametersIn(folder));
 
 const known = (fields: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));

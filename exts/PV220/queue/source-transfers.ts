@@ -1,6 +1,7 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake, watchForSleep } from '@/common/sleep-watch';
 import { hasPassed, sleep } from '@/common/timing';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
@@ -128,6 +129,7 @@ export abstract class SourceTransfers extends QueueLists {
       const reason = hasSlept ? SLEPT : isOpened && OPENED;
       if (!reason) return;
       this.ext.message.warning(reason);
+      showNativeWarning(this.ext, reason);
       throw new Error(this.ext.formatMsg(reason));
     };
     let outcome = { code: 0, msg: 'success' };

@@ -58,7 +58,7 @@ describe('a cancel wins', () => {
     'notifyTaskInfo',
   ];
   test.each(moments)('during %s', async (moment) => {
-    const { ext, steps, tasks, hold } = createQueuePrinter();
+    const { ext, steps, tasks, statuses, hold } = createQueuePrinter();
     const release = hold(moment);
     const start = ext.processManager.startTask();
     await vi.waitFor(() => expect(steps).toContain(moment));
@@ -72,6 +72,7 @@ describe('a cancel wins', () => {
     expect(ext.processManager.getProcessingState().isLocalTask).toBe(false);
     // The next one is not taken for it.
     expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
   });
 
   test('also when the printer hears of it only after the link is back', async () => {
@@ -237,6 +238,24 @@ test('a transfer that the end of the app has cut off is made up for', async () =
   release();
   await vi.waitFor(() => expect(steps).toContain('notifyTaskInfo'));
   expect(tasks).toMatchObject([{ id: 'T1' }]);
+});
+
+test('a job of which the phone had kept only half when the app ended is given up', async () => {
+  const { ext, files, tasks, steps, startApp } = createQueuePrinter();
+  files.set('/app/PV220/preview/uv/layer.png', '');
+  const copies = vi.spyOn(ext.fileHelper, 'copy').mockImplementation(async (from, to) => {
+    for (const path of [...files.keys()].filter((name) => name.startsWith(from)).sort()) {
+      if (path.endsWith('layer.png')) await new Promise(() => undefined);
+      files.set(path.replace(from, to), files.get(path));
+    }
+  });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(copies).toHaveBeenCalled());
+  copies.mockRestore();
+  startApp();
+  await ext.taskQueue.updateTaskData();
+  await vi.waitFor(() => expect(tasks).toEqual([]));
+  expect(steps).not.toContain('processingUpload');
 });
 
 test('a job of another phone is neither shown nor touched', async () => {
@@ -423,6 +442,37 @@ describe('a job that a power loss has cut off', () => {
     const { ext, tasks } = await cutOff();
     await ext.taskQueue.prepareResume();
     expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+    expect(tasks).toEqual([]);
+  });
+
+  test('goes on once, though the printer does not hear that it is to forget the power loss', async () => {
+    const { ext, tasks, statuses, offers, hold, refuse } = await cutOff();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    await ext.taskQueue.prepareResume();
+    const release = hold('processingUpload');
+    expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: true });
+    expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
+    refuse('clearPowerDownInfo');
+    offers.mockClear();
+    statuses.length = 0;
+    release();
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+    await vi.waitFor(() => expect(ext.taskQueue.isBringingPrint).toBe(false));
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(offers).not.toHaveBeenCalledWith('ext:powerDown:resume', expect.anything());
+    expect(tasks).toHaveLength(1);
+  });
+
+  test('does not go on in the place of another one that was cut off since its user looked at it', async () => {
+    const { ext, printer, tasks, history, files } = await cutOff();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    await ext.taskQueue.prepareResume();
+    history.push({ id: 'T9', status: 'CANCELED' });
+    files.set(snapshotOf('T9'), { public: {} });
+    printer.interrupted = { id: 'T9', powerDownPass: 2 };
+    await ext.taskQueue.checkPowerDownResumeTask();
+    for (let taps = 0; taps < 2; taps++)
+      expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
     expect(tasks).toEqual([]);
   });
 

@@ -1,5 +1,6 @@
 import { hasPassed, sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
@@ -85,7 +86,7 @@ export class CalibrationRequests {
       await orders.stop(() => this.tellEnd(result, isNewer));
       return true;
     } catch {
-      if (ext.connected && !isNewer()) ext.message.error('t7k_app.calibration_not_stopped');
+      if (ext.connected && !isNewer()) warnOnAllScreens(ext, 't7k_app.calibration_not_stopped');
       return false;
     }
   }

@@ -109,14 +109,17 @@ it('stores and prints nothing after a cancel, whatever was under way', async () 
 });
 
 it('asks the printer again to stop, and says so when it does not', async () => {
-  const { calibration, apis, ext } = createCalibratedPrinter();
+  const { calibration, apis, ext, messages } = createCalibratedPrinter();
   const stop = vi.fn(() => Promise.reject(new Error('no')));
   apis.completePrintCalib = stop;
   const tell = vi.spyOn(ext.message, 'error');
   calibration.completePrintCalib('failed');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(stop).toHaveBeenCalledTimes(3);
-  expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
+  const text = 't7k_app.calibration_not_stopped';
+  expect(tell).toHaveBeenCalledExactlyOnceWith(text);
+  // Native screens may have led it.
+  expect(messages).toContainEqual(['ext:native:toast', { text, type: 'warning' }]);
 });
 
 it('says soon that a silent printer has not heard of the end, unless the cloud reaches it', async () => {

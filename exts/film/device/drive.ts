@@ -45,7 +45,9 @@ export class Drive {
   async start(speed: number): Promise<void> {
     const isFirst = !this.run;
     const leave = async () => {
+      const left = this.run;
       this.run = undefined;
+      await left?.giveBack(this.speed.name);
     };
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave, does: 'feed' });
     const { run } = this;

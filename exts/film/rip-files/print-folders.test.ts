@@ -5,6 +5,35 @@ import { PrintFolder } from './print-folders';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+test('in place of a print that the phone could not keep, the one before is not printed again', async () => {
+  const contents = new Map<string, unknown>();
+  const below = (path: string) => [...contents.keys()].filter((name) => name.startsWith(`${path}/`));
+  const fileHelper = {
+    exists: async (path: string) => contents.has(path) || below(path).length > 0,
+    removeSync: vi.fn(async (path: string) => {
+      for (const name of [path, ...below(path)]) contents.delete(name);
+    }),
+    rename: async (path: string, newPath: string) => void contents.set(newPath, contents.get(path)),
+    writeJSON: async (path: string, data: unknown) => void contents.set(path, data),
+    readdirSync: async (path: string) => below(path),
+    copy: async (path: string, newPath: string) => void contents.set(newPath, contents.get(path)),
+  };
+  const { ext } = createFakePrinter();
+  Object.defineProperty(ext, 'fileHelper', { value: fileHelper });
+  const folder = new PrintFolder(ext);
+  const parameters = (place: string) => `${place}/prn_param.json`;
+  contents.set(parameters(folder.prepared), 'one');
+  await folder.keepPrinted();
+  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe('one');
+
+  contents.set(parameters(folder.prepared), 'other');
+  fileHelper.removeSync.mockRejectedValueOnce(new Error('timeout'));
+  await expect(folder.keepPrinted()).rejects.toThrow('timeout');
+  await expect(folder.takeUpPrinted()).rejects.toThrow();
+  await folder.keepPrinted();
+  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe('other');
+});
+
 test('an app that ends while it notes the film of a print leaves the note before', async () => {
   const contents = new Map<string, string>();
   const fileHelper = {

@@ -26,6 +26,8 @@ export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 export class PrintFolder {
   /** What could not be removed is still there, and must not be printed in place of the next design. */
   isOutdated = false;
+  /** The same of the last print, in place of which an older one would be printed again. */
+  private isPrintedOutdated = false;
 
   constructor(private readonly ext: Owner) {}
 
@@ -73,9 +75,11 @@ export class PrintFolder {
   /** With the film that it was made for: by now another design may be open. */
   async keepPrinted(material?: number): Promise<void> {
     const files = filesOf(this.ext);
+    this.isPrintedOutdated = true;
     await files.removeSync(this.printed);
     await replaceWhole(files, this.filmRecord, (path) => files.writeJSON(path, { material }));
     await this.copyPrint(this.prepared, this.printed);
+    this.isPrintedOutdated = false;
   }
 
   private get filmRecord(): string {
@@ -90,6 +94,7 @@ export class PrintFolder {
 
   /** Answers the folder in which it is packed once more. */
   async takeUpPrinted(): Promise<string> {
+    if (this.isPrintedOutdated) throw new Error('the phone has not kept the last print');
     const again = `${this.own}/again`;
     await filesOf(this.ext).removeSync(again);
     await this.copyPrint(this.printed, again);

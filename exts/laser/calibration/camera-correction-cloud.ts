@@ -1,5 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
-import { replaceWhole } from '@/common/whole-file';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
@@ -68,12 +68,12 @@ function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: st
 }
 
 /** All photos are bent by it. */
-function replaceCorrection(
-  { fileHelper, appDataPath, snResourcePath }: CorrectedLaser,
-  content: Uint8Array,
-): Promise<void> {
-  const path = `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
-  return replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
+const correctionOf = ({ appDataPath, snResourcePath }: CorrectedLaser) =>
+  `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
+
+function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<void> {
+  const { fileHelper } = ext;
+  return replaceWhole(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
 /** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
@@ -98,10 +98,11 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
 }
 
 /** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */
-async function readLocal({ fileHelper, snResourcePath: paths }: CorrectedLaser) {
-  const { consistencyHashPath: mark, consistencyJsonPath: correction } = paths;
+async function readLocal(ext: CorrectedLaser) {
+  const { fileHelper } = ext;
+  const { consistencyHashPath: mark } = ext.snResourcePath;
   const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
-  return { hash: String(hash ?? '').trim(), exists: await fileHelper.exists(correction) };
+  return { hash: String(hash ?? '').trim(), exists: await hasWhole(fileHelper, correctionOf(ext)) };
 }
 
 /** What another phone has found out, unless this one has a result that the cloud never got. Never fails. */

@@ -1,6 +1,7 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
@@ -137,13 +138,19 @@ export class Engraving {
           void this.endQuietly('none');
           return;
         }
-        ext.message.warning('device.lr320.calibration_lid_opened');
-        this.cancel().catch((error) => ext.logError('calibration: stop', error));
+        void this.stopAtLid();
       }),
     ];
     this.stopWatching = () => {
       for (const stop of stops) stop();
     };
+  }
+
+  /** Marks that the machine has kept would go on behind the closed lid. */
+  private async stopAtLid(): Promise<void> {
+    const { ext } = this;
+    await this.cancel().catch((error) => ext.logError('calibration: stop', error));
+    warnOfLostMachine(ext, this.isLeft ? NOT_STOPPED : 'device.lr320.calibration_lid_opened');
   }
 
   private endQuietly(state: EngravingState): Promise<void> {

@@ -1,13 +1,13 @@
 import { withTimeout } from '@/common/timing';
+import { NOT_STOPPED, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { LaserWith } from '../device/laser-with';
-
-export const NOT_STOPPED = 'device.lr320.calibration_not_stopped';
 
 const LONG_ENOUGH = 20_000;
 
-/** It outlasts the page, which leaves with the machine. */
+/** It outlasts the page, which leaves with the machine. The native screens, which also lead calibrations, lie over it. */
 export function warnOfLostMachine(ext: LaserWith, text: string): void {
   ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
+  showNativeWarning(ext, text);
 }
 
 const STOP_MS = 5000;

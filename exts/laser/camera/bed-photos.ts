@@ -1,5 +1,6 @@
 import { AsyncQueue } from '@/common/queue';
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
+import { hasWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import type { PhotoSize } from '../definition/laser-definition';
@@ -250,7 +251,7 @@ export class BedPhotos extends CameraLights {
   /** Who can't tell must not say no: the design would be burnt beside the place that the user has chosen for it. */
   private async hasConsistency(): Promise<boolean> {
     const path = this.fileOf('consistencyJsonPath');
-    return Boolean(path) && this.ext.fileHelper.exists(path);
+    return Boolean(path) && hasWhole(this.ext.fileHelper, this.fullPath(path));
   }
 
   async withCorrectTimeout<T>(correcting: Promise<T>, algorithm: string): Promise<T> {

@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import type { BedView } from '../camera/camera-lights';
@@ -51,6 +52,15 @@ export function laserStates(ext: BorrowableLaser) {
     return { redX: 0 - x, redY, blueX, blueY };
   };
 
+  /** It is tried again and again, and the native screens have no message that only stays. */
+  let isToldOff = false;
+  const sayAlarmIsOff = () => {
+    const text = 'device.lr320.flame_alarm_still_off';
+    ext.message.error(text);
+    if (!isToldOff) showNativeWarning(ext, text);
+    isToldOff = true;
+  };
+
   // Marks that only wait for the machine's button belong to a calibration that has been given up.
   const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
   const offsetTraits = { isNeeded, isFixedInJobs: true };
@@ -70,8 +80,9 @@ export function laserStates(ext: BorrowableLaser) {
       async write(flameAlarm) {
         try {
           await store({ flameAlarm });
+          isToldOff = false;
         } catch (error) {
-          if (flameAlarm && !ext.isVisited) ext.message.error('device.lr320.flame_alarm_still_off');
+          if (flameAlarm && !ext.isVisited) sayAlarmIsOff();
           throw error;
         }
       },

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import { writeWhole } from '@/common/whole-file';
+import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
@@ -32,7 +32,7 @@ export class CalibrationFiles {
   }
 
   async downLoadConfigFile(filename: string, target: string, shouldSkipExisting: boolean): Promise<void> {
-    const { apis, config, fileHelper } = this.ext;
+    const { apis, appDataPath, config, fileHelper } = this.ext;
     if (shouldSkipExisting && (await fileHelper.exists(target))) return;
     const answer = await apis!.downLoadConfig!({ params: { filename } });
     // Without the file, old firmware answers nothing, or with a page of its server.
@@ -41,7 +41,8 @@ export class CalibrationFiles {
     const geometry = filename === CAMERA_FILE && config.cameraGeometry;
     const content = geometry ? Object.assign(answer as object, geometry) : answer;
     const text = typeof content === 'string' ? content : JSON.stringify(content);
-    await writeWhole(fileHelper, target, () => fileHelper.writeData(target, text));
+    // Asked for at every connection: a full phone, or an app that ends meanwhile, must not cost the one that is there.
+    await replaceWhole(fileHelper, `${appDataPath}/${target}`, (part) => fileHelper.writeData(part, text));
   }
 
   /** The camera's own file, fetched when the phone has none yet. */

@@ -199,3 +199,18 @@ it.each([
   await ext.calibrationFiles.downLoadConfig(false);
   expect(writeData).not.toHaveBeenCalled();
 });
+
+it('a full phone keeps the calibration of the camera that it has', async () => {
+  const removed: string[] = [];
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { downLoadConfig: async () => ({ camera: 1 }) },
+    deviceContext: {
+      fileHelper: {
+        writeData: () => Promise.reject(new Error('no space left')),
+        removeSync: async (path: string) => removed.push(path),
+      },
+    },
+  });
+  await ext.calibrationFiles.downLoadConfig(false);
+  expect(removed.filter((path) => path.endsWith('.json'))).toEqual([]);
+});

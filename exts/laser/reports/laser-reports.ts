@@ -1,4 +1,5 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
+import { NOT_STOPPED, warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { OTHER_VIEW } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -101,7 +102,10 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       if (isLocked) ext.deviceErrorManager.withdrawError('MACHINE_LOCK');
       if (!wasWorking) return;
       if (ext.subType === '004') {
-        ext.delivery.cancel().catch((error) => ext.logError('cancel at the key switch failed', error));
+        ext.delivery.cancel().catch((error) => {
+          ext.logError('cancel at the key switch failed', error);
+          warnOnAllScreens(ext, NOT_STOPPED);
+        });
         return;
       }
       if (isLocked) return;

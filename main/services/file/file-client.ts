@@ -110,12 +110,12 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   /** Nothing for a missing file. */
   async statFile(path: string): Promise<FileStat | undefined> {
     const fullPath = `${this.appDataDir}/${path}`;
-    if (!(await this.exists(fullPath))) {
+    // Taken for missing, a program that waits to be sent would give way to the job before it: only a clear "no" counts.
+    if ((await this.exists(fullPath)) === false) {
       logger.log('文件不存在', fullPath);
       return undefined;
     }
     const stat = await this.request<NativeStat | null>('statFile', [fullPath], 5000);
-    // Taken for missing, a program that waits to be sent would give way to the job before it.
     if (!stat) throw new Error(`the phone tells nothing of ${fullPath}`);
     const { isFile, isDirectory, mtimeMs, birthtimeMs, size } = stat;
     return {

@@ -195,9 +195,9 @@ test('answers nothing for the state of a missing file, and fails for one that th
   const { files, requests } = connect({ exists: false });
   expect(await files.statFile('a')).toBeUndefined();
   expect(requests).toEqual([['exists', '/data/app/a']]);
-  await expect(connect({ exists: true, statFile: null }).files.statFile('a')).rejects.toThrow(
-    'tells nothing',
-  );
+  for (const exists of [true, null]) {
+    await expect(connect({ exists, statFile: null }).files.statFile('a')).rejects.toThrow('tells nothing');
+  }
 });
 
 type Outcome = { progress: unknown[]; end?: unknown };

@@ -1,8 +1,9 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
+import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import { clampNumber } from '@/ui/input/numbers';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { FocusMaterial } from '../focus-calibration';
-import { NOT_STOPPED, stopBehindPage } from '../warn-of-machine';
+import { stopBehindPage } from '../warn-of-machine';
 import {
   focusPages,
   LINE_STEP,

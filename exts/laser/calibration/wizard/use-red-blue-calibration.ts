@@ -1,9 +1,10 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue';
 import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
+import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 import { detectMarks } from '../detect-marks';
-import { NOT_STOPPED, stopBehindPage } from '../warn-of-machine';
+import { stopBehindPage } from '../warn-of-machine';
 import { useCrosses } from './crosses';
 import { loadPhoto } from './load-photo';
 import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
