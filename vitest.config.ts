@@ -13,6 +13,8 @@ const common = {
   hookTimeout: 180_000,
   expect: { poll: { timeout: PATIENCE } },
   setupFiles: ['./tests/setup.ts'],
+  // A process for each file would cost a third of the time.
+  pool: 'threads' as const,
 };
 
 export default defineConfig({
@@ -20,8 +22,6 @@ export default defineConfig({
     silent: 'passed-only',
     // The files of the whole app, which come first, wait more than they work: the others fill the gaps.
     maxWorkers: availableParallelism() + 2,
-    // A process for each file would cost a third of the time.
-    pool: 'threads',
     reporters: [['default', { summary: false }], new SummaryReporter()],
     projects: [
       {

@@ -35,14 +35,16 @@ test.each([
 ])('on "%s", "back" ends "%s"', async (name, step) => {
   await openPages();
   await open(name);
-  await open(step);
-  await expect.poll(() => printer.ways.phase?.()).toBe('scan');
+  // A scan is short here.
+  const isScanning = expect.poll(() => printer.ways.phase?.(), { interval: 5 }).toBe('scan');
+  await Promise.all([isScanning, open(step)]);
   await open('← 返回');
   await expect.poll(() => printer.ways.phase?.()).toBe('idle');
   const orders: string[] = [];
   printer.on('command', ({ path }) => orders.push(path));
   await passPageTime(page, 10_000);
-  expect(orders.filter((path) => /move|scan|print/.test(path))).toEqual([]);
+  // The last of the stops may come behind its rest.
+  expect(orders.filter((path) => /(absolute|relative)-move|start/.test(path))).toEqual([]);
 });
 
 test('a developer tries the printer step by step, and no step moves it with an open lid', async () => {

@@ -455,6 +455,19 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('idle');
 });
 
+test('a refused cancel of the marks of a calibration is told once', async () => {
+  const { ext, set } = await connect();
+  vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
+  const flow = calibLaserFlow(ext);
+  await flow.process(2);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  set({ refuses: true });
+  const tell = vi.spyOn(ext, 'showMessage');
+  await flow.cancel();
+  await sleep(500);
+  expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
+});
+
 test('frames behind a cancelled calibration', async () => {
   const { ext, machine } = await connect();
   await ext.uploadCalibLaserGcode(3);

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { sleep } from '@/common/timing';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
+import { stopBehindPage } from '@/exts/laser/calibration/warn-of-machine';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
@@ -281,10 +282,20 @@ test('a homing that is cancelled has met nothing in its way', async () => {
   expect(tell.mock.calls.map(([{ key }]) => key)).not.toContain('resetZFail');
 });
 
+function leaveWithPage(ext: SabloMaxDevice) {
+  void ext.endFrameAndRuns();
+  const { redBlueCalibration: service } = ext;
+  void stopBehindPage(
+    ext,
+    () => service.abandon(),
+    () => service.engraving.isUnderWay,
+  );
+}
+
 test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
   ['have ended without the flame alarm', () => sablo.job.finish(), 'device.lr320.flame_alarm_still_off'],
   ['stay behind an opened lid', () => sablo.setSwitches({ lidOpen: true }), 'device.common.not_stopped'],
-  ['burn on behind their user', (ext) => ext.endFrameAndRuns(), 'device.common.not_stopped'],
+  ['burn on behind their user and his page', leaveWithPage, 'device.common.not_stopped'],
 ])('the native screens tell once that marks %s', async (_, happen, text) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await steps['the engraving'](ext);
@@ -298,6 +309,18 @@ test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
   expect(texts().filter((told) => told === text)).toHaveLength(1);
   sablo.setSwitches({ refuses: false, lidOpen: false });
   await ext.redBlueCalibration.clearCalibration();
+});
+
+test('who leaves a calibration is not called to stop the job of another phone', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  sablo.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const tell = vi.spyOn(ext, 'showMessage');
+  await ext.endFrameAndRuns();
+  expect(ext.runs.owes('laserOffsets')).toBe(true);
+  expect(tell).not.toHaveBeenCalled();
 });
 
 test('after a lost link the next one restores the flame alarm', async () => {

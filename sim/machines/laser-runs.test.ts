@@ -625,6 +625,16 @@ test('each focus pattern begins at the surface of the material', async () => {
   }
 });
 
+test('who leaves a machine whose link was lost in a frame hears of no stop that has failed', async () => {
+  const { ext, lose } = await connect(machineOf('LR360'), LR360Ext);
+  await ext.frame.start('G0X1Y1\nG1X2Y2S10');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+  lose();
+  const tell = vi.spyOn(ext, 'showMessage');
+  await ext.endFrameAndRuns();
+  expect(tell).not.toHaveBeenCalled();
+});
+
 test('a frame that a machine begins late ends, though its user has left just then', async () => {
   const { ext, machine, lose } = await connect(machineOf('LR360'), LR360Ext);
   machine.setSwitches({ orderDelay: 1500 });

@@ -4,7 +4,7 @@ import { AsyncQueue } from '@/common/queue';
 import type { Activity } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
-import { NOT_STOPPED, warnOnAllScreens } from '../messages/native-warning';
+import { warnNotStopped } from '../messages/native-warning';
 import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
 import { type Borrowing, type Lender, MachineRun, MOVE } from './machine-run';
@@ -102,9 +102,11 @@ export class MachineRuns implements Lender {
 
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
     const log = (error: unknown) => this.ext.logError('runs: the end of', run.kind, failureText(error));
+    // A machine that is silent is parted from while it is still being stopped.
+    const { connected } = this.ext;
     await stop().catch((error) => {
       log(error);
-      if (this.ext.connected) warnOnAllScreens(this.ext, NOT_STOPPED);
+      if (connected) warnNotStopped(this.ext);
     });
     await run.end().catch(log);
   }

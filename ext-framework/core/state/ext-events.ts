@@ -11,7 +11,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
-import { NOT_STOPPED, warnOnAllScreens } from '../messages/native-warning';
+import { warnNotStopped } from '../messages/native-warning';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
 /** A machine tells of its new frame within seconds. */
@@ -157,12 +157,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   /** A frame, and what the app leads step by step. */
   endFrameAndRuns(): Promise<unknown> | undefined {
-    const { runs, frame } = this.ext;
+    const { runs, frame, connected } = this.ext;
     const isFraming = frame?.isRunning;
     runs.cancel(this.createLeaveReason());
     const framed = frame?.abandon().catch((error) => {
       this.logger.error('the frame goes on', error);
-      warnOnAllScreens(this.ext, NOT_STOPPED);
+      // What it was at when its link was lost says nothing of now.
+      if (connected) warnNotStopped(this.ext);
     });
     if (!runs.isUnderWay() && !isFraming) return undefined;
     return Promise.all([framed?.then(() => this.whenFrameOver()), runs.whenOver()]);

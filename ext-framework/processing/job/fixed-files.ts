@@ -112,7 +112,7 @@ export class FixedFiles {
     if (!known) {
       known = this.readRecord();
       knownFiles.set(fileHelper, known);
-      // For an empty record it must not pass: a machine would get what was made for another. The next call reads anew.
+      // A failed reading is no empty record: a machine would get what was made for another. The next call reads anew.
       known.catch(() => knownFiles.delete(fileHelper));
     }
     return known;

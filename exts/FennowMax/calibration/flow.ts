@@ -4,7 +4,7 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
-import { NOT_STOPPED, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { LONG_ENOUGH, showNativeWarning, warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -33,8 +33,6 @@ const TOLERANCE = 3;
 /** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
 const LEAST_RISE = 1;
 const WORKING = 'device.task.working';
-/** For what the user has to read on another page, in ms. */
-const LONG_ENOUGH = 20_000;
 /** After which a stop that is not confirmed is told. */
 const STOP_MS = 5000;
 
@@ -223,12 +221,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   async function leave(): Promise<void> {
     const { mayBurn, loading } = state;
     close();
-    const tell = (text: string) => {
+    if (!ext.connected) {
+      if (!mayBurn) return;
+      const text = 'device.fennowmax.calibration_may_go_on';
       ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
       showNativeWarning(ext, text);
-    };
-    if (!ext.connected) {
-      if (mayBurn) tell('device.fennowmax.calibration_may_go_on');
       return;
     }
     if (!mayBurn && !loading) return ext.focus.breakOff();
@@ -236,7 +233,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       await withTimeout(stop(), STOP_MS);
     } catch (error) {
       ext.logError('calibration: leave', failureText(error));
-      if (mayBurn) tell(NOT_STOPPED);
+      if (mayBurn) warnNotStopped(ext);
     }
   }
 
@@ -263,7 +260,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       ext.logError('calibration: cancel', failureText(error));
       if (state.mayBurn) {
         state.isStopOpen = true;
-        ext.emitError(NOT_STOPPED, 'error');
+        warnNotStopped(ext);
         return;
       }
     }

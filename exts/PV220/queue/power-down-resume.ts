@@ -3,7 +3,7 @@ import { singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
-import { claimPreparedJob } from '../process/prepared-for';
+import { claimPreparedJob, isPreparedForAnother } from '../process/prepared-for';
 import {
   fieldsOf,
   hasParameters,
@@ -41,6 +41,8 @@ export class PowerDownResume {
   private pendingPowerDownInfo: PowerDownRecord | null = null;
   /** What the page shows on which the user decides. By now another job may have been cut off. */
   private shown?: PowerDownRecord;
+  /** The last check met a print on its way. */
+  private isPutOff = false;
 
   constructor(
     private readonly ext: PrintingPrinter,
@@ -75,7 +77,8 @@ export class PowerDownResume {
     const task = await this.findResumable(record, trace);
     if (!task) return;
     // It may be this one that goes on.
-    if (this.queue.isBringingPrint) return trace('step:skip', 'reason:printOnItsWay');
+    this.isPutOff = this.queue.isBringingPrint;
+    if (this.isPutOff) return trace('step:skip', 'reason:printOnItsWay');
     this.pendingPowerDownInfo = record;
     this.notifiedResumeId = record.id;
     trace('step:notifyNative', record);
@@ -97,6 +100,11 @@ export class PowerDownResume {
     if (!task) return trace('step:skip', 'reason:taskNotInQueue');
     if (task.processingMode !== 'ROTATE_ATTACHMENT') return task;
     return trace('step:skip', 'reason:rotateAttachment');
+  }
+
+  /** Belongs behind a print that has not arrived: what it has kept from being offered can still go on. */
+  async checkPutOff(): Promise<void> {
+    if (this.isPutOff) await this.check();
   }
 
   /** The user is asked whether the job goes on: now, or when he turns to this printer. */
@@ -193,7 +201,9 @@ export class PowerDownResume {
     const ordered = ext.orders.begin('job');
     this.isStarting = true;
     try {
-      const offered = this.shown ?? this.pendingPowerDownInfo;
+      // Who has gone back to a design since does not look at it any more.
+      const shown = isPreparedForAnother(ext, true) ? undefined : this.shown;
+      const offered = shown ?? this.pendingPowerDownInfo;
       const record = await this.ask();
       if (!record?.id || (offered && offered.id !== record.id)) {
         this.forget();

@@ -149,9 +149,14 @@ export abstract class SourceTransfers extends QueueLists {
     plate.end();
     if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
     this.markRipSourceTransferring(id, false);
-    if (outcome.code !== 0) this.leaveTransferring(id);
+    if (outcome.code !== 0) {
+      this.leaveTransferring(id);
+      this.onNotSent();
+    }
     return outcome;
   }
+
+  protected abstract onNotSent(): void;
 
   /** A printer that doesn't know the task, as after a power loss, tells nothing of its end. */
   private leaveTransferring(id: string): void {

@@ -463,6 +463,18 @@ describe('a job that a power loss has cut off', () => {
     expect(tasks).toHaveLength(1);
   });
 
+  test('is offered as soon as another print that was on its way has failed', async () => {
+    const { ext, offers, hold, refuse } = await cutOff();
+    const offer = ['ext:powerDown:resume', expect.objectContaining({ taskId: 'T1' })];
+    refuse('processingUpload');
+    const release = hold('processingUpload');
+    await ext.processManager.startTask();
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(offers).not.toHaveBeenCalledWith(...offer);
+    release();
+    await vi.waitFor(() => expect(offers).toHaveBeenCalledWith(...offer), 3000);
+  });
+
   test('does not go on in the place of another one that was cut off since its user looked at it', async () => {
     const { ext, printer, tasks, history, files } = await cutOff();
     await ext.taskQueue.checkPowerDownResumeTask();
@@ -474,6 +486,11 @@ describe('a job that a power loss has cut off', () => {
     for (let taps = 0; taps < 2; taps++)
       expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
     expect(tasks).toEqual([]);
+    // Back at a design, he is asked about the other one.
+    Object.assign(ext, { updateCurrentModeData: async () => undefined, parseData: async () => undefined });
+    await ext.processManager.generateGcodeFromVyx('/design.vyx', 'canvas');
+    await ext.taskQueue.checkPowerDownResumeTask();
+    expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: true });
   });
 
   test('is not printed again when the printer has let go of it', async () => {

@@ -223,6 +223,10 @@ export class TaskQueue extends SourceTransfers {
     return this.resume.check();
   }
 
+  protected onNotSent(): void {
+    void this.resume.checkPutOff();
+  }
+
   prepareResume(): Promise<ResumePreparation> {
     return this.resume.prepare();
   }

@@ -135,6 +135,19 @@ it('still has to stop its film after it has refused another speed', async () => 
   expect(motionAlwaysGo).toHaveBeenLastCalledWith({ data: { axis: 'film', dir: 1, value: 0 } });
 });
 
+it.each([[false], [true]])('tells its user who leaves whether film goes on: %s', async (goesOn) => {
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  await ext.roasterFeedPapel(100);
+  if (goesOn) motionAlwaysGo.mockRejectedValue({ code: 1 });
+  await ext.endFrameAndRuns();
+  await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
+  const texts = tell.mock.calls.map(([, message]) => (message as { text?: string }).text);
+  expect(texts).toEqual(goesOn ? ['device.common.not_stopped'] : []);
+  ext.runs.dispose();
+});
+
 it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
   const { ext } = createFakePrinter();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);

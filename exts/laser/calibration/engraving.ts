@@ -1,7 +1,7 @@
 import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
@@ -28,7 +28,7 @@ export class Engraving {
   /** Of the marks that were started last. */
   private wish = new AbortController();
   /** The machine may still have them: the link was lost, or their cancel has failed. */
-  private isLeft = false;
+  isLeft = false;
 
   constructor(
     private readonly ext: ArmedLaser,
@@ -150,7 +150,9 @@ export class Engraving {
   private async stopAtLid(): Promise<void> {
     const { ext } = this;
     await this.cancel().catch((error) => ext.logError('calibration: stop', error));
-    warnOfLostMachine(ext, this.isLeft ? NOT_STOPPED : 'device.lr320.calibration_lid_opened');
+    if (!this.isLeft) warnOfLostMachine(ext, 'device.lr320.calibration_lid_opened');
+    // Of a lost link the user has heard.
+    else if (ext.connected) warnNotStopped(ext);
   }
 
   private endQuietly(state: EngravingState): Promise<void> {

@@ -38,7 +38,7 @@ export class RedBlueCalibration {
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[红蓝光校准]');
-    this.alignment = new AlignmentRun(ext, () => this.abandon());
+    this.alignment = new AlignmentRun(ext, () => this.stop());
     this.engraving = new Engraving(ext, {
       path: 'task/red_blue_calibration.txt',
       onEnd: () => this.alignment.resumeFlameAlarm(),
@@ -142,6 +142,17 @@ export class RedBlueCalibration {
     return this.endWith(async () => {
       if (this.ext.connected) await this.engraving.abandon();
     });
+  }
+
+  /** Fails only while the machine may go on: what it does not take back yet is tried again. */
+  private async stop(): Promise<void> {
+    try {
+      await this.abandon();
+    } catch (error) {
+      if (this.engraving.isLeft) throw error;
+      this.logger.error('not given back yet', error);
+      await this.steps.darken();
+    }
   }
 
   private async endWith(endMarks: () => Promise<void>): Promise<void> {

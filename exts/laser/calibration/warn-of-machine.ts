@@ -1,8 +1,6 @@
 import { withTimeout } from '@/common/timing';
-import { NOT_STOPPED, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { LONG_ENOUGH, showNativeWarning, warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { LaserWith } from '../device/laser-with';
-
-const LONG_ENOUGH = 20_000;
 
 /** It outlasts the page, which leaves with the machine. The native screens, which also lead calibrations, lie over it. */
 export function warnOfLostMachine(ext: LaserWith, text: string): void {
@@ -22,6 +20,6 @@ export async function stopBehindPage(
     await withTimeout(stop, STOP_MS);
   } catch (error) {
     ext.logError('calibration: leave', error);
-    if (goesOn()) warnOfLostMachine(ext, NOT_STOPPED);
+    if (goesOn()) warnNotStopped(ext);
   }
 }

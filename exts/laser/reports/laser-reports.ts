@@ -1,5 +1,5 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
-import { NOT_STOPPED, warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { OTHER_VIEW } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -104,7 +104,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       if (ext.subType === '004') {
         ext.delivery.cancel().catch((error) => {
           ext.logError('cancel at the key switch failed', error);
-          warnOnAllScreens(ext, NOT_STOPPED);
+          warnNotStopped(ext);
         });
         return;
       }

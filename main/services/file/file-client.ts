@@ -110,8 +110,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   /** Nothing for a missing file. */
   async statFile(path: string): Promise<FileStat | undefined> {
     const fullPath = `${this.appDataDir}/${path}`;
-    // Taken for missing, a program that waits to be sent would give way to the job before it: only a clear "no" counts.
-    if ((await this.exists(fullPath)) === false) {
+    // Without an answer it is not missing: a program that waits to be sent would give way to the job before it.
+    if (!((await this.exists(fullPath)) ?? true)) {
       logger.log('文件不存在', fullPath);
       return undefined;
     }

@@ -192,9 +192,12 @@ test('does not save a project that lost a piece', async () => {
 });
 
 test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {
-  const { files, requests } = connect({ exists: false });
-  expect(await files.statFile('a')).toBeUndefined();
-  expect(requests).toEqual([['exists', '/data/app/a']]);
+  // Some phones tell flags as numbers.
+  for (const exists of [false, 0]) {
+    const { files, requests } = connect({ exists });
+    expect(await files.statFile('a')).toBeUndefined();
+    expect(requests).toEqual([['exists', '/data/app/a']]);
+  }
   for (const exists of [true, null]) {
     await expect(connect({ exists, statFile: null }).files.statFile('a')).rejects.toThrow('tells nothing');
   }
