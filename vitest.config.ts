@@ -13,8 +13,6 @@ const common = {
   hookTimeout: 180_000,
   expect: { poll: { timeout: PATIENCE } },
   setupFiles: ['./tests/setup.ts'],
-  // A process for each file would cost a third of the time.
-  pool: 'threads' as const,
 };
 
 export default defineConfig({

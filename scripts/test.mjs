@@ -30,8 +30,6 @@ const checking = Promise.all(Object.entries(CHECKS).map(check));
 
 const vitest = spawn('node_modules/.bin/vitest', ['run', ...process.argv.slice(2)], {
   stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  // All tests share the threads that read and write files.
-  env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
 });
 whenNpmEnds(() => vitest.kill());
 let total;

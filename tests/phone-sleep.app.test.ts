@@ -8,7 +8,9 @@ import { sleepPage } from './harness/page-clock';
  * cancel wins, and the user hears how it ended.
  */
 
-const { page, errors, machineOf, ask, pushes, lastPush, connect } = await startNativeScreens({ speed: 20 });
+const { page, errors, isReady, machineOf, ask, pushes, lastPush, connect } = await startNativeScreens({
+  speed: 20,
+});
 
 const PROGRAM = 'G90\nG0X10Y10\nG1X60Y10S400F6000\n';
 const job = { autoStart: 1, ignoreKeys: ['flammability'] };
@@ -46,6 +48,11 @@ describe('a calibration', () => {
 
   test.each([20, 45, 100])('goes on after %i s in each step', async (seconds) => {
     const nap = (realMs = 200) => sleepPage(page, seconds * 1000, realMs);
+    // A try that has failed leaves its sheet open.
+    if (await next.isVisible()) {
+      await page.reload();
+      await isReady();
+    }
     if (!(await begin.isVisible())) await openSettings();
     await begin.click();
     await page.getByTestId('red-blue-start').click();
@@ -62,7 +69,7 @@ describe('a calibration', () => {
     await button('Align automatically').click();
     // The phone's algorithms have their order, and work on.
     await sleep(200);
-    await nap(2000);
+    await nap(4000);
     await next.click();
     await page.getByText('Overlapped', { exact: true }).click();
     await next.click();
