@@ -1,7 +1,12 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotTaken, orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import {
+  isNotTaken,
+  orderFailure,
+  UnansweredError,
+  type Work,
+} from '@/ext-framework/processing/delivery/job-requests';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
@@ -26,7 +31,9 @@ export class JobControl implements TaskCommands {
     private readonly lastWord: LastWord,
   ) {
     const taskAtWork = () => ext.deviceInfo.taskId ?? '';
-    this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '' }) => this.cancel(taskId));
+    this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '', undo }) =>
+      undo === 'pause' ? pausePrint(ext, taskId) : this.cancel(taskId),
+    );
   }
 
   /** Nothing for a task that the printer does not have. Fails when nobody knows. */
@@ -81,12 +88,17 @@ export class JobControl implements TaskCommands {
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
+    const work: Work = { kind: 'job', taskId, undo: 'pause' };
     const start = () => {
-      this.unconfirmed.allow({ kind: 'job', taskId });
+      this.unconfirmed.allow(work);
       return this.ext.apis!.processingControl({ params: { action } });
     };
     await send(start).catch(async (error) => {
-      if (isNotTaken(error) || !(await this.isPrinting(taskId))) throw orderFailure(error);
+      if (isNotTaken(error)) throw error;
+      if (await this.isPrinting(taskId)) return;
+      // The user hears that it has failed: a print that goes on later must not run by itself.
+      this.unconfirmed.refuse(work, { isAwaited: true });
+      throw orderFailure(error);
     });
   }
 

@@ -161,7 +161,9 @@ export class PrintWitness extends Story {
     if (phase === 'running' && isByHand) print.begunByHand = this.count;
     if (phase === 'gone' && before === 'ready' && !isByHand) {
       // Of a print that was only just sent the printer may still wait for data: then its upload is the last one.
-      const upload = this.taps.find((tap) => tap.name === 'cancel upload' && !tap.end && !tap.isLost);
+      const upload = this.taps.find(
+        (tap) => tap.name === 'cancel upload' && tap.end !== 'done' && !tap.isLost,
+      );
       if (upload) upload.meant = print.id;
     }
     if (print.isOthers && !isByHand) this.checkOthers(print, before);
