@@ -18,6 +18,8 @@ import { indexByGroup } from '../selection/units';
 export interface UnitOptions {
   /** All of them are one unit. */
   displaysAsGroup?: boolean;
+  /** The box of a single display is turned with it, unless it is to fill a place. */
+  isUpright?: boolean;
 }
 
 /** A factor for a length of 0 would lose the shape for good. */
@@ -25,6 +27,9 @@ const NO_LENGTH = 1e-12;
 
 const unitsOf = (displays: Display[], { displaysAsGroup }: UnitOptions) =>
   displaysAsGroup ? [displays] : [...indexByGroup(displays).values()];
+
+const boxOf = (unit: Display[], { isUpright }: UnitOptions) =>
+  isUpright ? calculateGroupOrientedBounds(unit, 0) : calculateSelectedBox(unit, 0);
 
 /** Scales each unit along its own axes; its top-left corner stays. */
 export function resizeDisplays(
@@ -34,7 +39,7 @@ export function resizeDisplays(
 ): void {
   if (width === undefined && height === undefined) return;
   for (const unit of unitsOf(displays, options)) {
-    const box = calculateSelectedBox(unit, 0);
+    const box = boxOf(unit, options);
     if (!(box.innerBounds.width > 0 && box.innerBounds.height > 0)) continue;
     const [topLeft, topRight, , bottomLeft] = box.hull as [Point, Point, Point, Point];
     const factor = (wanted: number | undefined, corner: Point) =>
@@ -54,8 +59,12 @@ export function resizeDisplays(
 }
 
 /** How far, on the screen, the displays have to move until the top-left corner of their box lies there. */
-export function moveOffsetToPosition(view: CanvasView, displays: Display[], { x, y }: Partial<Point>): Point {
-  const corner = calculateSelectedBox(displays, 0).topLeft;
+export function moveOffsetToPosition(
+  view: CanvasView,
+  displays: Display[],
+  { x, y, ...options }: Partial<Point> & UnitOptions,
+): Point {
+  const corner = boxOf(displays, options).topLeft;
   const from = view.toWorld(corner);
   const to = view.toScreen({ x: x ?? from.x, y: y ?? from.y });
   return { x: to.x - corner.x, y: to.y - corner.y };
@@ -69,7 +78,7 @@ export function moveDisplays(
 ): void {
   if (x === undefined && y === undefined) return;
   for (const unit of unitsOf(displays, options)) {
-    const offset = moveOffsetToPosition(view, unit, { x, y });
+    const offset = moveOffsetToPosition(view, unit, { x, y, ...options });
     applyWorldMatrixToAll(unit, translation(offset.x, offset.y));
   }
 }

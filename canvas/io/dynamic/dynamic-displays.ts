@@ -104,9 +104,11 @@ export async function replaceContent(
       return;
     }
     const { fitType, align } = item.attr ?? {};
-    moveDisplays(view, next, { x: box.x, y: box.y, displaysAsGroup: true });
+    // A drawing may turn or mirror its only shape.
+    const isUpright = true;
+    moveDisplays(view, next, { x: box.x, y: box.y, displaysAsGroup: true, isUpright });
     const sourceSize = item.sourceData!.imgSize ?? view.getGroupBounds(next, true);
-    adjustDisplay(view, next, { sourceSize, targetSize: box, fitType, align });
+    adjustDisplay(view, next, { sourceSize, targetSize: box, fitType, align, isUpright });
     rotateDisplays(next, { angle: box.angle, pivot: view.toScreen(box.center), displaysAsGroup: true });
     handOverMask(old[0], next[0]);
     const left = old.filter(({ destroyed }) => !destroyed);

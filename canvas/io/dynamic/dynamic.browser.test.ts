@@ -65,6 +65,17 @@ test('a turned picture becomes a drawing, turned alike, in one step; what cannot
   await expect(canvas.updateDynamicDisplay({} as never)).rejects.toThrow('dynamicDisplays is not array');
 });
 
+test('a drawing of a mirrored shape takes the place of a picture', async () => {
+  const imgSize = { width: 40, height: 20 };
+  const shape = '<rect width="40" height="20" transform="scale(-1 1)"/>';
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg">${shape}</svg>`;
+  const before = box('one');
+  const [answer] = await canvas.updateDynamicDisplay([
+    { id: 'one', type: 'VECTOR', sourceData: { imgSize, svg } },
+  ]);
+  expect(box(answer!.id[0]!)).toEqual(before);
+});
+
 test('the last of two pictures stays, and one that comes for a removed display does not', async () => {
   const put = (width: number, height: number, ...others: DynamicDisplay[]) => {
     const sourceData = { imgSize: { width, height }, base64: picture(width, height) };

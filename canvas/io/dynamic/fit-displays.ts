@@ -1,4 +1,4 @@
-import { moveDisplays, resizeDisplays } from '../../commands/transform-units';
+import { moveDisplays, resizeDisplays, type UnitOptions } from '../../commands/transform-units';
 import type { CanvasView } from '../../core/canvas-context';
 import type { Display } from '../../displays/display';
 import type { Transformed } from '../../displays/display-tree';
@@ -45,10 +45,14 @@ function fittedSize({ sourceSize, targetSize, fitType }: AdjustOptions): Size {
 }
 
 /** Fits displays, as one, into a box that begins at their corner. */
-export function adjustDisplay(view: CanvasView, displays: readonly Display[], options: AdjustOptions): void {
+export function adjustDisplay(
+  view: CanvasView,
+  displays: readonly Display[],
+  { isUpright, ...options }: AdjustOptions & Pick<UnitOptions, 'isUpright'>,
+): void {
   const { targetSize, align = 'center' } = options;
   const size = fittedSize(options);
-  const unit = { displaysAsGroup: true };
+  const unit = { displaysAsGroup: true, isUpright };
   resizeDisplays(view, [...displays], { ...size, ...unit, lockAspectRatio: false });
   for (const display of displays as readonly Transformed[]) {
     display.transformUpdate?.();

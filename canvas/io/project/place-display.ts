@@ -34,6 +34,7 @@ export interface PlaceOptions {
 
 /** Less than what a size may be off before scaling is worth it. */
 const SAME_LENGTH = 1e-9;
+const FILLING = { displaysAsGroup: true, isUpright: true } as const;
 
 /** Gives displays a size and a place as if they were one. */
 export function placeDisplay(
@@ -49,7 +50,7 @@ export function placeDisplay(
   changes.run({ displays, ...commit, needRecord }, () => {
     const size = targetSize(before, view, options);
     scaleTo(displays, before, size, view);
-    moveDisplays(view, displays, { ...targetCorner(size, view, options), displaysAsGroup: true });
+    moveDisplays(view, displays, { ...targetCorner(size, view, options), ...FILLING });
     for (const display of displays as Transformed[]) {
       display.transformUpdate?.();
       display.transformCommit?.('scale');
@@ -119,7 +120,7 @@ function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
 function scaleTo(displays: Display[], own: Size, { width, height }: Size, view: CanvasView): void {
   if (Math.abs(width - own.width) < SAME_LENGTH && Math.abs(height - own.height) < SAME_LENGTH) return;
   const side = width >= height ? { width } : { height };
-  resizeDisplays(view, displays, { ...side, displaysAsGroup: true });
+  resizeDisplays(view, displays, { ...side, ...FILLING });
 }
 
 function targetCorner(size: Size, view: CanvasView, options: PlaceOptions): Point {

@@ -204,6 +204,24 @@ test.each<[string, object, number[]]>([
   expect(canvas.getMultiDisplayJSON()[0]).toMatchObject({ x: 10, y: 10, width: 50 });
 });
 
+test.each([
+  ['turned', (canvas: CanvasDriver['canvas']) => canvas.transformer.rotateSelected(90)],
+  ['mirrored', (canvas: CanvasDriver['canvas']) => canvas.flipSelected({ flipX: true, flipY: false })],
+])('a single %s display fills the place that it gets', (_name, change) => {
+  const { canvas } = open(DESIGN.slice(0, 1));
+  canvas.selectAll();
+  change(canvas);
+  const { width, height } = canvas.getDisplaysBounds('selected');
+  canvas.placeDisplay({ width: 10, offsetX: 100, offsetY: 100, alignMode: 'center' });
+  const placed = canvas.getDisplaysBounds('selected');
+  expect(placed.width).toBeCloseTo(10);
+  expect(placed.height).toBeCloseTo((10 * height) / width);
+  expect([placed.x + placed.width / 2, placed.y + placed.height / 2]).toEqual([
+    expect.closeTo(100),
+    expect.closeTo(100),
+  ]);
+});
+
 test.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
   ['contours', (canvas) => canvas.updateSubEditMode('COMPOUND_PATH_EDIT', { target: 'path' })],
   ['nodes', (canvas) => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' })],

@@ -1,6 +1,6 @@
 import { type PathData, parsePathString } from '../../geometry/path-data';
 import { cutDashes, normalizeDashArray } from '../../path/dashes';
-import { type Contour, outlineOf } from '../../path/outline';
+import { type Contour, isOutlineWithoutArea, outlineOf } from '../../path/outline';
 
 /** In mm. */
 const TOLERANCE = 0.005;
@@ -43,11 +43,13 @@ export function dashesOf(
   { fill, stroke, strokeDasharray, strokeDashoffset, strokeLinecap, strokeWidth }: CSSStyleDeclaration,
   { scale, dashScale }: { scale: number; dashScale: number },
 ): PathData | undefined {
-  if (fill !== 'none' || stroke === 'none' || strokeDasharray === 'none') return undefined;
+  if (stroke === 'none' || strokeDasharray === 'none') return undefined;
   const told = strokeDasharray
     .split(/[\s,]+/)
     .map((length) => (length.endsWith('%') ? Number.NaN : parseFloat(length)));
   const lines = outlineOf(path, TOLERANCE / scale).contours;
+  // Lines are filled with black unless the drawing says something else, and stay lines.
+  if (fill !== 'none' && !isOutlineWithoutArea(lines)) return undefined;
   const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
   const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
   const unit = toldLength > 0 ? length / toldLength : dashScale;

@@ -56,6 +56,14 @@ test.each([
     ],
   ],
   [
+    'line with a fill, which nobody sees',
+    '<line x1="10" x2="40" y1="5" y2="5" fill="black" stroke-dasharray="10 5"/>',
+    [
+      [10, 20],
+      [25, 35],
+    ],
+  ],
+  [
     'moved and scaled',
     '<g transform="translate(10) scale(2)"><path d="M0 5h15" stroke-dasharray="5 2.5"/></g>',
     [
