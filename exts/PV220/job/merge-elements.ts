@@ -2,7 +2,7 @@ import type { Logger } from '@/common/log';
 import { UvSku } from '../model/hardware';
 import { SPOT_COLOR_MODE } from '../model/print-parameters';
 import type { UvElementContext } from './element-context';
-import { getCommonInkLayers, isRaisedKind } from './ink-layers';
+import { getCommonInkLayers, isRaisedKind, whiteShrinkOf } from './ink-layers';
 import type { Place } from './kit-pictures';
 import type { PrintJob } from './print-settings';
 import { whiteKindOf } from './slice-param';
@@ -90,14 +90,21 @@ function isMergeable({ printType, canvasData, uvCustomize }: UvElementContext, j
 
 function signatureOf({ printType, uvCustomize }: UvElementContext, job: PrintJob): string {
   const { edgeChamfer, edgeWidth, smoothness, inverted, glossType, imageCorrection } = uvCustomize;
-  const { inkMode, inkLayers } = getCommonInkLayers({ ...uvCustomize, printType }, job);
+  const { saveInk = 0, sidePrintColor = false } = uvCustomize;
+  const { enableBilateralSmooth, bilateralEdgeThreshold = 0 } = uvCustomize;
+  const plan = getCommonInkLayers({ ...uvCustomize, printType }, job);
+  const { inkMode, inkLayers } = plan;
   const { mode } = job.settings;
   return JSON.stringify({
     mode,
     printType,
     ...{ edgeChamfer, edgeWidth, inkMode, glossType, inkLayers },
+    whiteShrink: whiteShrinkOf(plan, uvCustomize.whiteEdgeReduction, job.settings.whiteEdgeReduction),
     ...(job.printer.sku === UvSku.DOUBLE_UV && { whiteInkType: whiteKindOf(uvCustomize, job) }),
-    ...(isRaisedKind(printType) && { smoothness, inverted }),
+    ...(isRaisedKind(printType) && {
+      ...{ smoothness, inverted, saveInk, sidePrintColor },
+      ...(enableBilateralSmooth && { bilateralEdgeThreshold }),
+    }),
     ...(mode === 'ROTATE_ATTACHMENT' && { imageCorrection }),
   });
 }

@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest';
+import { createTaggedLogger } from '@/common/log';
 import { UvSku } from '../model/hardware';
 import { getIccName } from './colour-profile';
 import { textureDepthUpperNormalize } from './depth-pictures';
 import { filmLayersOf } from './film-param';
 import { getCommonInkLayers, type PrintedElement } from './ink-layers';
-import { joinNeighbours } from './merge-elements';
+import { getUVElementMergedContexts, joinNeighbours } from './merge-elements';
 import { withModeDefaults } from './mode-defaults';
 import { getSliceLayerNum, inksOfSlices, slicedLayersOf } from './slice-layers';
 
@@ -61,6 +62,31 @@ test('neighbours are printed together, also by way of a third one', () => {
   expect(joinNeighbours([at(0), at(0, 20)], spacing)).toEqual([[0], [1]]);
   expect(joinNeighbours([at(0), at(300), at(150)], spacing)).toEqual([[0, 1, 2]]);
 });
+
+test.each([
+  ['PLANE_PRINT', { whiteEdgeReduction: 0.3 }],
+  ['TEXTURE_PRINT', { saveInk: 0.5 }],
+  ['TEXTURE_PRINT', { enableBilateralSmooth: true }],
+  ['TEXTURE_PRINT', { sidePrintColor: true }],
+] as const)(
+  'what is printed in another way than its neighbour is printed alone (%s, %o)',
+  async (printType, own) => {
+    const contextOf = (key: string, settings: object) => ({
+      ...{ key, printType, processingType: '', canvasData: { id: key } },
+      uvCustomize: { inkMode: 'WC', ...settings },
+    });
+    const merge = async (...settings: object[]) => {
+      const contexts = settings.map((one, at) => contextOf(`element${at}`, one));
+      const { outputItems } = await getUVElementMergedContexts(contexts, {
+        job: { settings: {}, printer: {} },
+        placeOf: async () => ({ x: 0, y: 0, width: 10, height: 10 }),
+        logger: createTaggedLogger('[test]'),
+      });
+      return outputItems.length;
+    };
+    expect([await merge(own, own), await merge({}, own)]).toEqual([1, 2]);
+  },
+);
 
 test('what lies on another print stays on it', () => {
   const at = (x: number) => ({ x, y: 0, width: 10, height: 10 });
