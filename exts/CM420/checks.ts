@@ -6,7 +6,14 @@ import { offerToEndMeasuring } from './device/borrowed-states';
 import type { Cm420Ext } from './device/cm420-ext';
 import type { RunningStatus } from './device/cm420-info';
 import { refuse } from './device/order-checks';
-import { headOf, isInkjetHead, isLaserHead, isProcessHeadMissing, isRedHead } from './heads';
+import {
+  headOf,
+  isBeingRecognised,
+  isInkjetHead,
+  isLaserHead,
+  isProcessHeadMissing,
+  isRedHead,
+} from './heads';
 import { type InkLowItem, inkLowItems } from './inkjet/printer-info';
 
 /** In degrees. */
@@ -102,7 +109,7 @@ const table = {
   },
   processHeadInitializing: {
     message: 'device.cm420.processHeadInitializing',
-    check: (ext) => Boolean(typeOf(ext)?.toLowerCase().includes('recognize')),
+    check: (ext) => isBeingRecognised(typeOf(ext)),
   },
   laserTemperature: {
     message: ({ lastLaserTempVerdict }) =>

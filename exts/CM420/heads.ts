@@ -18,6 +18,7 @@ export const isInkjetHead = (type: unknown) => mentions(type, 'print');
 export const isLaserHead = (type: unknown) => mentions(type, 'laser');
 export const isRedHead = (type: unknown) => mentions(type, 'red');
 export const isProcessHeadMissing = (type: unknown) => !mentions(type, 'laser', 'print', 'recognize');
+export const isBeingRecognised = (type: unknown) => mentions(type, 'recognize');
 export const isHeadTypeTransient = (type: unknown) => !words(type) || mentions(type, 'unknow', 'recognize');
 
 export const headOf = ({ deviceInfo }: { deviceInfo: DeviceInfo & { laserHeadInfo?: HeadInfo } }): HeadInfo =>

@@ -161,6 +161,91 @@ test('a head that was exchanged while the machine was off is told once the machi
   expect(tell).toHaveBeenCalledWith('ext:cm420:laserHeadInfo', head);
 });
 
+test('a head that was exchanged while a channel was dead is found when the machine is asked anew', async () => {
+  const { ext } = await connect();
+  const hear = vi.spyOn(ext.socketHandler, 'handleDeviceMqttMessage').mockReturnValue();
+  machine.setSwitches({ module: 4 } as object);
+  onTestFinished(() => machine.setSwitches({ module: 1 } as object));
+  hear.mockRestore();
+  await ext.initDeviceInfo();
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 6000);
+});
+
+test('whoever comes back to a laser that works with an open lid is warned', async () => {
+  const { ext, lose, attach } = await connect();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  lose();
+  machine.setSwitches({ lidOpen: true });
+  machine.job.start();
+  const warn = vi.spyOn(ext, 'onReceiveError');
+  await attach();
+  expect(warn).toHaveBeenCalledWith(expect.objectContaining({ code: 'LID_OPEN' }));
+});
+
+test('the screen does not stay covered when the end of a homing is lost with a dead channel', async () => {
+  const { ext } = await connect();
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  const isCovered = () =>
+    tell.mock.calls.flatMap(([name, told]) => (name === 'ext:cm420:resetState' ? [told] : [])).at(-1);
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  machine.notice('/v1/project/device/go-home/start', '', {});
+  await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: true }));
+  await ext.initDeviceInfo();
+  await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: false }));
+});
+
+test('a homing that ends while the machine is asked for it does not leave the screen covered', async () => {
+  const { ext } = await connect();
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  vi.spyOn(ext.apis!, 'getRunningStatus').mockImplementationOnce(async () => {
+    ext.alarms.reportResetState(false);
+    return { state: 'WorkReady', homing_status: true };
+  });
+  await ext.status.reseed();
+  expect(tell).not.toHaveBeenCalledWith('ext:cm420:resetState', expect.objectContaining({ resetting: true }));
+});
+
+test('a machine that is asked anew repeats no warning, and keeps a head that does not answer', async () => {
+  const { ext } = await connect();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkPlay'));
+  ext.updateDeviceInfo({ lidState: true });
+  vi.spyOn(ext.apis!, 'lidState').mockResolvedValue({ state: true });
+  const readHead = vi.spyOn(ext.apis!, 'getLaserHeadInfo').mockRejectedValue(new Error('no answer'));
+  const warn = vi.spyOn(ext, 'onReceiveError');
+  await ext.initDeviceInfo();
+  await vi.waitFor(() => expect(readHead).toHaveBeenCalled());
+  await sleep(50);
+  expect(warn).not.toHaveBeenCalled();
+  expect(ext.deviceInfo.laserHeadInfo?.type).toMatch(/LASER/);
+});
+
+test('without a head in the holder a measurement is refused at once', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.apis!, 'getLaserHeadInfo').mockResolvedValue({ type: 'UNKNOW', sn: '' });
+  await ext.getLaserHeadInfo();
+  await expect(ext.accurateMeasure()).rejects.toMatchObject({ toast: { type: 'info' } });
+});
+
+test('a lid that was closed while nobody heard of it is told once the machine is back', async () => {
+  const { ext, lose, attach } = await connect();
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  const told = () => tell.mock.calls.filter(([name]) => name === 'ext:cm420:lidClosed');
+  machine.setSwitches({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+  lose();
+  machine.setSwitches({ lidOpen: false });
+  await attach();
+  expect(ext.deviceInfo.lidState).toBe(false);
+  expect(told()).toHaveLength(1);
+});
+
 test('a measurement that is cancelled while the machine is still asked does not begin', async () => {
   const { ext } = await connect();
   const begin = vi.spyOn(ext.motion, 'startMeasureDistance');

@@ -179,6 +179,17 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('an engraving is refused while the inkjet head is in the holder, until there is a new print', async () => {
+    const { ext } = await connect('inkjet');
+    ext.syncProcessingTypes(['BITMAP_ENGRAVING']);
+    await phone.write('task/gcode.txt', JOB);
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('idle');
+    await writeJob();
+    await ext.processManager.uploadGCode();
+  });
+
   test('neither begins nor goes on with another head than it was sent for', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
@@ -454,6 +465,39 @@ test('it frames with its aiming laser until it is stopped', async () => {
   await vi.waitFor(() => expect(aims.mock.lastCall).toMatchObject([{ data: { enable: false } }]));
 });
 
+test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
+  ['by itself', () => machine.job.finish()],
+  [
+    'while only the cloud is there',
+    (ext) => {
+      ext.onConnectStatusChange(false, true);
+      machine.job.stop();
+    },
+  ],
+])('behind a frame that ends %s its aiming laser is off, and the lid counts again', async (_, end) => {
+  const { ext, messages } = await connect();
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ aimingLaser: true }));
+  end(ext);
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ aimingLaser: false }));
+  switchTo({ lidOpen: true });
+  switchTo({ lidOpen: false });
+  await vi.waitFor(() => expect(messages('ext:cm420:lidClosed')).toHaveLength(1));
+});
+
+test('between the rounds of a frame its aiming laser stays on', async () => {
+  const { ext } = await connect();
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ aimingLaser: true }));
+  const aims = vi.spyOn(apisOf(ext), 'weakLaser');
+  for (const mode of ['finish', 'WorkReady']) machine.notice('/v1/platform/device/state', '', { mode });
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkReady'));
+  await sleep(100);
+  expect(aims).not.toHaveBeenCalledWith({ data: { enable: false } });
+  expect(ext.isWalkBorder).toBe(true);
+  await ext.stopWalkBorder();
+});
+
 test('the native screens hear of lid, ink and alarms', async () => {
   const { ext, messages } = await connect('inkjet');
   Object.assign(ext.appContext, { instanceId: ext.instanceId });
@@ -503,6 +547,14 @@ test('it measures the material and works its Z axis free', async () => {
   switchTo({ zAxisStuck: true });
   expect(await ext.selfRepairZAxis()).toMatchObject({ diagnosis: { variant: 'nozzle', code: 100_002 } });
   switchTo({ zAxisStuck: false });
+});
+
+test('it measures with a new head once the machine knows which one that is', async () => {
+  const { ext } = await connect();
+  switchTo({ module: HEADS.inkjet, inkCapOn: true });
+  onTestFinished(() => switchTo({ inkCapOn: false }));
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
+  expect(await ext.accurateMeasure()).toMatchObject({ thickness: 3 });
 });
 
 test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(

@@ -132,3 +132,14 @@ export function maxZDistance(ext: Cm420Ext): number {
   const distance = head && head.sn === headOf(ext).sn ? head.record.maxZVDistance : undefined;
   return typeof distance === 'number' && distance > 0 ? distance : MAX_Z;
 }
+
+export async function readMaxZDistance(ext: Cm420Ext): Promise<number> {
+  await loadHeadCalibration(ext);
+  return maxZDistance(ext);
+}
+
+/** Where the inkjet head touches the material, seen from the laser. */
+export async function readTouchShift(ext: Cm420Ext): Promise<{ x: unknown; y: unknown } | null> {
+  const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(ext)) ?? {};
+  return x === undefined || y === undefined ? null : { x, y };
+}

@@ -73,7 +73,7 @@ export async function accurateMeasure(
   point: Point & { isCancel?: boolean } = DEFAULT_POINT,
   { manageMeasureMode = true, signal }: { manageMeasureMode?: boolean; signal?: AbortSignal } = {},
 ): Promise<MeasureResult> {
-  await requireProcessHead(ext);
+  await requireProcessHead(ext, signal);
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
   const place = { x: point.x, y: point.y, z: 0 };
   assertOnBed(place);

@@ -68,7 +68,7 @@ export class Cm420Camera {
 
   async setBackGroundImg(showToast = true, signal?: AbortSignal): Promise<string | undefined> {
     const { ext } = this;
-    await requireProcessHead(ext);
+    await requireProcessHead(ext, signal);
     if (!(await checkCameraCalibData(ext, 'global'))) {
       if (showToast) refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
       return undefined;
@@ -101,7 +101,7 @@ export class Cm420Camera {
     wanted?: PhotoPoint,
     { isRefresh, signal }: PhotoOptions = {},
   ): Promise<Photo | undefined> {
-    await this.requireNearCamera();
+    await this.requireNearCamera(signal);
     const point = isRefresh ? this.lastLocalPosition : (wanted ?? DEFAULT_POINT);
     if (!point || (point as PhotoPoint).isCancel) return undefined;
     return this.takePhotoAt({ x: roundTenth(point.x), y: roundTenth(point.y) }, signal);
@@ -122,7 +122,7 @@ export class Cm420Camera {
 
   async fetchMultiple(wanted = DEFAULT_AREA, signal?: AbortSignal): Promise<Photo | undefined> {
     const { ext } = this;
-    await this.requireNearCamera();
+    await this.requireNearCamera(signal);
     const [x, y, width, height] = [wanted.x, wanted.y, wanted.width, wanted.height].map(roundTenth) as [
       number,
       number,
@@ -209,8 +209,8 @@ export class Cm420Camera {
     return correctImage(this.ext, thick, job);
   }
 
-  private async requireNearCamera(): Promise<void> {
-    await requireProcessHead(this.ext);
+  private async requireNearCamera(signal?: AbortSignal): Promise<void> {
+    await requireProcessHead(this.ext, signal);
     if (await checkCameraCalibData(this.ext, 'local')) return;
     refuse(this.ext, 'device.cm420.cameraNotCalibrated', 'info');
   }

@@ -7,7 +7,12 @@ const isTold = (value: unknown) => value !== undefined && value !== null && valu
 
 /** What the user hears of the machine's reports, by alarms and by messages to the native screens. */
 export class AlarmReports {
-  constructor(private readonly ext: PartExt<'deviceErrorManager' | 'onReceiveError'>) {}
+  /** Whether the native screen of the job is covered. */
+  toldReset?: { instanceId: string; resetting: boolean };
+
+  constructor(
+    private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError'>,
+  ) {}
 
   /** Raises what the machine reports, one alarm or a list of them. */
   reportDeviceAlarms(alarms: unknown): void {
@@ -33,8 +38,12 @@ export class AlarmReports {
     this.ext.onReceiveError({ ...lidOpenAlarm });
   }
   reportLidClosed(): void {
-    this.ext.deviceErrorManager.withdrawError(lidOpenAlarm.code);
-    this.ext.emitExtMsg('ext:cm420:lidClosed', { instanceId: this.ext.instanceId });
+    const { ext } = this;
+    // The native editor takes its new picture at once.
+    if (!ext.connected)
+      return void ext.once('connected', () => ext.deviceInfo.lidState || this.reportLidClosed());
+    ext.deviceErrorManager.withdrawError(lidOpenAlarm.code);
+    ext.emitExtMsg('ext:cm420:lidClosed', { instanceId: ext.instanceId });
   }
   reportFireboxCleanReminder(): void {
     this.ext.onReceiveError({ ...fireboxAlarm });
@@ -46,6 +55,7 @@ export class AlarmReports {
     this.reportDeviceAlarms(inkCapAlarm(kind));
   }
   reportResetState(resetting: boolean): void {
-    this.ext.emitExtMsg('ext:cm420:resetState', { instanceId: this.ext.instanceId, resetting });
+    this.toldReset = { instanceId: this.ext.instanceId, resetting };
+    this.ext.emitExtMsg('ext:cm420:resetState', this.toldReset);
   }
 }

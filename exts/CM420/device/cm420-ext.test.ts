@@ -121,6 +121,14 @@ test('what a machine tells while the cloud is asked counts, not the copy of the 
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test('a lid that is open again once the machine is connected is not told to be closed', () => {
+  const { ext, told } = create();
+  ext.connected = false;
+  for (const lidState of [true, false, true]) ext.updateDeviceInfo({ lidState });
+  ext.emit('connected');
+  expect(told).not.toHaveBeenCalledWith('ext:cm420:lidClosed', expect.anything());
+});
+
 test('a machine that is lost while it is asked stays lost', async () => {
   const { ext } = create({
     getRunningStatus: () => ({ state: 'WorkPlay' }),

@@ -1,5 +1,4 @@
 import { failureText } from '@/common/failure-text';
-import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { jobStages } from '@/ext-framework/contract/job-stages';
@@ -17,14 +16,14 @@ import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { cm420Traits } from '../api/answers';
 import type { Cm420Apis } from '../api/requests';
 import { isCameraCalibrated } from '../calibration/camera-calibration';
-import { loadHeadCalibration, maxZDistance } from '../calibration/head-calibration';
+import { readMaxZDistance, readTouchShift } from '../calibration/head-calibration';
 import { accurateMeasure, type MeasureResult, selfRepairZAxis } from '../calibration/measuring';
 import { type Area, Cm420Camera, type PhotoOptions, type PhotoPoint } from '../camera/cm420-camera';
 import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
 import { testInkjetHead } from '../inkjet/head-test';
 import { InkjetHead } from '../inkjet/inkjet-head';
-import { assertNoPrintForLaser, jobFilesOf } from '../job/job-files';
+import { assertJobForHead, jobFilesOf } from '../job/job-files';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
@@ -39,7 +38,7 @@ import { gavroStates } from './borrowed-states';
 import { Cm420Calls } from './cm420-calls';
 import type { Cm420Info } from './cm420-info';
 import { Cm420DeviceEvents } from './device-events';
-import { readByCloud, readByLan, shapeDeviceInfo } from './device-info';
+import { readDeviceInfo, shapeDeviceInfo } from './device-info';
 import { fetchDeviceLog } from './device-log';
 import { Cm420FirmwareUpdater } from './firmware-updater';
 import { MachineStatus } from './machine-status';
@@ -145,12 +144,14 @@ export class Cm420Ext extends Cm420Calls {
     this.socketHandler.handleDeviceMqttMessage(message);
   }
   override handleDeviceInfo = shapeDeviceInfo;
+  /** The lid may have been closed while nobody heard of it, too. */
+  override updateDeviceInfo(info: Cm420Info): void {
+    const { lidState: wasOpen } = this.deviceInfo;
+    super.updateDeviceInfo(info);
+    if (wasOpen && info.lidState === false && !this.isWalkBorder) this.alarms.reportLidClosed();
+  }
   override async initDeviceInfo(): Promise<Cm420Info> {
-    const { device } = this;
-    await (this.connector?.isMqttConnected ? readByCloud(this) : readByLan(this));
-    await this.status.renewTask();
-    // What a connection answers after its end would pass for the state of the next one.
-    if (this.device === device) this.status.syncProcessingStatus(this.deviceInfo.status?.workStatus);
+    await readDeviceInfo(this);
     return this.deviceInfo;
   }
   override onConnectStatusChange(local: boolean, cloud: boolean): void {
@@ -209,7 +210,7 @@ export class Cm420Ext extends Cm420Calls {
   // Jobs and frames.
 
   override async genTaskIdApp(taskId?: string): Promise<void> {
-    if (!taskId) assertNoPrintForLaser(this);
+    if (!taskId) await assertJobForHead(this);
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
   syncProcessingTypes(types: unknown): void {
@@ -239,15 +240,8 @@ export class Cm420Ext extends Cm420Calls {
   selfRepairZAxis(): Promise<MeasureResult> {
     return this.operation.run((signal) => selfRepairZAxis(this, signal));
   }
-  async getZDistance(): Promise<number> {
-    await loadHeadCalibration(this);
-    return maxZDistance(this);
-  }
-  /** Where the inkjet head touches the material, seen from the laser. */
-  async getInkjetTouchShift(): Promise<{ x: unknown; y: unknown } | null> {
-    const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(this)) ?? ({} as PlainRecord);
-    return x === undefined || y === undefined ? null : { x, y };
-  }
+  getZDistance = () => readMaxZDistance(this);
+  getInkjetTouchShift = () => readTouchShift(this);
   checkCameraCalibrated = () => isCameraCalibrated(this);
   setBackGroundImg(isTold = true): Promise<string | undefined> {
     return this.operation.photograph((signal) => this.camera.setBackGroundImg(isTold, signal));

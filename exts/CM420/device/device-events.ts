@@ -3,7 +3,7 @@ import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import { headOf, isHeadTypeTransient } from '../heads';
-import { followNewHead } from '../reports/part-reports';
+import { followNewHead, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 
 /** What a Gavro does when it connects or raises an alarm. */
@@ -13,6 +13,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     await super.onConnected();
     await invalidateCameraCalibration(ext);
     await ext.head.renew();
+    warnOfOpenLid(ext);
     ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
     ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
     // A machine that was only just switched on still looks which one it has.

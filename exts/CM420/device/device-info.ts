@@ -2,6 +2,8 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
 import type { Cm420Apis } from '../api/requests';
+import { headOf } from '../heads';
+import { findNewHead, isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
@@ -24,8 +26,24 @@ export function shapeDeviceInfo(info: PlainRecord): PlainRecord {
   };
 }
 
+export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
+  const { device } = ext;
+  const { sn } = headOf(ext);
+  const wasBurningOpen = isBurningOpen(ext);
+  await (ext.connector?.isMqttConnected ? readByCloud(ext) : readByLan(ext));
+  await ext.status.renewTask();
+  // What a connection answers after its end would pass for the state of the next one.
+  if (ext.device !== device) return;
+  ext.status.syncProcessingStatus(ext.deviceInfo.status?.workStatus);
+  if (!ext.connected) return;
+  // What a new connection asks for by itself may also have changed while one of two channels was dead.
+  if (!wasBurningOpen) warnOfOpenLid(ext);
+  ext.runQuietly('renewHoming', () => ext.status.renewHoming());
+  ext.runQuietly('findNewHead', () => findNewHead(ext, sn));
+}
+
 /** Through the cloud the machine's last reports come first, as it may be slow to answer. */
-export async function readByCloud(ext: Cm420Ext): Promise<void> {
+async function readByCloud(ext: Cm420Ext): Promise<void> {
   ext.hasNewerStatus = false;
   await ext.apis!.getAllDeviceInfo!();
   const quietly = (read: Promise<unknown>) =>
@@ -34,7 +52,7 @@ export async function readByCloud(ext: Cm420Ext): Promise<void> {
 }
 
 /** Each answer counts as it comes: until the last one the machine may tell something newer, such as a job's start. */
-export async function readByLan(ext: Cm420Ext): Promise<void> {
+async function readByLan(ext: Cm420Ext): Promise<void> {
   const { device, apis } = ext;
   const take = (fields: Cm420Info) => {
     // What a connection answers after its end would pass for the state of the next one.
@@ -59,5 +77,6 @@ export async function readByLan(ext: Cm420Ext): Promise<void> {
     ask('getConfigs', (configs) => ({ config: isRecord(configs.config) ? configs.config : configs })),
     ask('workingInfo', (workingInfo) => ({ workingInfo })),
     ask('getRunningStatus', ({ state }: RunningStatus) => (state ? { status: { workStatus: state } } : {})),
+    ext.readings.getLidState().catch((error) => ext.logWarn('initDeviceInfo', failureText(error))),
   ]);
 }

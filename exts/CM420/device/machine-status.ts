@@ -100,17 +100,27 @@ export class MachineStatus {
     this.stopIdleTimer = undefined;
   }
 
+  /** The native screen of the job is covered meanwhile. Answers the state that the machine tells with it. */
+  async renewHoming(): Promise<string | undefined> {
+    const { alarms, apis, deviceInfo } = this.ext;
+    const { toldReset } = alarms;
+    const { state, homing_status: isHoming } =
+      (await apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+    const isCovered = isHoming === true && deviceInfo.currentStatus === 'BEFORE_START';
+    // An end that it has reported since is newer, and is told only once.
+    if (toldReset === alarms.toldReset) alarms.reportResetState(isCovered);
+    return state;
+  }
+
   /** After a lost connection the machine does not repeat what it has told meanwhile. */
   readonly reseed = singleFlight(async () => {
     const { ext } = this;
-    const ask = ext.apis?.getRunningStatus;
-    for (let attempt = 1; ask && attempt <= RESEED_ATTEMPTS; attempt++) {
+    for (let attempt = 1; ext.apis?.getRunningStatus && attempt <= RESEED_ATTEMPTS; attempt++) {
       if (attempt > 1) await sleep(RESEED_PAUSE_MS);
       if (!ext.deviceInfo.connected) return;
       try {
         await this.renewWorkState(async () => {
-          const { state, homing_status: isHoming } = (await ask<RunningStatus | undefined>()) ?? {};
-          ext.alarms.reportResetState(isHoming === true && ext.deviceInfo.currentStatus === 'BEFORE_START');
+          const state = await this.renewHoming();
           if (state) await this.renewTask();
           return state;
         });

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
-import { type HeadInfo, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
+import { type HeadInfo, isBeingRecognised, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
 import type { PartExt } from './cm420-ext';
 
 const READS = 30;
@@ -41,6 +41,15 @@ export class MountedHead {
   async recall(): Promise<void> {
     if (!isHeadTypeTransient(this.ext.deviceInfo.laserHeadInfo?.type)) return;
     await this.getLaserHeadInfo().catch((error) => this.ext.logWarn('recallHead', failureText(error)));
+  }
+
+  /** For pictures and heights, which need the calibration of a head: waits while the machine looks which one it has. */
+  async recognise(signal?: AbortSignal): Promise<void> {
+    for (let read = 1; read <= READS && !signal?.aborted; read++) {
+      await this.recall();
+      if (!isBeingRecognised(this.ext.deviceInfo.laserHeadInfo?.type)) return;
+      await sleep(PAUSE_MS);
+    }
   }
 
   /** The native side draws the work area by it. */

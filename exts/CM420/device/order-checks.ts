@@ -6,6 +6,7 @@ import { headOf, isProcessHeadMissing } from '../heads';
 import { offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
+import { throwIfCanceled } from './user-operation';
 
 type Speaker = Pick<DeviceExtBase, 'formatMsg'>;
 
@@ -34,7 +35,8 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
   refuseBusy(ext);
 }
 
-export async function requireProcessHead(ext: Cm420Ext): Promise<void> {
-  await ext.head.recall();
+export async function requireProcessHead(ext: Cm420Ext, signal?: AbortSignal): Promise<void> {
+  await ext.head.recognise(signal);
+  throwIfCanceled(signal);
   if (isProcessHeadMissing(headOf(ext).type)) refuse(ext, 'device.cm420.installProcessHead', 'info');
 }

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { PartExt } from './cm420-ext';
 
 /** An empty answer must not pass for a closed lid. */
@@ -11,12 +12,14 @@ function flagIn(answer: unknown, ...fields: string[]): boolean {
 
 /** What the machine tells when it is asked. */
 export class Readings {
-  constructor(private readonly ext: PartExt) {}
+  constructor(private readonly ext: PartExt<'device' | 'off' | 'on'>) {}
 
-  async getLidState(): Promise<boolean> {
-    const lidState = flagIn(await this.ext.apis!.lidState!(), 'state', 'lidState');
-    this.ext.updateDeviceInfo({ lidState });
-    return lidState;
+  async getLidState(): Promise<boolean | undefined> {
+    const { ext } = this;
+    await askTogether(ext, async () => ({
+      lidState: flagIn(await ext.apis!.lidState!(), 'state', 'lidState'),
+    }));
+    return ext.deviceInfo.lidState;
   }
 
   async getPalletState(): Promise<boolean> {

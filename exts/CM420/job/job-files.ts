@@ -1,4 +1,4 @@
-import type { ProcessingType } from '@/ext-framework/contract/processing';
+import { laserProcessingTypes, type ProcessingType } from '@/ext-framework/contract/processing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { JobFile as CommonFile } from '@/ext-framework/processing/job/prepared-job';
 import type { Cm420Ext } from '../device/cm420-ext';
@@ -15,11 +15,22 @@ export const JobFile = {
 export const jobFilesOf = (ext: Cm420Ext): readonly string[] =>
   isInkjetHead(headOf(ext).type) ? [JobFile.print, JobFile.printText] : [JobFile.program];
 
-const INK: ProcessingType = 'INK_PRINT';
+const inkTypes: readonly string[] = ['INK_PRINT'] satisfies ProcessingType[];
+const laserTypes: readonly string[] = laserProcessingTypes;
 
-/** With a laser in the holder, the program that is left of an earlier design would be burnt in place of a print. */
-export function assertNoPrintForLaser(ext: Cm420Ext): void {
+/** In place of a job for the other kind of head, what is left of an earlier design for this one would be made. */
+export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
+  const { type: head } = headOf(ext);
   const { taskProcessingTypes: types } = ext;
-  if (isLaserHead(headOf(ext).type) && types.length > 0 && types.every((type) => type === INK))
+  const isAllOf = (kind: readonly string[]) => types.length > 0 && types.every((type) => kind.includes(type));
+  if (isLaserHead(head) && isAllOf(inkTypes))
     raiseCommonError({ code: 'CM420_INSTALL_PRINTER_HEAD', msg: 'the job is a print' });
+  if (isInkjetHead(head) && isAllOf(laserTypes) && !(await isPrintLatest(ext)))
+    raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job is for a laser' });
+}
+
+/** The types may still be those of the job before a print. */
+async function isPrintLatest({ fileHelper }: Cm420Ext): Promise<boolean> {
+  const timeOf = async (name: string) => (await fileHelper.statFile(`task/${name}`))?.mtimeMs ?? 0;
+  return (await timeOf(JobFile.print)) >= (await timeOf(JobFile.program));
 }

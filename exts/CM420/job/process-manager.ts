@@ -138,6 +138,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const { folder } = ext.programs.sent!;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
+    // The machine was seen to be free: however its frame has ended, the lid counts again.
+    ext.frame.follow('CANCEL_PROCESS');
     const { type } = headOf(ext);
     // It was changed since the checks, and the machine would be told a guess.
     if (type && isHeadTypeTransient(type)) {

@@ -43,10 +43,16 @@ function findStartPoint(program: string): { x: number; y: number } | undefined {
 export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
+  private isRoundOver = false;
 
   /** Takes every stage that the machine reports. */
   follow(event?: MachineState): void {
-    this.applyWalkBorderWeakLaser(this.session.take(event));
+    // Another round may follow the one that is finished, unless the machine rests then.
+    const isOver = event === 'CANCEL_PROCESS' || (event === 'IDLE' && this.isRoundOver);
+    if (event) this.isRoundOver = event === 'FINISH_PROCESS';
+    const answer = this.session.take(isOver ? 'CANCEL_PROCESS' : event);
+    // Without the local network the session has ended, and the laser shines on.
+    this.applyWalkBorderWeakLaser(isOver && this.aiming ? 'disable' : answer);
   }
 
   private applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {

@@ -50,7 +50,7 @@ const handlers: Record<Cm420Topic, ReportHandler> = {
     ext.status.applyDeviceProcessEvent(textOf(action), textOf(taskId));
   },
   DEVICE_ALARM: (ext, data) => ext.alarms.reportDeviceAlarms(data),
-  HEAD_CHANGE: headChangeHandler,
+  HEAD_CHANGE: (ext) => headChangeHandler(ext),
   /** Without a state an open lid must not pass for a closed one. */
   LID_STATE(ext, data) {
     const { state } = fieldsOf(data);

@@ -3,8 +3,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 
 /** Another head sits in the machine: its area, its calibration and its ink are others. */
-export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
-  const before = headOf(ext).sn;
+export async function headChangeHandler(ext: Cm420Ext, before = headOf(ext).sn): Promise<void> {
   const { sn } = (await ext.head.renew()) ?? {};
   if (sn !== before) {
     ext.logInfo('the head has changed', { before, sn });
@@ -13,6 +12,12 @@ export async function headChangeHandler(ext: Cm420Ext): Promise<void> {
   ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
   ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
   ext.runQuietly('followNewHead', () => followNewHead(ext));
+}
+
+/** A head that was exchanged while nobody heard of it. One that does not answer is taken for the one that is known. */
+export async function findNewHead(ext: Cm420Ext, known?: string): Promise<void> {
+  const { sn } = await ext.head.getLaserHeadInfo();
+  if (sn !== known) await headChangeHandler(ext, known);
 }
 
 /** The machine tells of a new head before it knows which one it is, and may not tell of it again. */
@@ -27,15 +32,22 @@ export async function followNewHead(ext: Cm420Ext): Promise<void> {
 
 /** During a frame the lid says nothing new. Inkjet jobs may run with the lid open. */
 export function lidStateHandler(ext: Cm420Ext, isOpen: boolean): void {
-  const { lidState: wasOpen, status } = ext.deviceInfo;
   ext.updateDeviceInfo({ lidState: isOpen });
   if (ext.isWalkBorder) {
     ext.logInfo('lid report during a frame', { isOpen });
   } else if (!isOpen) {
     ext.runQuietly('refreshPrinterInfo', () => ext.inkjet.refresh());
     ext.runQuietly('reportProcessHeadMissing', () => ext.head.tellIfMissing());
-    if (wasOpen === true) ext.alarms.reportLidClosed();
-  } else if (status?.workStatus === 'WorkPlay' && !isInkjetHead(headOf(ext).type)) {
-    ext.alarms.reportLidOpenWarning();
-  }
+  } else warnOfOpenLid(ext);
+}
+
+export function isBurningOpen(ext: Cm420Ext): boolean {
+  const { lidState, status } = ext.deviceInfo;
+  const isBurning = status?.workStatus === 'WorkPlay' && !isInkjetHead(headOf(ext).type);
+  return Boolean(lidState && isBurning && !ext.isWalkBorder);
+}
+
+/** Also for who comes back to a machine. */
+export function warnOfOpenLid(ext: Cm420Ext): void {
+  if (isBurningOpen(ext)) ext.alarms.reportLidOpenWarning();
 }

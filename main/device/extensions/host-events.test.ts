@@ -36,4 +36,8 @@ test('what names no machine does not pass for that of the current one', async ()
   b!.emit('EXTENSION_MESSAGE', request);
   b!.emit('disconnect', {});
   expect(await turnTo('LR310:B')).toEqual([height]);
+  const head = { eventType: 'ext:cm420:laserHeadInfo', payload: { instanceId: 'LR310:A', type: 'PRINTER' } };
+  a!.emit('EXTENSION_MESSAGE', head);
+  expect(told()).toEqual([head]);
+  expect(await turnTo('LR310:A')).toEqual([height, head]);
 });

@@ -12,8 +12,9 @@ export interface ExtListener {
   distributeExtensionMessage(message: ExtMessage): void;
 }
 
-/** Machines report it only when the head moves. */
 const HEAD_HEIGHT = 'ext:laserHead:z';
+/** Machines tell these only when they change, and the native screens take them of the current machine alone. */
+const LASTING: readonly string[] = [HEAD_HEIGHT, 'ext:cm420:laserHeadInfo', 'ext:cm420:printerInfo'];
 
 /**
  * These name no machine: the native screens take a height, an update or a result for that of the current one, and lead
@@ -48,12 +49,10 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
   const held = new Map<string, ExtMessage>();
   const tell = (message: ExtMessage) => {
     const { eventType } = message;
-    if (UNNAMED.includes(eventType)) {
-      held.delete(eventType);
-      if (!isCurrent() || eventType === HEAD_HEIGHT) held.set(eventType, message);
-      if (!isCurrent()) return;
-    }
-    listener.distributeExtensionMessage(message);
+    const isTold = isCurrent() || !UNNAMED.includes(eventType);
+    held.delete(eventType);
+    if (!isTold || LASTING.includes(eventType)) held.set(eventType, message);
+    if (isTold) listener.distributeExtensionMessage(message);
   };
   ext.on('EXTENSION_MESSAGE', tell);
   watch(isCurrent, () => isCurrent() && [...held.values()].forEach(tell));

@@ -42,6 +42,14 @@ const configs = {
 
 const accept = command(() => ({}));
 
+const workStates = {
+  ready: 'WorkReady',
+  heating: 'WorkPlay',
+  running: 'WorkPlay',
+  paused: 'WorkPause',
+  done: 'finish',
+};
+
 /** What a job is told beside its file. */
 interface JobParameter {
   taskID: string;
@@ -89,7 +97,7 @@ export function gavroWays(machine: Machine): MachineWays {
     if (firmware.isBurning) return 'Upgrade';
     if (job.phase === 'idle') return busy.measuring ? 'Measure' : 'Idle';
     if (job.current?.kind === 'frame') return 'WorkReady';
-    return { ready: 'WorkReady', running: 'WorkPlay', paused: 'WorkPause', done: 'finish' }[job.phase];
+    return workStates[job.phase];
   }
 
   /** The head has one thing to do at a time, and nobody's hand below it. */
