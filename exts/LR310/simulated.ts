@@ -28,22 +28,34 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
   let isHomed = false;
   let z = TOP_Z;
   let moves = 0;
+  let isMoving = false;
   const tell = (type: string) => machine.notice('STATUS_CONTROLLER', type, {});
   const wait = () => new Promise((resolve) => setTimeout(resolve, MOVE_MS));
 
+  function stop(): void {
+    if (!isMoving) return;
+    isMoving = false;
+    moves++;
+    tell('FOCUS_STOPED');
+  }
+
+  /** The move before it is stopped first. */
   async function goTo(target: number, finds: boolean): Promise<void> {
+    stop();
     const move = ++moves;
+    isMoving = true;
     if (finds && !isHomed) {
       tell('AXIS_HOME_STARTED');
       await wait();
-      if (move !== moves) return tell('FOCUS_STOPED');
-      if (switches.homeSwitchStuck) return tell('FOCUS_STOPED');
+      if (move !== moves) return;
+      if (switches.homeSwitchStuck) return stop();
       isHomed = true;
       tell('AXIS_HOME_FINISHED');
     }
     tell('FOCUS_STARTED');
     await wait();
-    if (move !== moves) return tell('FOCUS_STOPED');
+    if (move !== moves) return;
+    isMoving = false;
     z = target;
     machine.notice('LASER_HEAD', 'MODE_CHANGE', { z });
     tell('FOCUS_FINISHED');
@@ -62,9 +74,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
       return {};
     },
     /** The user turns the focus by hand. */
-    holdByHand() {
-      moves++;
-    },
+    holdByHand: stop,
     forget() {
       isHomed = false;
     },

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { joinExtension } from './join-extension';
+import { linkApp, loseWork } from './join-extension';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
 import { createSabloOnPhone, JOB } from './sablo-phone';
@@ -23,9 +23,10 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   const machine = machineOf(code);
   const { ext, phone } = createSabloOnPhone(Model);
   const told = vi.spyOn(ext, 'emitExtMsg');
-  const part = await joinExtension(ext, machine);
+  const link = linkApp(ext, machine);
+  await link.findLink();
   onTestFinished(async () => {
-    part();
+    link.close();
     machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
     machine.setSwitches({ homeSwitchStuck: false, focusButton: false, flame: false } as object);
     machine.job.stop();
@@ -35,7 +36,7 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
     told.mock.calls.flatMap(([type, payload]) =>
       type === 'ext:lr310:originInitStatus' ? (payload as { state: string }).state : [],
     );
-  return { ext, machine, phone, told, origins };
+  return { ext, machine, phone, told, origins, link };
 }
 
 test.each([
@@ -140,6 +141,23 @@ test('a frame waits until the head is homed', async () => {
   expect(began).toHaveBeenCalledOnce();
 });
 
+test('a machine that was switched off and on, of which the cloud knew nothing, has neither its job nor its home', async () => {
+  const { ext, machine, origins } = await connect('LR350', Lr350Ext as never);
+  ext.onConnectStatusChange(true, true);
+  await ext.focus.focusToThickness(5);
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  // Without power it does not answer.
+  vi.spyOn(ext.deviceCommandPort, 'getMachineStatus').mockRejectedValueOnce(new Error('timeout'));
+  ext.onConnectStatusChange(false, true);
+  loseWork(machine);
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(origins().at(-1)).toBe('notHomed'));
+  await ext.frame.start(JOB);
+  // Else nobody would end it.
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+});
+
 test('the head homes on its way to a first thickness', async () => {
   const { ext, origins } = await connect('LR350', Lr350Ext as never);
   await ext.focus.focusToThickness(5);
@@ -219,6 +237,19 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
     await ext.processManager.cancelProcessing();
     expect(machine.job.phase).toBe('idle');
+  });
+
+  test('does not burn when it was cancelled without a link while its laser got warm', async () => {
+    const { ext, machine, link } = await connect();
+    const began = vi.fn();
+    machine.on('report', ({ type }) => type === 'WORK_STARTED' && began());
+    await ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt', taskId: 'T5', autoStart: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
+    link.loseLink();
+    await expect(ext.processManager.cancelProcessing()).rejects.toBeDefined();
+    await link.findLink();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    expect(began).not.toHaveBeenCalled();
   });
 
   test('takes the place of a frame that is still on its way', async () => {

@@ -33,8 +33,10 @@ const frameStops: Work<Lr310Ext>['stops'] = {
   'cancel job': cancel,
   leave,
 };
-const upload = (autoStart: boolean) => (ext: Lr310Ext) =>
-  ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1', autoStart });
+const upload =
+  (autoStart: boolean, gcodePath = 'task/gcode.txt') =>
+  (ext: Lr310Ext) =>
+    ext.processingJob.uploadJob({ gcodePath, taskId: 'T1', autoStart });
 
 /** Its head can't be stopped by an app. */
 const works: Readonly<Record<string, Work<Lr310Ext>>> = {
@@ -49,6 +51,13 @@ const works: Readonly<Record<string, Work<Lr310Ext>>> = {
   },
   'a job': {
     begin: upload(true),
+    stops: { cancel, 'cancel upload': (ext) => ext.processManager.cancelUploadGCode() },
+  },
+  'a job that warms its laser up': {
+    async begin(ext) {
+      await upload(true, 'task/warm.txt')(ext);
+      await ext.getCurrentStatus();
+    },
     stops: { cancel, 'cancel upload': (ext) => ext.processManager.cancelUploadGCode() },
   },
   'the start of a job': {

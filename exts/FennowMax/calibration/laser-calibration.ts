@@ -63,6 +63,8 @@ export class LaserCalibration {
       await marks.end();
       raiseCommonError(CommonError.BUSY);
     }
+    // Whatever is reported from now on is no frame's.
+    this.ext.work.leaveFrame();
     const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
     upload.throwIfCancelled();

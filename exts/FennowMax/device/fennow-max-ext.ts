@@ -186,6 +186,7 @@ export class FennowMaxExt extends FennowCalls {
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {
     await this.processing.onActive();
+    if (!this.frame.isRunning) this.work.leaveFrame();
     await this.fitted.updateConnectInfo();
     await this.head.getHeadType({ checkHeadError: false });
     this.fitted.updateBoardInfo();

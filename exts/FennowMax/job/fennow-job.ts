@@ -117,6 +117,7 @@ export class FennowJob implements MachineJob {
   }
   cancel(): Promise<void> {
     this.ext.focus.breakOff();
+    this.ext.walkBorder.endRounds();
     const cancel = () => this.silence.listenToHalt(() => this.ext.delivery.cancel());
     return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel);
   }

@@ -34,8 +34,7 @@ export class FennowMaxProcessor {
     const { ext } = this;
     ext.work.hasCancelProcess = false;
     // Whatever is reported from now on is no frame's.
-    ext.work.isWalkBorder = false;
-    ext.walkBorder.walkBorderGcode = '';
+    ext.work.leaveFrame();
     if (!(await packTasks(ext, job))) throw new Error('taskDescription failed: taskList.zip 生成失败');
   }
 

@@ -70,6 +70,13 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     await (this.hasSlept ? this.end() : this.start(this.walkBorderGcode));
   }
 
+  /** No round follows a cancel, though the one before may have ended by itself meanwhile. */
+  endRounds(): void {
+    if (!this.walkBorderGcode) return;
+    this.walkBorderGcode = '';
+    this.ext.work.isStopRequested = true;
+  }
+
   private async upload(gcode: string, frame: UploadAttempt): Promise<void> {
     const { ext } = this;
     const apis = ext.apis!;
@@ -90,7 +97,8 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
         );
         this.walkBorderGcode = gcode;
       }
-      ext.updateReactiveData('walkBorder.visible', true);
+      // What was heard meanwhile of the work before may have ended the frame here.
+      ext.work.takeUpFrame();
     } catch (error) {
       ext.work.isWalkBorder = false;
       // Of others the user knows: he has ended it himself, or hears that the machine may still begin.

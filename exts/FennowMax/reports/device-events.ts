@@ -16,7 +16,10 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     void ext.getAccessories();
     await ext.fitted.updateConnectInfo();
     await ext.processing.onActive();
-    void this.askUntilStateIsKnown();
+    void this.askUntilStateIsKnown().then(() => {
+      // Its sheet went with the link, and with it the button that ends it.
+      if (ext.delivery.isAtOwnFrame) ext.work.takeUpFrame();
+    });
     await ext.head.getHeadType({ checkHeadError: false });
     ext.fitted.updateBoardInfo();
   }
@@ -37,9 +40,8 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     ext.fitted.forget();
     // The end of the homing is not heard.
     if (ext.deviceInfo.loadingResetHomeButton) ext.updateDeviceInfo({ loadingResetHomeButton: false });
-    ext.updateReactiveData('walkBorder.visible', false);
     // The next end that is heard of may be that of somebody else's job.
-    ext.walkBorder.walkBorderGcode = '';
+    ext.work.leaveFrame();
     if (ext.processingMode === 'LASER_PLANE') ext.setKeepAliveMsg('');
     this.showRedCross(false);
   }

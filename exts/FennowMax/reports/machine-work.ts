@@ -18,7 +18,14 @@ export class MachineWork {
 
   constructor(
     private readonly ext: PartExt<
-      'config' | 'connector' | 'data' | 'executeCmdResolveMap' | 'steps' | 'updateUsedDevice' | 'walkBorder'
+      | 'config'
+      | 'connector'
+      | 'data'
+      | 'delivery'
+      | 'executeCmdResolveMap'
+      | 'steps'
+      | 'updateUsedDevice'
+      | 'walkBorder'
     >,
   ) {}
 
@@ -71,6 +78,8 @@ export class MachineWork {
   handleProcessingStatusChange(type: string): void {
     const { ext } = this;
     let state = reportStateMap[type];
+    // What newer firmware tells the end of is a round, and not the frame: a stop may still be on its way.
+    if (state === 'FINISH_PROCESS' && ext.delivery.isAtOwnFrame && ext.walkBorder.checkVersion()) return;
     if (state === 'BEFORE_START') this.isStopRequested = false;
     if (state === 'CANCEL_PROCESS') {
       this.hasCancelProcess = true;
@@ -78,7 +87,7 @@ export class MachineWork {
     }
     if (state === 'CANCEL_PROCESS' || state === 'FINISH_PROCESS') this.noteTask('');
     // Only the machine's own word closes the sheet of a frame that could not be stopped.
-    if (state === 'CANCEL_PROCESS') ext.updateReactiveData('walkBorder.visible', false);
+    if (state === 'CANCEL_PROCESS') this.leaveFrame();
     if (state === 'FINISH_PROCESS' && this.isStopRequested) {
       this.isStopRequested = false;
       ext.updateReactiveData('walkBorder.visible', false);
@@ -109,10 +118,29 @@ export class MachineWork {
       ext.logInfo('work finished', ext.deviceInfo.taskId);
       return;
     }
+    const { walkBorder } = ext;
+    // A link that was lost meanwhile has ended the rounds.
+    if (!walkBorder.walkBorderGcode) {
+      this.leaveFrame();
+      return;
+    }
     // Older firmware frames one round at a time.
-    ext.walkBorder.repeat().catch((error) => {
-      ext.updateReactiveData('walkBorder.visible', false);
+    walkBorder.repeat().catch((error) => {
+      this.leaveFrame();
       ext.logError('the frame is not repeated', failureText(error));
     });
+  }
+
+  /** What runs is this app's frame. */
+  takeUpFrame(): void {
+    this.isWalkBorder = true;
+    this.ext.updateReactiveData('walkBorder.visible', true);
+  }
+
+  /** No round follows, also not behind whatever ends next. */
+  leaveFrame(): void {
+    this.isWalkBorder = false;
+    this.ext.walkBorder.walkBorderGcode = '';
+    this.ext.updateReactiveData('walkBorder.visible', false);
   }
 }

@@ -36,15 +36,29 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     await this.syncStatus('onActive');
   }
 
-  onTransportChange(): Promise<void> {
-    return this.syncStatus('onTransportChange');
+  /** Meanwhile the machine may have been switched off and on again: the cloud takes a while to notice. */
+  async onTransportChange(): Promise<void> {
+    const phase = 'onTransportChange';
+    const { localConnected } = this.ext.deviceInfo;
+    // Without power it answers none of them: one behind the other would take too long.
+    await Promise.all([this.syncStatus(phase), this.readParts(phase), this.checkHome(phase)]);
+    // A change that comes meanwhile starts nothing by itself.
+    if (this.ext.deviceInfo.localConnected !== localConnected) await this.onTransportChange();
+  }
+
+  private async checkHome(phase: string): Promise<void> {
+    await this.attempt(`${phase}: query homed`, async () => {
+      const { origin, focus } = this.ext;
+      if (origin.state !== 'homed' || (await focus.isHomed()) || origin.state !== 'homed') return;
+      origin.update(false, false);
+      origin.publish();
+    });
   }
 
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     ext.addonStatus = {};
     ext.origin.forget();
-    ext.isWorkPrepare = false;
     super.onDisconnect(reason);
   }
 

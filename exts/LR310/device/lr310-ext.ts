@@ -93,8 +93,6 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   override events = new Lr310DeviceEvents(this);
   readonly checker = checker;
   override addonStatus: AddonStatus = {};
-  /** A job waits on the machine for its start. */
-  isWorkPrepare = false;
   /** The task that the machine itself has named last. */
   private reportedTaskId = '';
   private isSyncingTransport = false;
@@ -170,6 +168,11 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   updateCurrentStatus(currentStatus: MachineState): void {
     this.updateDeviceInfo({ currentStatus });
     this.updateUsedDevice({ currentStatus });
+  }
+
+  /** A job waits on the machine for its start. */
+  get isWorkPrepare(): boolean {
+    return this.deviceInfo.currentStatus === 'BEFORE_START';
   }
 
   takeReportedTask(taskId: string): void {

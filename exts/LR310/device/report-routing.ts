@@ -43,7 +43,6 @@ function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
   const frameState = mentions(info, 'framing') && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
   const state = frameState ?? (mentions(info, 'working') ? toState(type) : undefined);
   if (!state) return;
-  if (!frameState) ext.isWorkPrepare = state === 'BEFORE_START';
   ext.updateCurrentStatus(state);
   ext.updateReactiveData('processing.stepId', state);
 }
@@ -83,7 +82,6 @@ function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   const alarm: AlarmRecord = alarmRecords[module]!;
   const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;
   ext.onReceiveError({ ...alarm, msg: `device.error.${alarm.msg}`, ...(faqUrl && { faqUrl }) });
-  ext.isWorkPrepare = false;
   ext.updateCurrentStatus('CANCEL_PROCESS');
 }
 
