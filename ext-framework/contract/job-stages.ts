@@ -7,14 +7,14 @@ const JOB = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'] as const;
 
 // Is the machine at a job? Every purpose has an answer of its own.
 
-/** A job is prepared, running or paused. */
-export const jobStages = stages(...JOB);
+/** A job is prepared, running or paused, or will run as soon as the laser is warm. */
+export const jobStages = stages(...JOB, 'HEAT_STARTED');
 
 /** The job has begun: another page or a new start of the app can take it up. */
 export const begunStages = stages('START_PROCESS', 'PAUSE_PROCESS');
 
 /** The machine works on what it was sent last, or does so at the touch of its button. */
-export const dueStages = stages('BEFORE_START', 'START_PROCESS');
+export const dueStages = stages('BEFORE_START', 'HEAT_STARTED', 'START_PROCESS');
 
 /** The machine has a job and waits for its button. */
 export const heldStages = stages('BEFORE_START', 'PAUSE_PROCESS');

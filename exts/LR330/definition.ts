@@ -8,6 +8,7 @@ import { sabloMaxBaseDefinition } from '../laser/definition/base-definition';
 import type { LaserDefinition } from '../laser/definition/laser-definition';
 import { withReports } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
+import { onMeasureCancelled } from '../laser/reports/laser-reports';
 import { hearLidSensor, type LidSensors } from '../laser/reports/lid-sensors';
 
 /** Two sensors watch the lid, which is closed when both say so. Later each reports for itself alone. */
@@ -34,9 +35,7 @@ function takeLidReport(ext: SabloMaxDevice, report: DeviceReport): undefined {
 const reports: ReportMap<SabloMaxDevice> = {
   notice: {
     GAP: takeLidReport,
-    MEASURE_CANCEL: (ext) => {
-      ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-    },
+    MEASURE_CANCEL: onMeasureCancelled,
   },
 };
 

@@ -2,7 +2,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { emergencyStopReport } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
-import { cameraAlarm } from '../laser/reports/laser-reports';
+import { cameraAlarm, onMeasureCancelled } from '../laser/reports/laser-reports';
 import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 
 const isBlue = ({ info }: DeviceReport) => String(info).toLowerCase() === 'blue';
@@ -33,9 +33,7 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
         ext.errorStatus.blueLaserAbnormality = false;
         ext.deviceErrorManager.withdrawError(blueLaserAlarm(ext).code);
       },
-      MEASURE_CANCEL(ext) {
-        ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-      },
+      MEASURE_CANCEL: onMeasureCancelled,
     },
   },
   error: {

@@ -13,7 +13,7 @@ const lr360: SimulatedModel = {
     const ways = laserWays(machine, { side: 115, camera: { x: 0, y: 0 }, plane: 12 });
     return {
       ...ways,
-      configs: { ...ways.configs, fillLightBrightFront: 138, fillLightBrightBack: 138 },
+      configs: { ...ways.configs, fillLightBrightFront: 138, fillLightBrightBack: 138, needPreheat: false },
       files: { '3/local_ir.txt': '100 100 0.0\n' },
     };
   },

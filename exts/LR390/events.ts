@@ -43,7 +43,9 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
     } catch (error) {
       this.ext.logError('downLoadConfig', POWERS_FILE, error);
       this.lacksFiles = true;
-      return {};
+      // What it has told before still holds.
+      const { customFocusPower: S, smallWalkBorderPower: L, largeWalkBorderPower: F } = this.ext.deviceInfo;
+      return { S, L, F };
     }
   }
 

@@ -121,6 +121,16 @@ test('a machine that only the cloud has reached tells its powers once it is in t
   await vi.waitFor(() => expect(ext.deviceInfo.customFramePower).toBe(90));
 });
 
+test('a machine whose file fails once frames with the powers that it has told before', async () => {
+  const downLoadConfig = vi.fn().mockReturnValue({ F: 90 });
+  const ext = createLaser('CLASS-4', { downLoadConfig });
+  await ext.onConnected();
+  ext.onDisconnect();
+  downLoadConfig.mockRejectedValue(new Error('timeout'));
+  await ext.onConnected();
+  expect(ext.deviceInfo).toMatchObject({ largeWalkBorderPower: 90, customFramePower: 90 });
+});
+
 test('a machine without its exhaust fan warns, and burns all the same', async () => {
   const uploadGcodeConfig = vi.fn();
   const ext = createLaser('CLASS-1', { uploadGcodeConfig });

@@ -1,6 +1,6 @@
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
-import { cameraAlarm } from '../laser/reports/laser-reports';
+import { cameraAlarm, onMeasureCancelled } from '../laser/reports/laser-reports';
 import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
 import { type UvLaserError, uvLaserErrors } from './alarms';
 
@@ -27,9 +27,7 @@ export const lr390Reports: ReportMap<SabloMaxDevice> = {
         ext.deviceErrorManager.withdrawError(uvLaserErrors.uvLaserAbnormality.code);
       },
     },
-    MEASURE_CANCEL(ext) {
-      ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-    },
+    MEASURE_CANCEL: onMeasureCancelled,
   },
   warning: { CAMERA: { ELEMENT_NOT_FOUND: cameraAlarm } },
   error: {

@@ -1,5 +1,5 @@
 /** "done" is the time in which a machine shows that its work is finished. */
-export type JobPhase = 'idle' | 'ready' | 'running' | 'paused' | 'done';
+export type JobPhase = 'idle' | 'ready' | 'heating' | 'running' | 'paused' | 'done';
 
 export interface Job {
   kind: 'processing' | 'frame';
@@ -7,6 +7,8 @@ export interface Job {
   taskId?: string;
   /** A frame that goes round until it is stopped. */
   loops?: boolean;
+  /** Its laser gets warm first. */
+  warmsUp?: boolean;
 }
 
 /** How long things take on a simulated machine, in milliseconds. */
@@ -18,7 +20,11 @@ export interface JobTimes {
   done: number;
   /** One move of a laser's head. */
   headMove?: number;
+  /** Until a laser is warm. */
+  heat?: number;
 }
+
+const HEAT_MS = 300;
 
 export const shortenedTimes: JobTimes = { job: 30_000, frame: 4000, done: 5000 };
 
@@ -45,7 +51,7 @@ export class JobRunner {
   ) {}
 
   get isBusy(): boolean {
-    return this.phase === 'running' || this.phase === 'paused';
+    return ['heating', 'running', 'paused'].includes(this.phase);
   }
 
   get elapsed(): number {
@@ -67,6 +73,15 @@ export class JobRunner {
   /** Starts the prepared job, or goes on with a paused one. */
   start(): void {
     if (!this.current) throw new Error('the machine has no job');
+    if (this.current.warmsUp && this.phase === 'ready') {
+      this.phase = 'heating';
+      this.timer = setTimeout(() => {
+        this.start();
+        this.tell('HEAT_STOPED');
+      }, this.times.heat ?? HEAT_MS);
+      this.tell('HEAT_STARTED');
+      return;
+    }
     this.phase = 'running';
     this.startedAt = Date.now();
     if (!this.current!.loops) this.timer = setTimeout(() => this.finish(), this.duration - this.worked);
@@ -101,8 +116,10 @@ export class JobRunner {
   stop(): void {
     this.stops++;
     const wasStopped = this.phase !== 'idle' && this.phase !== 'done';
+    const wasHeating = this.phase === 'heating';
     clearTimeout(this.timer);
     if (wasStopped) this.tell('WORK_STOPED');
+    if (wasHeating) this.tell('HEAT_STOPED');
     if (this.phase !== 'idle') this.rest();
   }
 

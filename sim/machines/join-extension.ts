@@ -105,6 +105,15 @@ export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
   };
 }
 
+/** The machine is switched off and on again, sooner than anybody notices. */
+export function loseWork(machine: SimulatedMachine): void {
+  const { switches, job, ways } = machine;
+  switches.power = false;
+  job.stop();
+  ways.onSwitch?.('power');
+  switches.power = true;
+}
+
 /** From now on only the cloud passes its requests on. */
 export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
   const pipeline = new RequestPipeline({

@@ -461,6 +461,33 @@ test('the measuring of the height ends with its calibration', async () => {
   await measured;
 });
 
+test('the light that a step was left with goes out, and no head stops that moves since', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  const { command } = ext.apis!;
+  let letPass = () => {};
+  const isPassing = new Promise<void>((resolve) => {
+    letPass = resolve;
+  });
+  const light = vi.fn();
+  vi.spyOn(ext.apis!, 'command').mockImplementation(async (request) => {
+    if (String(request?.params?.cmd).startsWith('M3')) {
+      light();
+      await isPassing;
+    }
+    return command!(request);
+  });
+  const parking = ext.redBlueCalibration.storeOffsets().catch(() => 'left');
+  await vi.waitFor(() => expect(light).toHaveBeenCalled(), 5000);
+  await ext.redBlueCalibration.abandon();
+  expect(await parking).toBe('left');
+  await sleep(500);
+  const focusing = ext.control.handFocus(5, false);
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  letPass();
+  expect(await focusing).toBe(true);
+  await vi.waitFor(() => expect(machine.ways.shines!().blueLaser).toBe(0));
+});
+
 test('a calibration leaves the flame alarm on that another phone has switched on again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.deviceSettings.setFlameAlarm(false);
@@ -550,6 +577,85 @@ test('a focus that is stopped ahead of its order does not begin', async () => {
   await expect(ext.autoFocus()).rejects.toBeDefined();
   expect(begin).not.toHaveBeenCalled();
   await vi.waitFor(() => expect(sablo.mode).toBe('P_IDLE'));
+});
+
+test('a frame behind a focus whose stop is answered late ends with its user', async () => {
+  const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
+  const { focusControl } = ext.apis!;
+  const focusing = ext.control.handFocus(5, false).catch(() => 'stopped');
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  vi.spyOn(ext.apis!, 'focusControl').mockImplementation(async (request) => {
+    const answer = await focusControl!(request);
+    await sleep(3000);
+    return answer;
+  });
+  const stopping = ext.control.endFocus();
+  expect(await focusing).toBe('stopped');
+  await ext.frame.start('G0X1Y1\nG1X2Y2S10');
+  await stopping;
+  await sleep(500);
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test.each([
+  ['its job', 'T1'],
+  ['marks', ''],
+])('a laser that gets warm for %s takes nothing else on, and its key ends them', async (_, taskId) => {
+  const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
+  machine.times.heat = 120_000;
+  onTestFinished(() => void delete machine.times.heat);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId, warmsUp: true });
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
+  const busy = { code: 'COMMON_BUSY' };
+  await expect(ext.autoFocus()).rejects.toMatchObject(busy);
+  await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject(busy);
+  lose();
+  await attach();
+  expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED');
+  expect(machine.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true });
+  machine.setSwitches({ keyInserted: false });
+  onTestFinished(() => machine.setSwitches({ keyInserted: true }));
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});
+
+test('a laser that gets warm ahead of its job takes the job, also behind one whose end was not heard', async () => {
+  const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  lose();
+  machine.job.stop();
+  await attach();
+  ext.programs.sent = { folder: 'job/' };
+  vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
+  Object.assign(ext.fileHelper, { read2Buffer: async () => new ArrayBuffer(8) });
+  ext.overrideApis({
+    async uploadGcode() {
+      machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', {});
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
+    },
+    uploadGcodeConfig: async () => machine.job.prepare({ kind: 'processing', taskId: 'T1' }),
+  });
+  await ext.processor.uploadGCodeCore();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+});
+
+test('a machine that answers a mode without a meaning for its paused job still has the job', async () => {
+  const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  machine.pressButton();
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+  machine.distort = (name, answer) =>
+    name === 'GET /device/runtime-infos' ? { curMode: { mode: 'P_USB_KEY_LOCK' } } : answer;
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS');
 });
 
 test('a focus that is stopped as it has measured leaves the head where it is', async () => {

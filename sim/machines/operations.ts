@@ -38,7 +38,7 @@ export function rename(machine: Machine, deviceName: unknown): void {
   machine.notice('MACHINE_INFO', 'VALUE_CHANGE', { deviceName });
 }
 
-const SUB_MODES = { ready: 'workReady', running: 'working', paused: 'workPause' };
+const SUB_MODES = { ready: 'workReady', heating: 'heating', running: 'working', paused: 'workPause' };
 
 export function runningStatus({ job, switches, firmware, ways, mode }: Machine): object {
   if (firmware.isBurning) {
@@ -139,7 +139,11 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (isFrame) assertInPlace(machine);
   const { taskId = '' } = order;
   if (!isFrame) writeConfigs(machine, { taskId });
-  job.prepare(isFrame ? { kind: 'frame', loops: isOn(order.loopPrint) } : { kind: 'processing', taskId });
+  job.prepare(
+    isFrame
+      ? { kind: 'frame', loops: isOn(order.loopPrint) }
+      : { kind: 'processing', taskId, warmsUp: machine.configs.needPreheat === true },
+  );
   if (isOn(order.autoStart)) startJob(machine);
 }
 

@@ -74,6 +74,7 @@ export const stagesOf: Record<JobPhase, readonly string[]> = {
   idle: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
   done: ['IDLE', 'CANCEL_PROCESS', 'FINISH_PROCESS'],
   ready: ['BEFORE_START', 'FRAME_READY', 'WAIT_START', 'TRANSFERRING'],
+  heating: ['HEAT_STARTED'],
   running: ['START_PROCESS', 'FRAME_WORKING'],
   paused: ['PAUSE_PROCESS'],
 };

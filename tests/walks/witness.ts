@@ -150,7 +150,8 @@ export class Witness extends Story {
     const isOwn = (job: Job) => job.kind === 'processing' && (this.works.get(job)?.at ?? 0) >= tap.at;
     if (isUpload(tap) && !has('prepared', isOwn))
       this.fault(`${tap.name} was told as done, and the machine has no job`);
-    if (tap.name === 'start' && !startsByButton && phase !== 'running' && !has('WORK_STARTED'))
+    const isAtIt = phase === 'running' || phase === 'heating' || has('WORK_STARTED');
+    if (tap.name === 'start' && !startsByButton && !isAtIt)
       this.fault('a start was told as done, and nothing has started');
     if (tap.name === 'frame' && !has('WORK_STARTED', ({ kind }) => kind === 'frame'))
       this.fault('a frame was told as done, and there was none');

@@ -6,6 +6,10 @@ interface ReportingExt {
   readonly config?: { readonly process?: Pick<ProcessDefinition, 'processingStateMap'> };
   readonly deviceInfo: DeviceInfo;
   readonly measuring?: boolean;
+  /** The job that a laser last reported. */
+  readonly realtimeTaskId?: string;
+  /** Its laser began to get warm while it had no job. */
+  readonly isWarmingAhead?: boolean;
 }
 
 /**
@@ -23,7 +27,10 @@ export function currentProcessingState(ext: ReportingExt): string | undefined {
 }
 
 export function isProcessingState(ext: ReportingExt): boolean {
-  return !ext.measuring && jobStages.includes(currentProcessingState(ext) ?? '');
+  const state = currentProcessingState(ext) ?? '';
+  // A laser may also get warm ahead of its job, which would be refused.
+  const isWithoutJob = state === 'HEAT_STARTED' && ext.isWarmingAhead && !ext.realtimeTaskId;
+  return !ext.measuring && !isWithoutJob && jobStages.includes(state);
 }
 
 /** Framing is reported by its own name on every model. */

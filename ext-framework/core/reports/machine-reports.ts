@@ -6,7 +6,8 @@ import { parseStatusControllerModule, parseWorkResultModule } from './work-repor
 /** Takes one report of the LAN channel in. What it raises is shown to the user. */
 export function parseLanReport(ext: ReportingExt, report: DeviceReport): void {
   const { level, module = '', type, info } = report;
-  noteTask(ext, info);
+  // The result of a job follows its end.
+  if (module !== 'WORK_RESULT') noteTask(ext, info);
   ext.logInfo('socket 信息', level, module, type, info);
   if (module === 'STATUS_CONTROLLER') parseStatusControllerModule(ext, report);
   else if (module === 'WORK_RESULT') parseWorkResultModule(ext, report);

@@ -25,6 +25,8 @@ export interface ReportingExt extends DeviceExtBase {
   readonly config: ExtDefinition<never> & ReportTables<never>;
   /** How often the machine has told what it is at. */
   statusReports: number;
+  /** Its laser began to get warm while it had no job. */
+  isWarmingAhead: boolean;
   /** The job that the machine last reported; only a text is an id. */
   get realtimeTaskId(): string;
   set realtimeTaskId(taskId: unknown);

@@ -1,6 +1,7 @@
 import { isRecord, ownEntry } from '@/common/records';
+import { jobStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
-import { isProcessingState } from '../job/processing-state';
+import { isFramingState, isProcessingState } from '../job/processing-state';
 import type { ReportPayload } from './event-waiter';
 import type { DeviceReport } from './report-map';
 import type { ReportingExt } from './reporting-ext';
@@ -10,6 +11,7 @@ const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
 /** Whatever follows the state sees the new one and whether it is a job at the same time. */
 function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
   ext.statusReports++;
+  ext.isWarmingAhead = currentStatus === 'HEAT_STARTED' && !isProcessingState(ext);
   ext.updateDeviceInfo({ currentStatus });
   ext.updateDeviceInfo({ isInProcessing: ext.isInProcessing });
 }
@@ -33,17 +35,27 @@ function emitReport(ext: ReportingExt, type: string, payload: ReportPayload): vo
 function statusAfter(ext: ReportingExt, type: string, info: unknown): MachineState | undefined {
   if (type === 'MODE_CHANGE') return statusOfMode(ext, String((isRecord(info) && info.mode) || ''));
   if (info === 'framing') return type === 'WORK_STARTED' ? 'FRAME_WORKING' : 'IDLE';
-  // A focus that is ended behind a job's back says nothing about the job.
-  if (/^(FOCUS|MEASURE)_(STOPED|FINISHED)$/.test(type) && isProcessingState(ext)) return undefined;
+  // A focus that is ended behind the back of a job or frame says nothing about it.
+  const isAtWork = isProcessingState(ext) || isFramingState(ext);
+  if (isAtWork && /^(FOCUS|MEASURE|HEAT)_(STOPED|FINISHED)$/.test(type)) return undefined;
+  // Nor does the end of the heating about the end of its job.
+  if (type === 'HEAT_STOPED' && ext.deviceInfo.currentStatus !== 'HEAT_STARTED') return undefined;
   return ownEntry(ext.config.workEvents, type);
 }
 
 /** What a machine is at without a job: nothing else tells that it is over. */
-const PASSING: readonly unknown[] = ['DISCONNECT', 'SLEEP', 'UPGRADE', 'error', 'AUTOFOCUS', 'MEASURE'];
+const PASSING: readonly unknown[] = [
+  ...['DISCONNECT', 'SLEEP', 'UPGRADE', 'error'],
+  ...['AUTOFOCUS', 'MEASURE', 'HEAT_STOPED'],
+];
 
 /** Between the steps of a job the machine reports itself idle. A job whose id is known ends by its own report. */
 function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined {
-  if (mode !== 'P_IDLE') return ownEntry(ext.config.workModes, mode);
+  if (mode !== 'P_IDLE') {
+    const state = ownEntry(ext.config.workModes, mode);
+    // Its mode does not tell a frame from a job.
+    return isFramingState(ext) && jobStages.includes(state ?? '') ? undefined : state;
+  }
   const { currentStatus } = ext.deviceInfo;
   const isJobOver = !ext.realtimeTaskId && (ext.isInProcessing || currentStatus === 'HEAT_STARTED');
   return PASSING.includes(currentStatus) || isJobOver ? 'IDLE' : undefined;

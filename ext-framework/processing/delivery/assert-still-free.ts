@@ -1,4 +1,3 @@
-import { begunStages } from '../../contract/job-stages';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 
@@ -11,4 +10,4 @@ export function assertStillFree(ext: ReportingExt): void {
 
 /** The machine may be at the job of another phone, which a move or a light would spoil. */
 export const isAtWork = (ext: ReportingExt): boolean =>
-  begunStages.includes(currentProcessingState(ext) ?? '');
+  isProcessingState(ext) && currentProcessingState(ext) !== 'BEFORE_START';

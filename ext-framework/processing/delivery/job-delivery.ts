@@ -1,10 +1,10 @@
 import type { Logger } from '@/common/log';
 import { singleFlight, withTimeout } from '@/common/timing';
-import { begunStages, jobStages } from '../../contract/job-stages';
+import { begunStages, burningStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { currentProcessingState } from '../../core/job/processing-state';
+import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 import { isAtWork } from './assert-still-free';
 import {
   isNotTaken,
@@ -158,7 +158,8 @@ export class JobDelivery {
         await this.line.order(order, send);
       } catch (error) {
         // There is nothing to start, as it runs already.
-        if (!isRefusal(error) || currentProcessingState(ext) !== 'START_PROCESS') throw error;
+        const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
+        if (!isRefusal(error) || !isAtIt) throw error;
       }
     },
   );
@@ -186,8 +187,7 @@ export class JobDelivery {
   /** A tap that was to start the job or to go on with it does so no more, either. */
   async pause(): Promise<void> {
     const { ext, line } = this;
-    const hasJob = jobStages.includes(currentProcessingState(ext) ?? '');
-    const isTakenBack = hasJob && ext.orders.withdrawPrepared('job');
+    const isTakenBack = isProcessingState(ext) && ext.orders.withdrawPrepared('job');
     try {
       await line.halt('pause');
     } catch (error) {

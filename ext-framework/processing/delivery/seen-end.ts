@@ -17,6 +17,9 @@ interface Halted {
   needsNews?: boolean;
 }
 
+/** A laser that gets warm burns right after. */
+const unpausedStages = [...workingStages, 'HEAT_STARTED'];
+
 /** A machine that has stopped says so in less. A job that it keeps waiting begins at the touch of its button. */
 const stopped: Halted = {
   isAtIt: (ext) => isFramingState(ext) || jobStages.includes(currentProcessingState(ext) ?? ''),
@@ -24,7 +27,7 @@ const stopped: Halted = {
 };
 /** Before it pauses, it may burn its line to the end. Then somebody may reach into it. */
 const paused: Halted = {
-  isAtIt: (ext) => workingStages.includes(currentProcessingState(ext) ?? ''),
+  isAtIt: (ext) => unpausedStages.includes(currentProcessingState(ext) ?? ''),
   limit: 10_000,
   asksAt: [0, 2000, 5000],
 };

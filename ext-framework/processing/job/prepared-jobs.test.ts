@@ -269,6 +269,15 @@ test('a phone that for once does not tell whose the last job is sends it to no o
   expect(await a.send()).toEqual(['A', 'A']);
 });
 
+test('after a new start of the app, too, a job that could not be made does not give way to the one before', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  const { a, phone } = restart(machines);
+  vi.spyOn(phone.fs, 'exists').mockRejectedValueOnce(new Error('timeout'));
+  await expect(a.prepare('new')).rejects.toThrow('timeout');
+  await expect(a.send()).rejects.toThrow(NOTHING);
+});
+
 test.each([
   { by: 'the native screens', prepare: ({ a }: Machines, text: string) => a.prepare(text) },
   { by: 'the page', prepare: ({ a }: Machines, text: string) => a.prepareOnPage(text) },

@@ -39,6 +39,8 @@ export class PreparedJobs {
   /** That of its last task. */
   sent?: PreparedJob;
   private framed?: PreparedJob;
+  /** A new job was begun since the start of the page: when it could not be made, the one before it is not sent either. */
+  private hasBegunNew = false;
   private count = 0;
   private readonly fixed: FixedFiles;
 
@@ -101,6 +103,7 @@ export class PreparedJobs {
   private async clear(names: readonly string[], making = names): Promise<void> {
     if (names.includes(program)) {
       this.prepared = undefined;
+      this.hasBegunNew = true;
       this.ext.processing.setIsRepeatProcess(false);
     }
     await this.fixed.clear(names, making);
@@ -191,7 +194,7 @@ export class PreparedJobs {
 
   /** After a new start of the page, the job that was prepared last before it. */
   private async own(): Promise<PreparedJob | undefined> {
-    const folder = this.prepared ? undefined : await this.fixed.lastJob();
+    const folder = this.prepared || this.hasBegunNew ? undefined : await this.fixed.lastJob();
     if (folder?.startsWith(`${this.root}/`)) {
       const design = JSON.parse((await this.read(folder + DESIGN)) || 'null') as JobDesign | null;
       this.prepared = { folder, design: design ?? undefined };

@@ -44,10 +44,11 @@ export class CalibrationSteps {
   }
 
   private async clearUp(working: Promise<unknown>): Promise<void> {
-    const darken = () => this.tryTo(() => this.darken());
-    // A request on its way may still switch a pointer on.
-    working.then(darken, darken);
-    await darken();
+    const { ext } = this;
+    const switchOff = () => this.tryTo(async () => ext.connected && ext.control.switchLaser(false));
+    // A request on its way may still switch a pointer on. By then the head may be at the user's next move.
+    working.then(switchOff, switchOff);
+    await this.tryTo(() => this.darken());
   }
 
   /** Fails while a pointer may still be on. A job that burns would lose its light. */

@@ -167,7 +167,8 @@ export class LaserDeviceControl extends ZAxis {
   /** Whoever has begun it. */
   async endFocus(): Promise<void> {
     await this.stopZ();
-    await this.changeMode('P_IDLE');
+    // A job or frame that has begun meanwhile would pass for ended.
+    if (!this.ext.isInProcessing) await this.changeMode('P_IDLE');
   }
 
   // Pointer lights.

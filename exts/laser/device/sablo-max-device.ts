@@ -1,13 +1,14 @@
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceLink } from '@/ext-framework/contract/ext';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
-import { jobStages } from '@/ext-framework/contract/job-stages';
+import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ConnectionType, Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { resetFactory } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { machineFolder } from '@/ext-framework/core/files/machine-folder';
+import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
@@ -104,6 +105,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   errorStatus: ErrorStatus = {};
   /** How often the machine has told what it is at. */
   statusReports = 0;
+  isWarmingAhead = false;
   private reportedTaskId = '';
   /** When the user was last told that the photo of the bed no longer fits. */
   photoOfferedAt = Number.NEGATIVE_INFINITY;
@@ -202,7 +204,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
 
   /** A job is prepared, running or paused. */
   get isInGrave(): boolean {
-    return jobStages.includes(this.deviceInfo.currentStatus ?? '');
+    return isProcessingState(this);
   }
   get isFrame(): boolean {
     const { currentStatus } = this.deviceInfo;
@@ -244,8 +246,12 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     if (this.device !== device) return info;
     // What the machine has reported meanwhile is newer than its answer.
     if (this.statusReports !== statusReports) delete info.currentStatus;
+    // Some modes say nothing of its job.
+    else if (!info.currentStatus && this.isInProcessing) delete info.currentStatus;
     // It may have begun another job while nobody was connected.
     else if (info.taskId && jobStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = info.taskId;
+    // Its last one has ended without a word.
+    else if (endStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = '';
     this.updateDeviceInfo(info);
     this.emitDeviceInfoUpdate();
     void this.getAccessories();

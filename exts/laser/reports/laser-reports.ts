@@ -17,6 +17,11 @@ export function takeCameraValue(ext: SabloMaxDevice, { info }: DeviceReport): un
   if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
 }
 
+/** It says nothing about a job or frame that has begun since. */
+export function onMeasureCancelled(ext: SabloMaxDevice): undefined {
+  if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+}
+
 /** What the machines of the series report, beside their work. */
 export const laserReports: ReportMap<SabloMaxDevice> = {
   fatal: {

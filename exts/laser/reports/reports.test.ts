@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
+import { Lr390Ext } from '../../LR390/lr390-ext';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -30,8 +31,13 @@ describe('the state follows the machine', () => {
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'WORK_STOPED'), 'CANCEL_PROCESS'],
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'AXIS_HOME_STARTED'), 'START_PROCESS'],
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'FOCUS_STOPED', {}), 'START_PROCESS'],
+    ['FRAME_WORKING', notice('STATUS_CONTROLLER', 'FOCUS_STOPED', {}), 'FRAME_WORKING'],
     ['AUTOFOCUS', notice('STATUS_CONTROLLER', 'FOCUS_STOPED', {}), 'IDLE'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'HEAT_STOPED', {}), 'START_PROCESS'],
+    ['CANCEL_PROCESS', notice('STATUS_CONTROLLER', 'HEAT_STOPED', {}), 'CANCEL_PROCESS'],
+    ['HEAT_STARTED', notice('STATUS_CONTROLLER', 'HEAT_STOPED', {}), 'HEAT_STARTED'],
     ['IDLE', notice('STATUS_CONTROLLER', 'WORK_STARTED', 'framing'), 'FRAME_WORKING'],
+    ['FRAME_WORKING', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORKING' }), 'FRAME_WORKING'],
     ['FRAME_WORKING', notice('STATUS_CONTROLLER', 'WORK_FINISHED', 'framing'), 'IDLE'],
     ['IDLE', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: ' P_WORKING' }), 'START_PROCESS'],
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
@@ -45,14 +51,14 @@ describe('the state follows the machine', () => {
     if (after !== before) expect(ext.deviceInfo.isInProcessing).toBe(ext.isInProcessing);
   });
 
-  it.each<ReportedState>(['SLEEP', 'MEASURE', 'AUTOFOCUS', 'UPGRADE', 'error', 'HEAT_STARTED'])(
-    '%s gives way to an idle machine',
-    (currentStatus) => {
-      ext.deviceInfo = { currentStatus };
-      hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
-      expect(ext.deviceInfo.currentStatus).toBe('IDLE');
-    },
-  );
+  it.each<ReportedState>([
+    ...(['SLEEP', 'MEASURE', 'AUTOFOCUS', 'UPGRADE', 'error'] as const),
+    ...(['HEAT_STARTED', 'HEAT_STOPED'] as const),
+  ])('%s gives way to an idle machine', (currentStatus) => {
+    ext.deviceInfo = { currentStatus };
+    hear(ext, notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }));
+    expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+  });
 
   it('a job whose id is known does not end with an idle machine', () => {
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: ' t1 ' }));
@@ -65,6 +71,15 @@ describe('the state follows the machine', () => {
     expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['FINISH_PROCESS', '']);
   });
 
+  it('the result of a job that has ended keeps no next one away while its laser gets warm', () => {
+    hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1' }));
+    hear(ext, notice('WORK_RESULT', 'WORK_FINISHED', { result: 'success', taskId: 't1' }));
+    hear(ext, notice('STATUS_CONTROLLER', 'HEAT_STARTED', {}));
+    expect([ext.deviceInfo.currentStatus, ext.isInGrave]).toEqual(['HEAT_STARTED', false]);
+    hear(ext, notice('STATUS_CONTROLLER', 'HEAT_STOPED', {}));
+    expect(ext.deviceInfo.currentStatus).toBe('HEAT_STOPED');
+  });
+
   it.each([
     ['t1', 'FINISH_PROCESS'],
     ['t2', 'START_PROCESS'],
@@ -74,6 +89,20 @@ describe('the state follows the machine', () => {
     hear(ext, notice('WORK_RESULT', 'WORK_FINISHED', { result: 'success', taskId }));
     expect(ext.deviceInfo.currentStatus).toBe(status);
   });
+});
+
+it.each<[string, unknown, string]>([
+  ['LR330', LR330Ext, notice('MEASURE_CANCEL', 'VALUE_CHANGE')],
+  ['LR360', LR360Ext, notice('LASER_HEAD', 'MEASURE_CANCEL')],
+  ['LR390', Lr390Ext, notice('MEASURE_CANCEL', 'VALUE_CHANGE')],
+])('a measurement that an %s cancels ends no frame that has begun since', (_, Laser, report) => {
+  const laser = createFakeLaser<SabloMaxDevice>(Laser as typeof SabloMaxDevice);
+  const stateAfter = (currentStatus: ReportedState) => {
+    laser.deviceInfo = { currentStatus };
+    hear(laser, report);
+    return laser.deviceInfo.currentStatus;
+  };
+  expect([stateAfter('MEASURE'), stateAfter('FRAME_WORKING')]).toEqual(['IDLE', 'FRAME_WORKING']);
 });
 
 describe('what reports change', () => {

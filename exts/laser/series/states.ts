@@ -44,6 +44,7 @@ export const workSubModeStateMap: StateMap = {
   workPause: 'PAUSE_PROCESS',
   working: 'START_PROCESS',
   workReady: 'BEFORE_START',
+  heating: 'HEAT_STARTED',
 };
 
 export interface RunningStatus {
