@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
@@ -61,4 +62,21 @@ test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', 
     .poll(async () => (await info()).fmUpdateStatus, { timeout: 60_000 })
     .toMatchObject({ step: 'success' });
   expect(printer.firmware.version).not.toBe(old);
+});
+
+test('the native screens keep the list of its prints when the printer is lost twice in a row', async () => {
+  const sn = 'PV210SIM0030';
+  const printer = machineOf(sn);
+  await connect(sn);
+  const listed = { devices: expect.arrayContaining([expect.objectContaining({ snCode: sn })]) };
+  await expect.poll(() => lastPush('processingTaskList')).toMatchObject(listed);
+  for (const power of [false, true, false, true]) {
+    printer.setSwitches({ power });
+    await printer.ready;
+    await sleep(5);
+  }
+  // By then both losses have been noticed.
+  await sleep(1500);
+  await expect.poll(() => lastPush('currentDeviceConnected')).toBe(true);
+  await expect.poll(() => lastPush('processingTaskList')).toMatchObject(listed);
 });

@@ -31,6 +31,12 @@ const configs = {
   tempHumidityEventPost: true,
 };
 
+/** What it calls its own motion, by what moves. */
+const busyByMotion: Readonly<Record<string, string>> = {
+  head: 'BUSY_HEAD_SHIFT',
+  film: 'BUSY_ROASTER_FEED_EJECT',
+};
+
 /** What keeps a printer from orders while its alarm lasts. */
 const busyByAlarm: Readonly<Record<string, string>> = {
   SEWAGE_TANK_VALUE_HIGH: 'BUSY_WASTE_TANK_FULL',
@@ -66,10 +72,10 @@ const topics = {
 const accept = command(() => ({}));
 
 export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
-  const calibration = simulateCalibration(machine);
+  const calibration = simulateCalibration(machine, () => assertReady('calibration'));
   const queue = new PrintQueue(machine, tell);
   const upkeep = createUpkeep(machine, tell);
-  const carriage = createCarriage();
+  const carriage = createCarriage(tell);
   // The calibration reads and changes its own.
   const switches: Record<string, boolean | number> = Object.assign(calibration.switches, {
     roaster: true,
@@ -93,6 +99,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       ...(queue.isAtWork ? ['BUSY_PRINT'] : []),
       ...(calibration.isRunning ? ['BUSY_CALIBRATE'] : []),
       ...(upkeep.current ? [upkeep.current.busy] : []),
+      ...carriage.moving.flatMap((name) => busyByMotion[name] ?? []),
       ...(machine.switches.lidOpen ? ['BUSY_GAP_OPEN'] : []),
       ...(queue.isHeating ? ['BUSY_BAKING_FILM'] : []),
       ...Object.entries(busyByAlarm).flatMap(([name, state]) => (switches[name] ? [state] : [])),
@@ -182,7 +189,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     }),
     'GET /device/roaster': roaster,
     'POST /motion/always_go': command((_, { data }) => {
-      if (queue.isAtWork) throw new MachineRefusal(503, 'the printer is busy');
+      if (queue.isAtWork && data.value !== 0) throw new MachineRefusal(503, 'the printer is busy');
       return carriage.go(data);
     }),
     'POST /motion/stop': command(() => {
@@ -222,7 +229,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     phase: () =>
       queue.current?.status.toLowerCase() ??
       upkeep.current?.busy.toLowerCase() ??
-      (calibration.isRunning ? 'calibrating' : (carriage.moving ?? 'idle')),
+      (calibration.isRunning ? 'calibrating' : (carriage.moving[0] ?? 'idle')),
     film: () => queue.film || undefined,
     topics,
     tellsTopics: true,

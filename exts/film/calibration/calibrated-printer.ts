@@ -23,6 +23,8 @@ export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> 
   updateReactiveData(path: string, value: unknown): void;
   updateReactiveData(values: PathValues): void;
   isDeviceAvailable(options: { action: 'clean' | 'calibration' }): boolean;
+  /** Answers whether the printer is awake in the end. */
+  wake(): Promise<boolean>;
   /** Nothing after a failure. */
   getDeviceConfig(query: { kv: string | string[] }): Promise<Record<string, unknown> | undefined>;
   setDeviceConfig(kv: Record<string, unknown>): Promise<unknown>;

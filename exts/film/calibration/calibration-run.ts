@@ -84,6 +84,9 @@ export abstract class CalibrationRun {
       ['headSubStatus', CalibSubStatus.NONE],
       ['calibErrorCode', 0],
     ]);
+    // Asleep it refuses every order.
+    await this.ext.wake();
+    if (signal.aborted) return;
     await this.requests.announce(CalibrationType.AutoCalibration);
     if (signal.aborted) return;
     if (isCleaned) this.order({ calibAction: CalibAction.CAMERA, step: 0 });

@@ -32,6 +32,7 @@ type CaredPrinter = Pick<
   | 'updateDeviceInfo'
   | 'updateReactiveData'
   | 'runs'
+  | 'wake'
   | 'storage'
   | 'formatMsg'
   | 'logError'
@@ -61,6 +62,7 @@ export class HeadCare {
     ext.calibration.calibCleanNum = 0;
     const value = action === 'powerful' ? 1 : 0;
     const begin = async () => {
+      await ext.wake();
       await ext.apis!.workHead({ data: { action: 'clean', value, head, source: 'manualClean' } });
       if (!(await this.waitForStart(START_MS))) throw new Error('no CLEAN_START reported within timeout');
     };

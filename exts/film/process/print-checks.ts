@@ -22,6 +22,11 @@ export async function assertLidsClosed(ext: FilmPrinter): Promise<void> {
 }
 
 export async function assertReady(ext: FilmPrinter, logger: Logger, consequence: string): Promise<void> {
+  // It may have gone to sleep since the print was sent.
+  if (!(await ext.wake())) {
+    logger.warn(`设备休眠未唤醒，${consequence}`);
+    raiseCommonError(CommonError.DEVICE_SLEEPING);
+  }
   if (ext.getBusyTipsForAction('print')) await lookAgain(ext);
   const tip = ext.getBusyTipsForAction('print');
   if (tip) {
@@ -60,10 +65,6 @@ export async function assertPrintable(
   if (!ext.apis?.uploadFile) {
     const msg = ext.formatMsg('device.pv210.upgraded_firmware_version');
     raiseCommonError({ ...CommonError.OPERATION_FAIL, msg });
-  }
-  if (!(await ext.wake())) {
-    logger.warn('设备休眠未唤醒，中止加工');
-    raiseCommonError(CommonError.DEVICE_SLEEPING);
   }
   await assertReady(ext, logger, '中止加工（不传输）');
   const { processUtils } = ext;

@@ -3,6 +3,8 @@ import { sleep } from '@/common/timing';
 import { trackProcessingResult, trackToast } from '@/ext-framework/core/log/track-usage';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { FilmPrinter } from '../film-printer';
+import { isEnded } from '../task-list/film-task';
+import { shownPrintOf } from '../task-list/shown-print';
 
 /** What a notice of a job's course names. */
 interface JobInfo {
@@ -88,6 +90,9 @@ export async function followFilm(ext: FilmPrinter, type: string, taskId: unknown
   const { firstTaskId } = ext.taskController;
   ext.logInfo('film socket 信息', type, taskId, firstTaskId);
   if (type !== 'FILM_POS_ABNORMAL' || !firstTaskId || taskId !== firstTaskId) return;
+  const shown = shownPrintOf(ext);
+  // Cancelled meanwhile.
+  if (shown.id === firstTaskId && isEnded(shown)) return;
   const message = 'device.pv210.adjust_film_keep';
   ext.showToast('warning', message);
   showNativeWarning(ext, message);

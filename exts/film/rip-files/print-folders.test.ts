@@ -15,6 +15,7 @@ test('in place of a print that the phone could not keep, the one before is not p
     }),
     rename: async (path: string, newPath: string) => void contents.set(newPath, contents.get(path)),
     writeJSON: async (path: string, data: unknown) => void contents.set(path, data),
+    read2JSON: async (path: string) => contents.get(path),
     readdirSync: async (path: string) => below(path),
     copy: async (path: string, newPath: string) => void contents.set(newPath, contents.get(path)),
   };
@@ -22,16 +23,19 @@ test('in place of a print that the phone could not keep, the one before is not p
   Object.defineProperty(ext, 'fileHelper', { value: fileHelper });
   const folder = new PrintFolder(ext);
   const parameters = (place: string) => `${place}/prn_param.json`;
-  contents.set(parameters(folder.prepared), 'one');
+  const [one, other] = [{ time: '1' }, { time: '2' }];
+  contents.set(parameters(folder.prepared), one);
   await folder.keepPrinted();
-  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe('one');
+  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe(one);
 
-  contents.set(parameters(folder.prepared), 'other');
+  contents.set(parameters(folder.prepared), other);
   fileHelper.removeSync.mockRejectedValueOnce(new Error('timeout'));
   await expect(folder.keepPrinted()).rejects.toThrow('timeout');
   await expect(folder.takeUpPrinted()).rejects.toThrow();
+  // Nor after a new start of the app.
+  await expect(new PrintFolder(ext).takeUpPrinted()).rejects.toThrow();
   await folder.keepPrinted();
-  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe('other');
+  expect(contents.get(parameters(await folder.takeUpPrinted()))).toBe(other);
 });
 
 test('an app that ends while it notes the film of a print leaves the note before', async () => {

@@ -8,6 +8,13 @@ import { PrintFile } from './file-names';
 
 type Owner = Pick<FilmPrinter, 'basePath' | 'id' | 'deviceInfo' | 'fileHelper' | 'ripPreviewPath'>;
 
+/** Of the last print. */
+interface PrintedRecord {
+  material?: number;
+  /** When it was prepared, by which it is known. */
+  time?: string;
+}
+
 /** The phone and its screens know one folder for all printers of a model, which takes one design at a time. */
 const staging = new AsyncQueue();
 
@@ -76,25 +83,38 @@ export class PrintFolder {
   async keepPrinted(material?: number): Promise<void> {
     const files = filesOf(this.ext);
     this.isPrintedOutdated = true;
-    await files.removeSync(this.printed);
-    await replaceWhole(files, this.filmRecord, (path) => files.writeJSON(path, { material }));
+    const time = await this.timeOf(this.prepared).catch(() => undefined);
+    // By either of them a new start of the app, too, knows that the one before is not the last any more.
+    await Promise.all([
+      files.removeSync(this.printed),
+      replaceWhole(files, this.record, (path) => files.writeJSON(path, { material, time })),
+    ]);
     await this.copyPrint(this.prepared, this.printed);
     this.isPrintedOutdated = false;
   }
 
-  private get filmRecord(): string {
+  private async timeOf(folder: string): Promise<string | undefined> {
+    return (await filesOf(this.ext).read2JSON<{ time?: string }>(`${folder}/${PrintFile.PARAMS}`)).time;
+  }
+
+  private get record(): string {
     return `${this.own}/film.json`;
   }
 
-  async readFilm(): Promise<number | undefined> {
+  private async readRecord(): Promise<PrintedRecord> {
     const files = filesOf(this.ext);
-    if (!(await hasWhole(files, this.filmRecord))) return undefined;
-    return (await files.read2JSON<{ material?: number }>(this.filmRecord)).material;
+    return (await hasWhole(files, this.record)) ? files.read2JSON<PrintedRecord>(this.record) : {};
+  }
+
+  async readFilm(): Promise<number | undefined> {
+    return (await this.readRecord()).material;
   }
 
   /** Answers the folder in which it is packed once more. */
   async takeUpPrinted(): Promise<string> {
-    if (this.isPrintedOutdated) throw new Error('the phone has not kept the last print');
+    const { time } = await this.readRecord();
+    const isLast = !this.isPrintedOutdated && (!time || time === (await this.timeOf(this.printed)));
+    if (!isLast) throw new Error('the phone has not kept the last print');
     const again = `${this.own}/again`;
     await filesOf(this.ext).removeSync(again);
     await this.copyPrint(this.printed, again);

@@ -49,8 +49,6 @@ export function mirrorCurrentDevice(
   processingState: ProcessingStateBridge,
 ): void {
   const taskLists = new TaskListBridge();
-  const reconcileTaskLists = () =>
-    taskLists.reconcileProcessingTaskListListeners(device.connectedExts.values());
   let leaveMachine: (() => void) | undefined;
 
   // These are often written anew without a change.
@@ -105,17 +103,13 @@ export function mirrorCurrentDevice(
       (to, data) => to.deviceData(data),
     ),
   );
-  watch(device.connected, (isConnected) => {
-    void tellNative((to) => to.connected(isConnected));
-    reconcileTaskLists();
-  });
+  watch(device.connected, (isConnected) => tellNative((to) => to.connected(isConnected)));
+  watch(() => device.connectStatus, tellConnectStatus, { deep: true });
+  // A machine that is back counts as connected before it is among these.
   watch(
-    () => device.connectStatus,
-    () => {
-      tellConnectStatus();
-      reconcileTaskLists();
-    },
-    { deep: true },
+    () => [...device.connectedExts.values()],
+    (connected) => taskLists.reconcileProcessingTaskListListeners(connected),
+    { immediate: true },
   );
   const tellDeviceList = tellWhenNew(
     () => list.deviceList.map((row) => ({ ...row })),
@@ -141,7 +135,6 @@ export function mirrorCurrentDevice(
     device.ext,
     (ext) => {
       processingState.rebindProcessingStateListener(ext);
-      reconcileTaskLists();
       leaveMachine?.();
       leaveMachine = ext && followMachineSignals(ext);
       tellFeatureGates();

@@ -19,7 +19,7 @@ const patterns: Record<string, { notice: string; marks: Record<string, number> }
 };
 
 /** The printer's share of the calibration of its heads. The app's algorithm kit reads the marks in its pictures. */
-export function simulateCalibration(machine: Machine) {
+export function simulateCalibration(machine: Machine, assertReady = () => {}) {
   const switches = {
     /** How many cleanings the nozzles need until they are free. */
     blockedNozzles: 0,
@@ -27,9 +27,15 @@ export function simulateCalibration(machine: Machine) {
   let isRunning = false;
   let timer: NodeJS.Timeout | undefined;
 
+  function begin(): object {
+    if (!isRunning) assertReady();
+    isRunning = true;
+    return {};
+  }
+
   /** The last order counts. The first one begins a calibration, too. */
   function order(notice: string, carryOut: () => unknown) {
-    isRunning = true;
+    begin();
     clearTimeout(timer);
     timer = setTimeout(async () => {
       await carryOut();
@@ -59,10 +65,7 @@ export function simulateCalibration(machine: Machine) {
   }
 
   const calls: MachineCalls = {
-    'POST /calibration/start': command(() => {
-      isRunning = true;
-      return {};
-    }),
+    'POST /calibration/start': command(begin),
     'POST /calibration/print': command((_, { data }) => {
       const pattern = patterns[data.action];
       if (!pattern) return {};

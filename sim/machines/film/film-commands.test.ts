@@ -122,6 +122,20 @@ test.each([
   if (first === 'calibration') await ext.cancelCalibration();
 });
 
+test.each([
+  ['cleaning', 'P_CLEAN'],
+  ['calibration', 'P_CALIBRATIPON'],
+] as const)('a printer that sleeps is woken for its %s', async (wish, mode) => {
+  const ext = await startApp(MODEL);
+  vi.spyOn(ext.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
+  machine.setSwitches({ asleep: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  await wishes[wish](ext);
+  expect(machine.ways.status!()).toMatchObject({ curMode: { mode } });
+  if (wish === 'calibration') await ext.cancelCalibration();
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
+});
+
 test('heads are not cleaned while new firmware is on its way', async () => {
   const ext = await startApp(MODEL);
   const giveBack = ext.firmware.lock.take();

@@ -315,6 +315,17 @@ test.each([
   await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
 });
 
+test('a print that waits begins also when the printer has gone to sleep meanwhile', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  await ext.processManager.startRipProcessForKws();
+  machineOf('PV210').setSwitches({ asleep: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  await ext.processManager.cancel();
+});
+
 test('a pause goes to the printer whatever the printer is busy with', async () => {
   const ext = await startApp('PV210');
   await print(ext);
@@ -468,4 +479,16 @@ test('after many prints and a new start the phone has the files of those that ar
   const pictures = await readdir(`${folder}/PV210/task-preview`, { recursive: true });
   expect(pictures.filter((path) => path.endsWith('.zip'))).toEqual([]);
   expect(await otherFiles()).toEqual(others);
+});
+
+test('a print that is cancelled right behind the notice that its film lies askew stays cancelled', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  const told = vi.spyOn(ext.taskController, 'updateCurrentTaskStatus');
+  machineOf('PV210').notice('FILM', 'FILM_POS_ABNORMAL', taskId);
+  await ext.processManager.cancel(taskId);
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(told).not.toHaveBeenCalledWith(taskId, 'WAIT_START');
+  expect(ext.processManager.getProcessingState().stage).toBe('CANCEL_PROCESS');
 });

@@ -171,11 +171,12 @@ test('the printer itself refuses what it can not do now', async () => {
   const { ext, machine } = await connect(PV230);
   const clean = (source: string) => ext.apis!.workHead({ data: { action: 'clean', source } });
   onTestFinished(() => machine.setSwitches({ asleep: false, otherPhonePrints: false } as object));
-  for (const state of ['asleep', 'otherPhonePrints', 'WORK_HEAD_ELEMENT_NOT_FOUND']) {
+  for (const state of ['asleep', 'WORK_HEAD_ELEMENT_NOT_FOUND', 'otherPhonePrints']) {
     machine.setSwitches({ [state]: true } as object);
     await expect(clean('manualClean'), state).rejects.toMatchObject({ code: 503 });
     machine.setSwitches({ [state]: false } as object);
   }
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
   // Blocked nozzles need so many cleanings.
   machine.setSwitches({ blockedNozzles: 1 } as object);
   await clean('calibration');

@@ -51,13 +51,19 @@ const film: PrinterLine<FilmPrinterExt> = {
     ext.processingTaskBridge
       .getTaskListSnapshot()
       .processing.map(({ taskId: id, currentStatus }) => ({ id, phase: phases[currentStatus]! })),
-  troubles: { FILM_VALUE_LOW: false },
+  troubles: { FILM_VALUE_LOW: false, asleep: false },
 };
 
 const table: StepTable<PrinterScene<FilmPrinterExt>> = {
   rows: {
     ...printerRows,
     'film runs out': { weight: 2, run: (scene) => scene.turn({ FILM_VALUE_LOW: true }) },
+    'falls asleep': {
+      weight: 2,
+      run: async (scene) => {
+        if (scene.at.queue().every(({ phase }) => phase === 'ready')) await scene.turn({ asleep: true });
+      },
+    },
     'new film': { weight: 3, run: (scene) => scene.turn({ FILM_VALUE_LOW: false }) },
   },
   openings: ['print', 'print, start', 'print, start, print', 'others print, print', 'print, print'],
