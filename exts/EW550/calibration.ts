@@ -179,7 +179,8 @@ export class VacuumCalibration {
   /** Belongs after every status report. */
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
-    this.lastWorkStatus = workStatus;
+    // After a power loss it boots first, and only the state behind that tells that the calibration is over.
+    if (!wasTesting || workStatus !== 'P_BOOT') this.lastWorkStatus = workStatus;
     if (wasTesting && workStatus !== 'P_TESTING') this.release(true);
     if (this.session !== 'open' || !wasTesting) return;
     const reason = failureByStatus[workStatus ?? ''];

@@ -87,7 +87,11 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   /** The cloud stays: for the host the printer is connected all the time. */
   onLocalChange(isLocal: boolean): void {
     const { ext } = this;
-    if (isLocal) this.syncState();
+    if (isLocal) {
+      this.syncState();
+      // Switched off and on soon, it is lost for the LAN alone.
+      this.checkResume('onLocalChange');
+    }
     // What a run of the app has begun has ended with the LAN.
     else ext.socketHandler.onLocalLost(!ext.runs.isUnderWay() || ext.runs.isUnderWay(CLEANING));
   }

@@ -40,6 +40,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.print = new PrintStart(ext, this.logger);
     this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()), {
       isToldOtherwise: () => ext.taskQueue.isResumeOffered(),
+      reportsEnds: true,
     });
     this.onStepChange((stage, { taskId }) => {
       if (!terminalTaskStatuses.includes(stage)) return;

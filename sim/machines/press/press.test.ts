@@ -396,3 +396,15 @@ test('the end of a lost update does not pass for that of the next one', async ()
   const told = payloads('ext:update:firmware').map((step) => (step as { status: string }).status);
   expect(told).not.toContain('fail');
 });
+
+test('a calibration that a power loss has ended is told as failed when the press is back', async () => {
+  const { ext, payloads } = await connect();
+  await ext.startVacuumCalibration('manual');
+  const report = (workStatus: string) =>
+    ext.deviceMqttMsgParsing({ url: '/device/status', data: { info: { workStatus } } });
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_TESTING'));
+  report('P_BOOT');
+  expect(payloads('ext:vacuumCalib:result')).toEqual([]);
+  report('P_IDLE');
+  expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 1, reason: 'workStatus_idle' }]);
+});

@@ -48,6 +48,9 @@ export const createSwitches = (sku: number) => ({
   inkLevel: 80,
   cyanMissing: false,
   whiteStirring: 0,
+  /** Seconds for which it cares for its heads ahead of a print, and for which a print dries. */
+  headCare: 0,
+  drying: 0,
   wasteFull: false,
   wasteMissing: false,
   filter: true,

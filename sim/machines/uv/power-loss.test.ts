@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { PalletKind } from '@/exts/PV220/model/hardware';
-import { joinExtension } from '../join-extension';
+import { taskFolder } from '@/exts/PV220/queue/task-folders';
+import { joinExtension, loseWork } from '../join-extension';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -70,5 +71,23 @@ test.each(['createTask', 'processingUpload', 'notifyTaskInfo'] as const)(
     await after(10_000);
     expect([await states(), state().stage]).toEqual([[], 'IDLE']);
     expect(code === -1 || state().lastError).toBeTruthy();
+  },
+);
+
+test.each([true, false])(
+  'a print that a short power loss has cut off is told of though the cloud kept its link; it can go on: %s',
+  async (canGoOn) => {
+    const { ext, next, state } = await connectPrepared();
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    const source = `${taskFolder(ext, 'resume', taskId!)}/prn_param.json`;
+    if (canGoOn) await ext.fileHelper.writeData(source, new ArrayBuffer(0));
+    const told = canGoOn ? next('ext:powerDown:resume', { taskId }) : next('ext:native:toast');
+    ext.onConnectStatusChange(true, true);
+    loseWork(machine);
+    ext.onConnectStatusChange(false, true);
+    await after(5000);
+    ext.onConnectStatusChange(true, true);
+    await told;
   },
 );

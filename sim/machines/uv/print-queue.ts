@@ -23,7 +23,7 @@ export interface UvPrintTask {
   name: string;
   type: string;
   clientId: string;
-  status: 'TRANSFERRING' | 'WAIT_PRINT' | 'PRINTING' | 'PAUSED' | 'FINISHED' | 'CANCELED';
+  status: 'TRANSFERRING' | 'WAIT_PRINT' | 'PRINTING' | 'PAUSED' | 'DRYING' | 'FINISHED' | 'CANCELED';
   /** The task that is printed has 0, the waiting ones count from 1. */
   index: number;
   processingMode: string;
@@ -40,7 +40,7 @@ export interface UvPrintTask {
   [field: string]: unknown;
 }
 
-export type UvWork = 'WorkReady' | 'WorkPlay' | 'WorkPause' | 'Idle';
+export type UvWork = 'WorkReady' | 'WorkPlay' | 'WorkPause' | 'WorkDrying' | 'Idle';
 
 /** Further from it a print is blurred, nearer the head strikes what lies there. In mm. */
 const HEIGHT_TOLERANCE = 1;
@@ -50,6 +50,10 @@ export interface UvQueueReports {
   plateTop(): number;
   /** It measures, moves or cleans for somebody: the next print waits for its end. */
   isOccupied(): boolean;
+  /** Ahead of a print. Answers whether it has begun to care for its heads: the print waits for its end. */
+  careForHeads(): boolean;
+  /** How long a print dries before it counts as finished, in ms. */
+  dryingMs(): number;
   onWork(work: UvWork, taskId: string): void;
   onTask(task: UvPrintTask): void;
   onList(): void;
@@ -65,6 +69,8 @@ export class UvPrintQueue {
   private readonly tasks: UvPrintTask[] = [];
   private readonly pictures = new Map<string, string>();
   private readonly ready = new Set<string>();
+  /** The heads have been cared for ahead of it. */
+  private caredFor = '';
   private interrupted: object = {};
   /** The share of the current print that is done. */
   private worked = 0;
@@ -225,7 +231,12 @@ export class UvPrintQueue {
   /** Also when the printer has come to rest. */
   begin(): void {
     const { current, machine, reports } = this;
-    if (!current || this.isAtWork || reports.isOccupied() || !this.ready.delete(current.id)) return;
+    if (!current || this.isAtWork || reports.isOccupied() || !this.ready.has(current.id)) return;
+    if (this.caredFor !== current.id) {
+      this.caredFor = current.id;
+      if (reports.careForHeads()) return;
+    }
+    this.ready.delete(current.id);
     this.worked = 0;
     this.setWork('WorkReady');
     clearInterval(this.timer);
@@ -247,8 +258,18 @@ export class UvPrintQueue {
       task.processingTime += stepMs / 1000;
       if (task.currentPrintPass < total) return this.tell(task, 'PRINTING');
       task.frameIndex = task.printNum;
-      this.end(task, 'FINISHED');
+      clearInterval(this.timer);
+      this.dry(task);
     }, stepMs);
+  }
+
+  private dry(task: UvPrintTask): void {
+    const ms = this.reports.dryingMs();
+    if (ms) {
+      this.tell(task, 'DRYING');
+      this.setWork('WorkDrying');
+      this.timer = setTimeout(() => this.end(task, 'FINISHED'), ms);
+    } else this.end(task, 'FINISHED');
   }
 
   private end(task: UvPrintTask, status: 'FINISHED' | 'CANCELED'): void {

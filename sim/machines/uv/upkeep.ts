@@ -47,8 +47,13 @@ export class UvUpkeep {
     }),
   };
 
-  private clean(onDone: () => void): object {
-    const ms = this.machine.times.job / 10;
+  /** By itself, ahead of a print. */
+  care(ms: number): true {
+    this.clean(() => undefined, ms);
+    return true;
+  }
+
+  private clean(onDone: () => void, ms = this.machine.times.job / 10): object {
     const answer = this.run('project/clean/result', onDone, ms);
     this.reports.tell('project/clean/start', { info: { estimate_time: Math.ceil(ms / 1000) } });
     return answer;

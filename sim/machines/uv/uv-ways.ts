@@ -25,6 +25,7 @@ const processActions: Readonly<Record<UvWork, string>> = {
   WorkReady: 'ready',
   WorkPlay: 'start',
   WorkPause: 'pause',
+  WorkDrying: 'drying',
   Idle: '',
 };
 
@@ -96,6 +97,9 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     onTask: (task) => tell('project/task/printing-task-update', { info: { ...task } }),
     onList: () => machine.ways && tell('project/task/task-list-update', {}),
     plateTop: () => plateTopOf(switches),
+    careForHeads: () =>
+      switches.headCare > 0 && !machine.switches.lidOpen && upkeep.care(switches.headCare * 1000),
+    dryingMs: () => switches.drying * 1000,
     isOccupied: (): boolean =>
       Boolean(session || activity) || upkeep.isCleaning || heat.isCooling || isAway(),
   });
