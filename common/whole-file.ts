@@ -80,17 +80,23 @@ export function replaceWhole(
   });
 }
 
+type KnownFiles = Pick<Files, 'rename'> & { exists(path: string): Promise<boolean | null | undefined> };
+
+/** Without an answer a document is not missing: who believed that would write another in its place. */
+async function isThere(files: KnownFiles, path: string): Promise<boolean> {
+  const answer = await files.exists(path);
+  if (answer == null) throw new Error(`the phone tells nothing of ${path}`);
+  return Boolean(answer);
+}
+
 /**
  * Whether a document that is written by `replaceWhole` is there. When the app has ended in the moment between the old
  * one and the new one, the new one gets its name now.
  */
-export function hasWhole(
-  files: Pick<Files, 'rename'> & { exists(path: string): Promise<boolean> },
-  path: string,
-): Promise<boolean> {
+export function hasWhole(files: KnownFiles, path: string): Promise<boolean> {
   return inTurn(path, async () => {
-    if (await files.exists(path)) return true;
-    if (!(await files.exists(nextOf(path)))) return false;
+    if (await isThere(files, path)) return true;
+    if (!(await isThere(files, nextOf(path)))) return false;
     assertDone(await files.rename(nextOf(path), path));
     return true;
   });

@@ -134,6 +134,7 @@ test.each([
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists'] },
+  { file: 'silently kept', answers: { exists: null }, requests: ['exists'] },
 ])('a $file file of saved sets is never lost', async ({ answers, text = '', status = 200, requests }) => {
   vi.stubGlobal('fetch', async () => new Response(text, { status }));
   const { files, requests: sent } = connect(answers);
