@@ -38,7 +38,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.ledger = new TaskLedger(ext, this.logger);
     this.tasks = new JobControl(ext, this.logger, this.lastWord);
     this.print = new PrintStart(ext, this.logger);
-    this.stopWatching = watchForUnseenEnd(ext, () => this.isOwnTask(this.resolveTaskId()), {
+    this.stopWatching = watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo), {
       isToldOtherwise: () => ext.taskQueue.isResumeOffered(),
       reportsEnds: true,
     });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { loseWork } from '../join-extension';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -19,4 +20,18 @@ test.each([
   await vi.waitFor(() => expect(state().stage).toBe(end));
   await after(70_000);
   expect([await states(), machine.ways.phase!()]).toEqual([[], 'idle']);
+});
+
+test('the lost print of another phone is not told as the end of the own one before', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('FINISH_PROCESS'));
+  const told = vi.spyOn(ext.message, 'info');
+  turn({ otherPhonePrints: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'), { interval: 1 });
+  loseWork(machine);
+  await ext.apis!.syncDeviceState();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  await after(5000);
+  expect(told).not.toHaveBeenCalled();
 });
