@@ -18,8 +18,8 @@ const common = {
 export default defineConfig({
   test: {
     silent: 'passed-only',
-    // Hundreds of test files import the same modules: each is compiled once.
-    experimental: { fsModuleCache: true },
+    // Faster from the second run on; the first one, as in a clean clone, would be slower.
+    experimental: { fsModuleCache: !process.env.CI },
     // The files of the whole app, which come first, wait more than they work: the others fill the gaps.
     maxWorkers: availableParallelism() + 2,
     reporters: [['default', { summary: false }], new SummaryReporter()],
