@@ -10,6 +10,7 @@ const machines = await startMachines(phone, cloud);
 const laser = machines.machineOf('LR360SIM0004');
 const { page, errors } = await openPage(phone.address, cloud.url, { speed: 10 });
 
+const home = page.url();
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
 afterEach(() => expect(errors).toEqual([]));
@@ -32,6 +33,9 @@ test('a machine on the cable moves to another Wi-Fi, after a wrong password too'
   const lines: string[] = [];
   page.on('console', (message) => lines.push(message.text()));
   laser.setSwitches({ lan: false, cloud: false, usb: true });
+  // The machine is met on the cable alone, wherever an earlier try has ended.
+  await page.goto(home);
+  await page.reload();
   await button('打开设备列表').click();
   await row('USB').click();
   await button('Basic information').click();
