@@ -26,10 +26,14 @@ beforeEach(() => () => {
 test('two lasers with older firmware get their jobs at the same time', async () => {
   await connect(OTHER_OLD);
   await connect(OLD);
-  machineOf(OLD).setSwitches({ transferDelay: 200 });
+  const laser = machineOf(OLD);
+  laser.setSwitches({ transferDelay: 200 });
   await writeProgram('first', 60_000);
+  const isOnItsWay = new Promise<void>((resolve) => {
+    laser.on('command', ({ path }) => path === '/processing/upload' && resolve());
+  });
   const first = ask('uploadGCodeWithCheck', started);
-  await sleep(900);
+  await isOnItsWay;
   await connect(OTHER_OLD);
   await writeProgram('second');
   expect(await call('uploadGCodeWithCheck', started)).toEqual({ success: 1 });

@@ -30,11 +30,13 @@ async function openPages(): Promise<void> {
 
 test.each([
   ['打印头 & 喷嘴测试', '执行 Z 轴扫描测高'],
-  ['CIS 扫描', '执行 多点扫描循环'],
-  ['CIS 扫描', '开始 一键全流程'],
-])('on "%s", "back" ends "%s"', async (name, step) => {
+  ['CIS 扫描', '执行 多点扫描循环', 'largeBoard'],
+  ['CIS 扫描', '开始 一键全流程', 'largeBoard'],
+])('on "%s", "back" ends "%s"', async (name, step, plate = '') => {
   await openPages();
   await open(name);
+  // The page asks for the plate by itself, and refuses a scan until it knows it.
+  await page.getByText(plate).first().waitFor();
   // A scan is short here.
   const isScanning = expect.poll(() => printer.ways.phase?.(), { interval: 5 }).toBe('scan');
   await Promise.all([isScanning, open(step)]);

@@ -22,6 +22,9 @@ export const heldStages = stages('BEFORE_START', 'PAUSE_PROCESS');
 /** Something may burn: a warning of a flame is no reflection. */
 export const burningStages = stages('START_PROCESS', 'HEAT_STARTED');
 
+/** The machine has not paused. A laser that gets warm burns right after. */
+export const unpausedStages = stages('START_PROCESS', 'PRINTING', 'CUTTING', 'HEAT_STARTED');
+
 /** The machine takes nothing else on. */
 export const busyStages = stages(...JOB, 'drain', 'HEAT_STARTED', 'P_MEASURE');
 

@@ -1,4 +1,4 @@
-import { jobStages, workingStages } from '../../contract/job-stages';
+import { jobStages, unpausedStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { ReportWait } from '../../core/reports/report-wait';
@@ -16,9 +16,6 @@ interface Halted {
   /** What was known ahead of its answer is not enough. */
   needsNews?: boolean;
 }
-
-/** A laser that gets warm burns right after. */
-const unpausedStages = [...workingStages, 'HEAT_STARTED'];
 
 /** A machine that has stopped says so in less. A job that it keeps waiting begins at the touch of its button. */
 const stopped: Halted = {
