@@ -37,7 +37,8 @@ export function installChromium() {
   // It fails for any source that can not be reached, also for one that chromium does not come from.
   spawnSync('apt-get', ['update', '-qq'], { stdio: ['ignore', 'inherit', 'inherit'] });
   // Right after its start a system may be busy with packages of its own.
-  run('apt-get', ['install', '-qq', '-y', '-o', 'DPkg::Lock::Timeout=120', 'chromium'], failure);
+  const install = ['install', '-qq', '-y', '-o', 'DPkg::Lock::Timeout=120'];
+  run('apt-get', [...install, 'chromium-headless-shell'], failure);
 }
 
 /** Runs a command in the foreground and ends the process with one sentence if it fails. */

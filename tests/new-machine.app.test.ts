@@ -139,7 +139,7 @@ test.each([20, 45, 100])('so they do when the phone sleeps for %i s in each step
   await step('setWifi', 'bleSetWifiSuccess', { wifiName: WIFI, password: PASSWORD });
   await expect.poll(() => news('bleSetWifiSuccess')).toHaveLength(3);
   await step('bindDevice', 'bleBindSuccess');
-  expect(news('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
+  await expect.poll(() => news('bleBoundDevice')).toMatchObject([{ deviceId: cloudId, sn }]);
   expect([...news('bleBindFailed'), ...news('bleSetWifiFailed')]).toEqual([]);
   await callNative('disconnectDevice');
   await row(tarvo).waitFor();
