@@ -51,8 +51,9 @@ export class Ew550Firmware extends FirmwareService {
     }
   }
 
+  /** One that turns idle has told no end. */
   noteProgress({ upgrade }: CloudStatus): void {
-    if (upgrade) this.lastUpgrade = upgrade;
+    if (upgrade && upgrade.status !== 'idle') this.lastUpgrade = upgrade;
   }
 
   /** Of an update that was only just ordered nobody has heard the beginning, and would hear no end. */

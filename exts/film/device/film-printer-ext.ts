@@ -237,8 +237,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Those of all phones count. */
   async checkDeviceIsBusy(isShown = true): Promise<boolean> {
-    const { printTasks = [] } = await this.taskController.getDeviceAllTasks();
-    const isBusy = printTasks.some(({ status }) => status !== 'FINISHED');
+    const { printTasks } = await this.taskController.getDeviceAllTasks();
+    // Through the cloud it tells no list.
+    const isBusy = printTasks?.some(({ status }) => status !== 'FINISHED') ?? this.isInPVProcessing;
     if (isBusy && isShown) this.message.warning('device.process.device_is_working');
     return isBusy;
   }

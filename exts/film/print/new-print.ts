@@ -52,7 +52,7 @@ export class NewPrint {
     const { taskController } = this.ext;
     if (!(await this.canCreateTask())) return false;
     const files = await taskController.genTask(type);
-    return taskController.whileCreating(() => this.createTask(type, files));
+    return taskController.unlisted.whileCreating(() => this.createTask(type, files));
   }
 
   private async createTask(type: string, files: PrintTaskFiles): Promise<FilmTaskRecord | undefined> {

@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
@@ -14,7 +15,8 @@ import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertGivenUp, assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
-import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
+import { toMachineState } from '../task-list/device-status';
+import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
 import { askQueue, hasIgnored, refuseCommand } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
@@ -29,6 +31,7 @@ import { PrintRuns } from './print-runs';
 export type CancelSource = 'task' | 'socket' | 'processing';
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
+const isBegun = (task: TaskPatch) => !isEnded(task) && !waitingStates.includes(task.currentStatus ?? '');
 const ALREADY_BEGUN = 1;
 /** The kind of a run: whoever leaves the printer right behind a cancel closes no connection ahead of it. */
 const CANCEL = 'cancel';
@@ -106,7 +109,7 @@ export class FilmPrintProcessor {
     const answer = await send(start).catch(async (error) => {
       if (isNotTaken(error)) throw error;
       // Only its answer is lost.
-      if ((await this.askStatus(taskId)) === 'PRINTING') return undefined;
+      if ((await this.askStage(taskId)) === 'START_PROCESS') return undefined;
       // The user hears that it has failed: a print that begins later must not run on by itself.
       this.unconfirmed.refuse(work, { isAwaited: true });
       throw orderFailure(error);
@@ -119,8 +122,9 @@ export class FilmPrintProcessor {
   }
 
   /** At the printer, now. */
-  private async askStatus(taskId: string): Promise<string | undefined> {
-    return (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId)?.currentStatus;
+  private async askStage(taskId: string): Promise<MachineState | undefined> {
+    const task = (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId);
+    return task && toMachineState(task.currentStatus ?? '');
   }
 
   async pauseProcessing(
@@ -131,7 +135,7 @@ export class FilmPrintProcessor {
     await this.assertCommandable(taskId, false);
     const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
       // The printer holds a print by itself, too.
-      if ((await this.askStatus(taskId)) === 'PAUSED') return isRefusal(error) ? 'own' : 'cloud';
+      if ((await this.askStage(taskId)) === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
       throw error;
     });
     // Its own report is lost with the LAN.
@@ -165,9 +169,17 @@ export class FilmPrintProcessor {
       raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
     }
     const queue = await askQueue(ext);
-    if (!queue && isStart) refuseCommand(ext, false);
+    if (!queue && isStart && !this.isNext(taskId)) refuseCommand(ext, false);
     const current = queue?.tasks.find(isAtPrinter);
     if (current && current.id !== taskId) refuseCommand(ext, true);
+  }
+
+  /** Through the cloud the printer tells no queue, but by itself what becomes of its prints, while the phone is there. */
+  private isNext(taskId: string): boolean {
+    const { ext } = this;
+    const shown = shownPrintOf(ext);
+    const isHeard = ext.isCloudOnly && ext.deviceInfo.currentStatus !== 'DISCONNECT';
+    return isHeard && shown.id === taskId && isAtPrinter(shown) && !isEnded(shown);
   }
 
   /**
@@ -221,25 +233,31 @@ export class FilmPrintProcessor {
   }
 
   /** Answers false when the printer has ended the task before: a cancel would meet the one that comes after it. */
-  private async takeFromPrinter({ id, currentStatus = '' }: FilmTaskRecord): Promise<boolean> {
+  private async takeFromPrinter(task: FilmTaskRecord): Promise<boolean> {
+    const { id } = task;
     const queue = await askQueue(this.ext);
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.
     if (queue && queue.tasks.length > 1) await this.lastWord.settleStart();
-    if (!waitingStates.includes(listed?.currentStatus ?? currentStatus)) {
-      await this.cancelPrint(id);
-      return true;
-    }
-    try {
-      this.runs.stop(id);
-      await this.ext.taskController.cancelTask(id);
-      await assertLeftOff(() => hasIgnored(this.ext, 'cancelPrint', id));
-    } catch (error) {
-      if (!isRefusedAsBegun(error)) throw error;
-      await this.cancelPrint(id);
-    }
+    // Without a queue, the printer's notices are newer than the phone's record.
+    const told = () => (listed ? [listed] : [task, shownPrintOf(this.ext)]);
+    const hasBegun = () => told().some((known) => known.id === id && isBegun(known));
+    if (hasBegun() || !(await this.withdraw(id, hasBegun))) await this.cancelPrint(id);
     return true;
+  }
+
+  /** For a print that waits. Answers false when it has begun meanwhile: the cloud may not bring the refusal back. */
+  private async withdraw(id: string, hasBegun: () => boolean): Promise<boolean> {
+    this.runs.stop(id);
+    try {
+      await this.ext.taskController.cancelTask(id);
+      await assertLeftOff(async () => !hasBegun() && hasIgnored(this.ext, 'cancelTask', id));
+      return !hasBegun();
+    } catch (error) {
+      if (hasBegun() || isRefusedAsBegun(error)) return false;
+      throw error;
+    }
   }
 
   /** Ends the print that the printer is at. An open lid is only told where the printer refuses for it. */

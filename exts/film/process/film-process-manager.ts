@@ -160,12 +160,16 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       return null;
     }
     return this.order(async (signal) => {
-      const material = await assertPrintable(ext, logger, { isAgain: reuseExistingZip });
-      if (signal.aborted) return CANCELLED_START;
-      void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
-      return this.staging.pushAsync(() =>
-        this.runRip({ reuseExistingZip, material, signal, reports, logger }),
-      );
+      const checked = assertPrintable(ext, logger, { isAgain: reuseExistingZip });
+      // Takes its turn at once: while a printer wakes, the next design may be prepared.
+      const started = this.staging.pushAsync(async () => {
+        const material = await checked;
+        if (signal.aborted) return CANCELLED_START;
+        void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
+        return this.runRip({ reuseExistingZip, material, signal, reports, logger });
+      });
+      const [, result] = await Promise.all([checked, started]);
+      return result;
     });
   }
 

@@ -61,7 +61,7 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   reports.begin();
   await uploadArchive(ext.apis!.uploadFile!, { archive, params, signal, reports });
   logger.log('uploadFile done');
-  return ext.taskController.whileCreating(() => createRipTask(ext, source, start));
+  return ext.taskController.unlisted.whileCreating(() => createRipTask(ext, source, start));
 }
 
 async function createRipTask(

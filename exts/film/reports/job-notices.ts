@@ -36,7 +36,8 @@ const steps: Readonly<Record<string, Step>> = {
     const wasShown = ext.deviceInfo.currentStatus === 'FINISH_PROCESS';
     ext.emit('FINISH_PROCESS');
     if (!wasShown) ext.showToast('success', 'device.pv210.printing_completed');
-    ext.taskController.updateCurrentTaskStatus(taskId, 'FINISH_PROCESS');
+    if (ext.isCloudOnly) void ext.taskController.endTask(taskId, { currentStatus: 'FINISH_PROCESS' });
+    else ext.taskController.updateCurrentTaskStatus(taskId, 'FINISH_PROCESS');
     void trackResult(ext, taskId);
     ext.processor
       .removePDPassData(taskId)

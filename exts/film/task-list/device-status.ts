@@ -3,6 +3,8 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 /** The state of the machine while its task has this one; other states are the machine's own. */
 const machineStates: Readonly<Record<string, MachineState>> = {
   PRINTING: 'START_PROCESS',
+  // Behind a pause.
+  CONTINUE: 'START_PROCESS',
   WAIT_START: 'WAIT_START',
   TRANSFERRING: 'WAIT_START',
   WAIT_PRINT: 'WAIT_START',

@@ -7,9 +7,10 @@ import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { type RunningStatus, runningFields } from './device-status';
 import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
-import { compareTasks, isOfPrinter, type PrinterTasks } from './reconcile';
+import { compareTasks, type PrinterTasks } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
+import { UnlistedTasks } from './unlisted-tasks';
 
 const POLL_MS = 1000;
 const SHOW_MS = 10;
@@ -23,6 +24,7 @@ export class FilmTaskController {
   deviceTasks: FilmTaskRecord[] = [];
   historyTasks: FilmTaskRecord[] = [];
   readonly shown: ShownPrint;
+  readonly unlisted: UnlistedTasks;
   /** Counts the notices of prints and the confirmed cancels: what the printer was asked before one of them is old. */
   changes = 0;
   private readonly logger: Logger;
@@ -30,11 +32,11 @@ export class FilmTaskController {
   private readonly loop = new IntervalTimer(POLL_MS, () => void this.updateTaskData());
   private isLooping = false;
   private lastTaskQueueSignature = '';
-  private creating = 0;
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[任务]');
     this.shown = new ShownPrint(ext, this.logger);
+    this.unlisted = new UnlistedTasks(ext);
   }
 
   // The loop.
@@ -74,7 +76,7 @@ export class FilmTaskController {
         const told: PrinterTasks = await this.getDeviceTasks();
         if (told.noTaskData) return false;
         printer = told;
-        known = await this.takeUpOwnTasks(local, printer);
+        known = await this.unlisted.takeUp(local, printer);
       } while (changes !== this.changes);
       this.reconcile(known, printer);
       isTold = true;
@@ -112,43 +114,6 @@ export class FilmTaskController {
     const isIdle = shownTasks.length === 0 && news.vanished.length === 0;
     if (isIdle && ext.deviceInfo.currentStatus === 'DISCONNECT') this.shown.setMachineState('IDLE');
     ext.processingTaskBridge.notifyTaskListChange();
-  }
-
-  /**
-   * After a new start of the app, the printer tells which of this phone's tasks still run. It may even have some of
-   * which the phone kept no record, or a damaged one: without it they could not be cancelled.
-   */
-  private async takeUpOwnTasks(
-    local: LocalTaskListSnapshot,
-    { tasks }: PrinterTasks,
-  ): Promise<LocalTaskListSnapshot> {
-    const { clientId, deviceInfo, instanceId, processingTaskBridge } = this.ext;
-    const idsOf = (tasks: readonly FilmTaskRecord[]) =>
-      new Set(tasks.filter((task) => isOfPrinter(task, deviceInfo)).map(({ id }) => id));
-    const running = idsOf(local.processingTasks);
-    const missing = tasks.filter((task) => task.clientId === clientId && !running.has(task.id));
-    if (missing.length === 0) return local;
-    await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
-    const ended = idsOf(local.historyTasks);
-    const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
-    for (const task of unknown) {
-      const { snCode } = deviceInfo;
-      const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
-      await processingTaskBridge.addPVTask(record);
-    }
-    for (const { id } of missing) running.add(id);
-    const { processingTasks, historyTasks } = await this.getLocalTasks();
-    return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
-  }
-
-  /** Until the work is done, the printer has a task that is in no list yet. */
-  async whileCreating<T>(work: () => Promise<T>): Promise<T> {
-    this.creating++;
-    try {
-      return await work();
-    } finally {
-      this.creating--;
-    }
   }
 
   private logQueue(text: string): void {
@@ -287,10 +252,20 @@ export class FilmTaskController {
   }
 
   async moveTaskToHistory(id: string): Promise<void> {
-    const currentStatus = 'CANCEL_PROCESS';
-    this.updateCurrentTaskStatus(id, currentStatus);
     const finishTime = new Date().toLocaleString();
-    await this.updadeTaskInfo(id, { currentStatus, heatStatus: HEATED, finishTime });
+    await this.endTask(id, { currentStatus: 'CANCEL_PROCESS', heatStatus: HEATED, finishTime });
+  }
+
+  /** Through the cloud no queue comes that tells it, and a cancel of a print that has ended would meet the next one. */
+  async endTask(id: string, end: TaskPatch & { currentStatus: string }): Promise<void> {
+    this.updateCurrentTaskStatus(id, end.currentStatus);
+    const listed = this.deviceTasks.find((task) => task.id === id);
+    if (listed) {
+      this.deviceTasks = this.deviceTasks.filter((task) => task !== listed);
+      this.historyTasks = [{ ...listed, ...end }, ...this.historyTasks];
+      this.ext.processingTaskBridge.notifyTaskListChange();
+    }
+    await this.updadeTaskInfo(id, end);
   }
 
   // Whether a task belongs to this printer.

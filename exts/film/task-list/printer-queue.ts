@@ -1,10 +1,12 @@
 import { withTimeout } from '@/common/timing';
+import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
-import type { PrinterStatus } from '../api/answers';
+import type { CloudCopy, PrinterStatus } from '../api/answers';
 import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
+import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
 import { isAtPrinter, type PrinterTasks } from './reconcile';
 
@@ -25,18 +27,33 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
  */
 export async function hasIgnored(
   ext: FilmPrinter,
-  order: 'pausePrint' | 'cancelPrint',
+  order: 'pausePrint' | 'cancelPrint' | 'cancelTask',
   taskId: string,
 ): Promise<boolean | undefined> {
-  const isCancel = order === 'cancelPrint';
+  const isCancel = order !== 'pausePrint';
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
   const task = queue?.tasks.find(({ id }) => id === taskId);
-  if (queue) return task !== undefined && (isCancel ? !isEnded(task) : task.currentStatus === 'PRINTING');
-  const asking = answerByEveryRoad<PrinterStatus | undefined>(ext, 'runningStatus');
-  const status = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
-  const { mode, subMode } = status?.curMode ?? {};
+  if (queue) return task !== undefined && (isCancel ? !isEnded(task) : isUnpaused(task));
+  const known = isCancel ? await ext.taskController.getTaskDetail(taskId) : undefined;
+  // The printer has told so by itself.
+  if (known && isEnded(known)) return false;
+  // One that waits shows in no mode.
+  if (order === 'cancelTask') return undefined;
+  const { mode, subMode } = (await askMode(ext)) ?? {};
   return mode && mode === FilmDeviceStatus.P_WORK && (isCancel || subMode !== 'workPause');
 }
+
+/** Through the cloud a printer takes commands, but few questions: what it tells by itself is kept there. */
+async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {
+  const ask = <T>(name: string) =>
+    withTimeout(answerByEveryRoad<T | undefined>(ext, name), LOOK_LIMIT_MS).catch(() => undefined);
+  const status = await ask<PrinterStatus>('runningStatus');
+  if (status?.curMode || !ext.connector?.isCloudConnected) return status?.curMode;
+  return (await ask<Partial<CloudCopy>>('getAllDeviceInfo'))?.statusInfo?.curMode;
+}
+
+const isUnpaused = ({ currentStatus = '' }: FilmTaskRecord) =>
+  unpausedStages.includes(toMachineState(currentStatus));
 
 /** The printer is at the print of another phone, or won't say at whose. */
 export function refuseCommand(ext: FilmPrinter, isBusy: boolean): never {

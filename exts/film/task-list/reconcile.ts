@@ -1,6 +1,6 @@
 import type { DeviceTask } from '../../printer-core/device-tasks';
 import type { FilmPrinter } from '../film-printer';
-import type { FilmTaskRecord, LocalTaskListSnapshot } from './film-task';
+import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
 import { diffTaskLists } from './task-diff';
 
 /** What a film printer tells of its tasks. */
@@ -31,7 +31,7 @@ export interface TaskNews {
 const otherStates = ['WAIT_PRINT', 'CANCEL_PROCESS'];
 
 /** The printer has it before it, be it only to wait for its start. */
-export const isAtPrinter = ({ currentStatus = '' }: FilmTaskRecord) => !otherStates.includes(currentStatus);
+export const isAtPrinter = ({ currentStatus = '' }: TaskPatch) => !otherStates.includes(currentStatus);
 
 /** By the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>

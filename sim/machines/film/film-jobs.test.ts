@@ -116,6 +116,18 @@ test.each([1, 2])(
   },
 );
 
+test('a print whose printer has to wake first is of its own design, though the next one is prepared meanwhile', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext, { whiteInkLayer: 'spot-W1' });
+  machineOf('PV210').setSwitches({ asleep: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  const started = ext.processManager.startRipProcessForKws();
+  await prepare(ext, { whiteInkLayer: 'fill' });
+  const { taskId } = (await started)!;
+  expect((await jobOf('PV210', taskId)).params).toMatchObject({ whiteInkLayer: 'w1' });
+  await ext.processManager.cancel(taskId);
+});
+
 test('what a printer does not tell is not made up for its job', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));

@@ -1,7 +1,10 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { startFastClock } from '../fast-clock';
 import { leaveLan } from '../join-extension';
+import { machineInfo } from '../operations';
+import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
 
 const { machineOf, startApp, prepare } = await startFilmPrinters({ job: 600_000 });
@@ -71,6 +74,118 @@ test.each([
   await ext.processManager.pause();
   await ext.processManager.cancel();
   expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('a printer that answers a pause and cuts on has not left off', async () => {
+  const { ext } = await startPrint();
+  const { printTasks } = (await calls['GET /task/list']!(machine, {} as never)) as {
+    printTasks: PrintTask[];
+  };
+  printTasks[0]!.status = 'CUTTING';
+  const path = 'POST /processing/pause';
+  const { [path]: carryOut } = calls;
+  calls[path] = () => ({});
+  await expect(pause(ext)).rejects.toThrow('it may still start or go on');
+  calls[path] = carryOut!;
+  await cancel(ext);
+});
+
+const lastReports = () => ({
+  '/device/info': { info: machineInfo(machine) },
+  '/device/config': { info: {} },
+  '/device/status': { info: machine.ways.status!() },
+});
+
+/** The cloud carries all commands to a printer, but only some of its answers back. */
+function takeCloud(ext: FilmPrinterExt): void {
+  leaveLan(ext, machine);
+  const { requestByCloud } = ext.connector!;
+  ext.connector!.requestByCloud = async <T>(entry: ApiEntry, request?: DeviceRequest) => {
+    const reply = entry.isMQTTForGetAllDeviceInfo ? { attribute: lastReports() } : {};
+    const answer = requestByCloud!<T>(entry, request);
+    if (entry.mqtt) return answer;
+    await answer.catch(() => undefined);
+    return (entry.transformResult?.(reply) ?? {}) as T;
+  };
+  const hidden = { tasks: [], historyTasks: [], noTaskData: true };
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockResolvedValue(hidden as never);
+}
+
+test('through the cloud alone a print is held, goes on and is ended, and the user hears so', async () => {
+  const { ext, stage } = await startPrint(false);
+  takeCloud(ext);
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  expect(await ext.hasDeviceProcessingTask()).toBe(true);
+  await pause(ext);
+  expect(machine.ways.phase!()).toBe('paused');
+  await ext.processManager.continueProcess();
+  // The phone's record still has it waiting.
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+});
+
+test('through the cloud alone a print that waits is cancelled only when the printer says so', async () => {
+  const { ext } = await startPrint(false);
+  takeCloud(ext);
+  const path = 'GET /task/cancel';
+  const { [path]: carryOut } = calls;
+  calls[path] = () => ({});
+  await expect(cancel(ext)).rejects.toThrow('it may still start or go on');
+  calls[path] = carryOut!;
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('a cancel also ends a print of whose beginning the cloud has not told yet', async () => {
+  const { ext } = await startPrint(false);
+  takeCloud(ext);
+  const { socketHandler } = ext;
+  const take = socketHandler.takeNotice.bind(socketHandler);
+  vi.spyOn(socketHandler, 'takeNotice').mockImplementation((notice) => void setTimeout(take, 3000, notice));
+  await ext.processManager.start();
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('who was away starts nothing through the cloud alone: the next print may be that of another phone', async () => {
+  const { ext } = await startPrint(false);
+  takeCloud(ext);
+  ext.onDisconnect();
+  ext.connected = true;
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  await cancel(ext);
+});
+
+test('a print that has ended while only the cloud was there is none to cancel in place of another', async () => {
+  const { job } = machine.times;
+  machine.times.job = 60_000;
+  const { ext, stage } = await startPrint();
+  const { taskId } = ext.processManager.state;
+  takeCloud(ext);
+  await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'), 5000);
+  expect(ext.processingTaskBridge.getTaskListSnapshot().processing).toEqual([]);
+  machine.times.job = job;
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  await ext.processManager.cancel(taskId);
+  await expect(cancel(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  expect(machine.ways.phase!()).toBe('printing');
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await calls['POST /processing/stop']!(machine, {} as never);
+});
+
+test('a cancel of which only the cloud knows is over, and ends no print of another phone', async () => {
+  const { ext } = await startPrint();
+  takeCloud(ext);
+  // As long as the LAN is taken for alive, nobody listens to the cloud.
+  vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
+  await cancel(ext);
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  await new Promise((resolve) => setTimeout(resolve, 12_000));
+  expect(machine.ways.phase!()).toBe('printing');
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await calls['POST /processing/stop']!(machine, {} as never);
 });
 
 test('a print whose cancel is answered too late is not told as going on', async () => {

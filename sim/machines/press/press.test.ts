@@ -379,6 +379,23 @@ test('an update of a press that loses its power ahead of its first report is tol
   await vi.waitFor(() => expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]), 5000);
 });
 
+test('an update that turns idle without an end is told as failed', async () => {
+  const { ext, payloads } = await connect();
+  ext.firmware.clock.sleep = () => sleep(100);
+  const report = (info: object) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
+  for (const status of ['running', 'idle']) {
+    report({
+      workStatus: 'P_UPGRADE',
+      upgrade: { status, progressPercent: 40, totalCount: 1, currentCount: 1 },
+    });
+  }
+  report({ workStatus: 'P_IDLE' });
+  await vi.waitFor(
+    () => expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status: 'fail' }),
+    3000,
+  );
+});
+
 test('the end of a lost update does not pass for that of the next one', async () => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   ext.firmware.clock.sleep = () => sleep(300);
