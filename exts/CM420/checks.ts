@@ -4,8 +4,7 @@ import { guardsOf } from '@/ext-framework/core/checks/guard';
 import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import { offerToEndMeasuring } from './device/borrowed-states';
 import type { Cm420Ext } from './device/cm420-ext';
-import type { RunningStatus } from './device/cm420-info';
-import { refuse } from './device/order-checks';
+import { askRunningStatus, refuse } from './device/order-checks';
 import {
   headOf,
   isBeingRecognised,
@@ -26,8 +25,7 @@ const typeOf = (ext: Cm420Ext) => headOf(ext).type;
 
 async function isBusy(ext: Cm420Ext): Promise<boolean> {
   try {
-    const running = await ext.apis!.getRunningStatus!<RunningStatus | undefined>();
-    const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
+    const { state, motion_status: isMoving, homing_status: isHoming } = await askRunningStatus(ext);
     const isFree = !isMoving && !isHoming && state && ext.isFreeIn(state);
     if (!isFree) offerToEndMeasuring(ext, state);
     return !isFree;

@@ -15,7 +15,7 @@ import { decodePng } from '../phone/kit/png';
 import { startMachines } from '.';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { createGavroPhone, JOB, PRINT } from './gavro/test-phone';
-import { joinExtension } from './join-extension';
+import { joinExtension, loseWork } from './join-extension';
 import { rename as nameMachine } from './operations';
 import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -55,6 +55,8 @@ async function connect(head: keyof typeof HEADS = 'blue') {
   const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
     part();
+    // Its record of a job would go on beside that of the next test.
+    ext.dispose();
     switchTo({ lidOpen: false, usb: false, orderDelay: 0, answerDelay: 0, ringCovered: false, thickness: 3 });
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
@@ -264,6 +266,48 @@ describe('a job', () => {
     },
   );
 
+  test('that a short power loss has ended is not taken for the next frame, which ends with leaving', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    // The cloud has held its link meanwhile.
+    loseWork(machine);
+    await ext.initDeviceInfo();
+    await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+    expect(ext.processManager.state.isLocalTask).toBe(false);
+    await ext.endFrameAndRuns();
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test('whose end was not heard is not taken for the next frame, nor in the way of the next job', async () => {
+    const { ext } = await connect();
+    const { processManager: job } = ext;
+    const endUnheard = async () => {
+      await job.uploadGCode({ autoStart: 1 });
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+      const report = vi.spyOn(machine, 'notice').mockReturnValue();
+      machine.job.stop();
+      report.mockRestore();
+    };
+    await endUnheard();
+    await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+    await ext.endFrameAndRuns();
+    expect(machine.job.phase).toBe('idle');
+    await endUnheard();
+    await job.uploadGCode();
+    expect(machine.job.phase).toBe('ready');
+  });
+
+  test('does not end with a moment of rest in the middle, whoever asks for it then', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkPlay'));
+    machine.notice('/v1/platform/device/state', '', { mode: 'Idle' });
+    await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
+    vi.spyOn(ext.apis!, 'getRunningStatus').mockResolvedValueOnce({ state: 'Idle' } as never);
+    await ext.checkIdle();
+    expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  });
+
   test.each([0, 450, 1000, 1300, 1600, 2000])('is cancelled %i ms after its upload began', async (ms) => {
     const { ext } = await connect();
     switchTo({ answerDelay: 100 });
@@ -284,6 +328,32 @@ describe('a job', () => {
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toThrow('asleep');
     expect(machine.job.phase).toBe('ready');
     await ext.processManager.start();
+    expect(machine.job.phase).toBe('running');
+  });
+
+  test('does not begin by itself when the lid is opened while it is on its way', async () => {
+    const { ext } = await connect();
+    const { processManager: job } = ext;
+    const openLidAt = (request: 'uploadGcodeFile' | 'uploadGcodeParameter') => {
+      const { [request]: send } = ext.apis!;
+      vi.spyOn(ext.apis!, request).mockImplementationOnce(async (...args) => {
+        switchTo({ lidOpen: true });
+        return send!(...args);
+      });
+    };
+    const refusal = { code: 'CM420_LID_OPEN' };
+    openLidAt('uploadGcodeFile');
+    await expect(job.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('idle');
+    switchTo({ lidOpen: false });
+    openLidAt('uploadGcodeParameter');
+    await expect(job.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('ready');
+    switchTo({ lidOpen: false });
+    await job.start();
+    await job.cancelProcessing();
+    openLidAt('uploadGcodeFile');
+    await job.uploadGCode({ autoStart: 1, ignoreKeys: ['gapClose'] });
     expect(machine.job.phase).toBe('running');
   });
 
@@ -623,6 +693,13 @@ describe('its cameras', () => {
     const percents = messages('ext:cm420:cameraCaptureProgress').map(({ percent }) => percent);
     expect(percents).toEqual([0, 22, 45, 67, 90]);
   }, 60_000);
+
+  test('take the lower edge of the bed, and again', async () => {
+    const { ext } = await connect();
+    await ext.fetchMultiple({ x: 100, y: 262, width: 200, height: 77 });
+    const again = await ext.takeLocalPhoto(undefined, { isRefresh: true });
+    expect(again).toMatchObject({ x: 100, y: 258.5 });
+  }, 30_000);
 
   test('say which ring is covered', async () => {
     const { ext, messages } = await connect();

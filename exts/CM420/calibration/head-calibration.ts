@@ -127,7 +127,7 @@ export const loadHeadCalibration = async (ext: Cm420Ext): Promise<PlainRecord | 
   (await readHeadCalibration(ext)) ?? null;
 
 /** So far the measuring tip reaches down, in mm: the material's thickness is what is missing from it. */
-export function maxZDistance(ext: Cm420Ext): number {
+export function maxZDistance(ext: Parameters<typeof headOf>[0]): number {
   const { head } = state;
   const distance = head && head.sn === headOf(ext).sn ? head.record.maxZVDistance : undefined;
   return typeof distance === 'number' && distance > 0 ? distance : MAX_Z;

@@ -3,7 +3,7 @@ import { sleep } from '@/common/timing';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
-import { assertOnBed, type Measurement, type Point } from '../device/motion';
+import { assertInReach, type Measurement, type Point } from '../device/motion';
 import { requireProcessHead } from '../device/order-checks';
 import { throwIfCanceled } from '../device/user-operation';
 import { headOf, isInkjetHead } from '../heads';
@@ -76,7 +76,7 @@ export async function accurateMeasure(
   await requireProcessHead(ext, signal);
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
   const place = { x: point.x, y: point.y, z: 0 };
-  assertOnBed(place);
+  assertInReach(ext, place);
   const measure = async () => {
     throwIfCanceled(signal);
     await ext.motion.gotoPosition(place, { signal });

@@ -19,9 +19,11 @@ import {
   fitsOnePhoto,
   headTargetOf,
   isOutside,
+  measuredPlace,
   NEAR,
   planGrid,
   processableArea,
+  pullBack,
   roundTenth,
 } from './geometry';
 import { CorrectFunction, correctImage } from './image-correction';
@@ -104,7 +106,7 @@ export class Cm420Camera {
     await this.requireNearCamera(signal);
     const point = isRefresh ? this.lastLocalPosition : (wanted ?? DEFAULT_POINT);
     if (!point || (point as PhotoPoint).isCancel) return undefined;
-    return this.takePhotoAt({ x: roundTenth(point.x), y: roundTenth(point.y) }, signal);
+    return this.takePhotoAt(pullBack(point, processableArea(headOf(this.ext))), signal);
   }
 
   private async takePhotoAt(point: Point, signal?: AbortSignal): Promise<Photo | undefined> {
@@ -237,9 +239,9 @@ export class Cm420Camera {
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
     if (this.hasProcessThickness()) return true;
     const { ext } = this;
-    const centre = { x: area.x + area.width / 2, y: area.y + area.height / 2 };
+    const place = measuredPlace(area, processableArea(headOf(ext)));
     try {
-      const measured = await accurateMeasure(ext, centre, { manageMeasureMode: false, signal });
+      const measured = await accurateMeasure(ext, place, { manageMeasureMode: false, signal });
       if (measured.code === 0 && measured.distance > 0) {
         ext.backfillProcessThickness(measured.thickness);
         return true;

@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
-import { centredPhoto, fitsOnePhoto, headTargetOf, isOutside, planGrid, processableArea } from './geometry';
+import {
+  centredPhoto,
+  fitsOnePhoto,
+  headTargetOf,
+  isOutside,
+  measuredPlace,
+  planGrid,
+  processableArea,
+  pullBack,
+} from './geometry';
 
 const strongBlue = processableArea({ type: 'LASER_BLUE_40W', manufacture: 'x-vav-2' });
 
@@ -23,9 +32,16 @@ test('the head stays where it can go', () => {
   const targets = cells.map(headTargetOf);
   expect(Math.max(...targets.map(({ y }) => y))).toBe(312);
   expect(Math.max(...targets.map(({ x }) => x))).toBeLessThanOrEqual(426);
-  expect(isOutside({ x: 20, y: 0 })).toBe(true);
-  expect(isOutside({ x: 29.2, y: 0 })).toBe(false);
-  expect(isOutside({ x: 100, y: 300 })).toBe(true);
+  expect([20, 29.2].map((x) => isOutside({ x, y: 0 }))).toEqual([true, false]);
+  expect(pullBack({ x: 100, y: 262 }, strongBlue)).toEqual({ x: 100, y: 250.5 });
+});
+
+test.each([
+  ['in its middle', { x: 100, y: 100, width: 200, height: 50 }, { x: 200, y: 125 }],
+  ['as low as the head gets', { x: 100, y: 300, width: 200, height: 39 }, { x: 200, y: 312 }],
+  ['not beside it', { x: 100, y: 320, width: 200, height: 10 }, { x: 200, y: 320 }],
+])('an area is measured %s', (_, area, place) => {
+  expect(measuredPlace(area, strongBlue)).toEqual(place);
 });
 
 test('one picture is laid around the middle of a small area', () => {

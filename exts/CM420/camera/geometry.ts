@@ -43,12 +43,19 @@ export const headTargetOf = ({ x, y }: Point): Point => ({
   x: roundTenth(x + NEAR.width / 2 + CAMERA_TO_HEAD.x),
   y: roundTenth(y + NEAR.height / 2 + CAMERA_TO_HEAD.y),
 });
+/** To the right and below the pictures are pulled back; to the left and above the camera sees no further. */
 export const isOutside = (point: Point) => {
   const { x, y } = headTargetOf(point);
-  return !(x >= 0 && y >= 0 && x <= BED.width && y <= BED.height);
+  return !(x >= 0 && y >= 0);
 };
+/** Where the head measures an area: in its middle, or as near to that as it gets. */
+export const measuredPlace = (area: Area, { width, height }: Size): Point => ({
+  x: Math.min(area.x + area.width / 2, Math.max(area.x, width)),
+  y: Math.min(area.y + area.height / 2, Math.max(area.y, height)),
+});
 
-function pullBack({ x, y }: Point, { width, height }: Size): Point {
+/** The place of a picture, or the nearest one that the head gets to. */
+export function pullBack({ x, y }: Point, { width, height }: Size): Point {
   const target = headTargetOf({ x: 0, y: 0 });
   return { x: roundTenth(Math.min(x, width - target.x)), y: roundTenth(Math.min(y, height - target.y)) };
 }

@@ -5,7 +5,7 @@ import type { InkjetHead } from '../inkjet/inkjet-head';
 import type { PrinterInfo } from '../inkjet/printer-info';
 import type { MachineSettings } from '../settings/machine-settings';
 import type { Cm420Info } from './cm420-info';
-import { assertOnBed, type HomingAxis, type Motion, type Position, type VibrationType } from './motion';
+import { assertInReach, type HomingAxis, type Motion, type Position, type VibrationType } from './motion';
 import type { MountedHead } from './mounted-head';
 import type { Readings } from './readings';
 
@@ -52,7 +52,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   // Moves.
 
   async gotoPosition(place: Position, speed?: number): Promise<unknown> {
-    assertOnBed(place);
+    assertInReach(this, place);
     return this.runs.move(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
   }
   homeLaserHead = (axis?: HomingAxis) => this.runs.move(() => this.motion.homeLaserHead(axis));

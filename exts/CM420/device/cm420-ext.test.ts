@@ -221,6 +221,7 @@ test.each([
   { x: 9000, y: 0, z: 0 },
   { x: 0, y: -100, z: 0 },
   { x: 0, y: 0, z: -1 },
+  { x: 0, y: 0, z: 40 },
 ])('nobody outside sends the head to %o', async (place) => {
   const goto = vi.fn();
   const { ext } = create({ goto });

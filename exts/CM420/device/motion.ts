@@ -3,7 +3,9 @@ import { sleep } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
-import { BED } from '../definition';
+import { maxZDistance } from '../calibration/head-calibration';
+import { processableArea } from '../camera/geometry';
+import { headOf } from '../heads';
 import { type AwaitedTopic, socketEventTimeouts } from '../reports/topics';
 import type { PartExt } from './cm420-ext';
 import { throwIfCanceled } from './user-operation';
@@ -32,13 +34,16 @@ export interface MoveOptions {
 export type HomingAxis = 'ALL' | 'Z';
 export type VibrationType = 'vertical' | 'crosswise';
 
-/** The head gets so far beyond the bed, in mm. */
+/** The head gets a little further than it works, in mm. */
 const MARGIN = 5;
+/** The bed may be measured a little deeper than the tip should reach, in mm. */
+const DEEPER = 1;
 
-/** For callers who may name any place: one beyond the bed would lead the head against its stop. */
-export function assertOnBed({ x, y, z }: Position): void {
-  const isOn = (place: number, length: number) => place >= -MARGIN && place <= length + MARGIN;
-  if (isOn(x, BED.width) && isOn(y, BED.height) && z >= 0) return;
+/** For callers who may name any place: one beyond its reach would lead the head against its stop. */
+export function assertInReach(ext: Parameters<typeof headOf>[0], { x, y, z }: Position): void {
+  const { width, height } = processableArea(headOf(ext));
+  const isInReach = (place: number, end: number) => place >= -MARGIN && place <= end + MARGIN;
+  if (isInReach(x, width) && isInReach(y, height) && z >= 0 && z <= maxZDistance(ext) + DEEPER) return;
   throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
 }
 

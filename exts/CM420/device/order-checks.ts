@@ -1,8 +1,10 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { headOf, isProcessHeadMissing } from '../heads';
+import { idleStates, taskStates } from '../states';
 import { offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
@@ -17,17 +19,29 @@ export function refuse(ext: Speaker, key: string, type: 'info' | 'warning' | 'er
 
 const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy');
 
+/** Asks the machine what it does. */
+export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
+  const { currentStatus: before } = ext.deviceInfo;
+  const running = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+  const { currentStatus, status } = ext.deviceInfo;
+  const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(status?.workStatus ?? '');
+  // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
+  if (isUnheard && currentStatus === before && isProcessingState(ext))
+    ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  return running;
+}
+
 /** Fails while the machine does something. Of one that does not tell the last report counts. */
 export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promise<void> {
-  let running: RunningStatus | undefined;
+  let running: RunningStatus;
   try {
-    running = await ext.apis!.getRunningStatus!<RunningStatus>();
+    running = await askRunningStatus(ext);
   } catch (error) {
     ext.logWarn('checkIdle skipped', failureText(error));
     if (isAtWork(ext)) refuseBusy(ext);
     return;
   }
-  const { state, motion_status: isMoving, homing_status: isHoming } = running ?? {};
+  const { state, motion_status: isMoving, homing_status: isHoming } = running;
   const { status } = ext.deviceInfo;
   if (state && status) status.workStatus = state;
   if (!isMoving && !isHoming && ext.isFreeIn(state, options)) return;

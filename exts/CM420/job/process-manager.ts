@@ -94,7 +94,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       return uploadChecks.runSoft(ext, upload, ...rest);
     },
   };
-  /** Ahead of going on, too: since the last check somebody may have opened the lid. */
+  /** Ahead of every start, too: since the last check somebody may have opened the lid. */
   protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
 
   constructor(ext: Cm420Ext) {
@@ -121,16 +121,15 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     try {
       return await super.runCommand(name, command);
     } catch (error) {
-      if (name === 'uploadGCode') {
+      if (name === 'uploadGCode')
         this.updateState({ lastError: `[CM420] uploadGCode failed: ${failureText(error)}` });
-      }
       throw error;
     }
   }
 
   protected async sendJob(
     upload: UploadAttempt,
-    { onProgress, autoStart }: Cm420UploadOptions,
+    { onProgress, autoStart, ignoreKeys = [] }: Cm420UploadOptions,
   ): Promise<void> {
     const { ext } = this;
     const { signal } = upload;
@@ -148,7 +147,6 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.tasks.noteHead(type ?? '');
     await this.goHomeBeforeUpload(signal);
     throwIfUploadCanceled(signal, '激光头归位后');
-
     const isPrint = isInkjetHead(type);
     const { name, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
     const file = await ext.fileHelper.readBlob(folder + name);
@@ -157,6 +155,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       onProgress?.(total > 0 ? loaded / total : 0);
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
     const smokeFan = await this.smokeFanSpeedParam();
+    if (autoStart) await this.whileReady(ignoreKeys, async () => undefined);
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
     // Another one may have been put in while the file was on its way.
@@ -174,9 +173,16 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     };
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
-    throwIfUploadCanceled(signal, 'startProcess 前');
-    ext.orders.assertAwake('job');
-    await this.startJob('');
+    await this.whileReady(ignoreKeys, () => {
+      throwIfUploadCanceled(signal, 'startProcess 前');
+      ext.orders.assertAwake('job');
+      return this.startJob('');
+    });
+  }
+
+  /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
+  private whileReady(ignoreKeys: string[], action: () => Promise<unknown>): Promise<unknown> {
+    return this.startChecks.run(this.ext, action, { ignoreKeys: [...ignoreKeys, 'laserTemperature'] });
   }
 
   async goHomeBeforeUpload(signal?: AbortSignal): Promise<void> {
@@ -201,6 +207,14 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   /** A task that the machine names is taken over where this app has none. */
   ensureTaskId(taskId: string): void {
     if (taskId && !this.state.taskId) this.updateState({ taskId });
+  }
+
+  /** Ahead of a frame, which has no task: the job before it has ended, whatever was heard of that. */
+  leaveEndedTask(): void {
+    if (this.uploadInFlight || this.ext.isInProcessing) return;
+    this.ext.status.reportedTaskId = '';
+    this.setIsLocalTask(false, 'frame');
+    this.updateState({});
   }
 
   // Commands.

@@ -96,6 +96,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
       processMode: 'PLANE',
       frameWeakLaser: true,
     };
+    ext.processManager.leaveEndedTask();
     await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
     this.session.start();
     this.applyWalkBorderWeakLaser('enable');

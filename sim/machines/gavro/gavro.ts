@@ -21,6 +21,8 @@ const RECOGNISE_MS = 1500;
 /** The way of the measuring tip down to the empty bed. */
 const TIP_MM = 31.5;
 const CAP_MM = 9.3;
+/** A head gets a little further than it works, in mm. */
+const MARGIN = 5;
 /** The near camera hangs beside the head. */
 const CAMERA = { x: 74.2, y: -1.5 };
 const UNCALIBRATED = { cx: 0, cy: 0, fx: 0, fy: 0 };
@@ -105,6 +107,13 @@ export function gavroWays(machine: Machine): MachineWays {
     if (busy.moving || busy.homing) throw new MachineRefusal(500, 'still moving');
     if (job.isBusy) throw new MachineRefusal(503, 'device is working');
     if (machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
+  }
+
+  function assertInReach({ x, y, z }: typeof position): void {
+    const [right, bottom] = head()?.reach ?? [BED.width, BED.height];
+    const isInReach = (place: number, end: number) => place >= -MARGIN && place <= end + MARGIN;
+    if (isInReach(x, right) && isInReach(y, bottom) && z >= 0 && z <= TIP_MM) return;
+    throw new MachineRefusal(422, `the head has run against its stop on the way to ${x}, ${y}, ${z}`);
   }
 
   // Moves: each is answered at once and reported at its end.
@@ -241,6 +250,7 @@ export function gavroWays(machine: Machine): MachineWays {
     }),
     'POST /project/control/absolute-move': command((_, { data }) => {
       assertMovable();
+      assertInReach(data.coor);
       void move('moving', data.coor, 'project/device/move/finish', {});
     }),
     'GET /project/device/coordinate': () => ({ ...position }),
