@@ -30,7 +30,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
   let moves = 0;
   let isMoving = false;
   const tell = (type: string) => machine.notice('STATUS_CONTROLLER', type, {});
-  const wait = () => new Promise((resolve) => setTimeout(resolve, MOVE_MS));
+  const wait = () => new Promise((resolve) => setTimeout(resolve, machine.times.headMove ?? MOVE_MS));
 
   function stop(): void {
     if (!isMoving) return;

@@ -664,6 +664,13 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
+  test('is not stored by the native screens while the red cross lies elsewhere', async () => {
+    const { ext } = await connect();
+    const before = await ext.getLaserCalibPoints();
+    expect(await ext.setCalibData('R1X20Y0Z1', 'drivingLaser')).toBe(false);
+    expect(await ext.getLaserCalibPoints()).toEqual(before);
+  });
+
   test('is not stored behind a cancel, and does not lead on the next one', async () => {
     const phone = await connect();
     const { flow } = await startCalibration(phone, 1);
@@ -926,6 +933,19 @@ test('leaving ends a frame that goes round by itself, also once the machine has 
   expect(machine.job.phase).toBe('idle');
 });
 
+test('leaving ends a frame, also behind a job whose end was not heard', async () => {
+  const { ext, machine } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const report = vi.spyOn(machine, 'notice').mockReturnValue();
+  machine.job.stop();
+  report.mockRestore();
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(ext.frame.isRunning).toBe(true));
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('a frame that was on its way as the machine came back to the LAN goes round', async () => {
   const { ext, machine } = await connect(OLD);
   const chooseTool = ext.apis!.setToolType!;
@@ -972,6 +992,7 @@ test('a frame that its button holds is no job of another phone behind a lost lin
   link.loseLink();
   await link.findLink();
   expect(ext.job.state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: '' });
+  expect(await ext.getDeviceTaskId()).toBeUndefined();
   // It has the button that ends the frame.
   expect(ext.page.walkBorder.visible).toBe(true);
   await ext.stopWalkBorder();

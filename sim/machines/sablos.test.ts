@@ -158,6 +158,19 @@ test('a machine that was switched off and on, of which the cloud knew nothing, h
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
 });
 
+test('leaving ends a frame, also behind a job whose end was not heard', async () => {
+  const { ext, machine } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const report = vi.spyOn(machine, 'notice').mockReturnValue();
+  machine.job.stop();
+  report.mockRestore();
+  await ext.frame.start(JOB);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('the head homes on its way to a first thickness', async () => {
   const { ext, origins } = await connect('LR350', Lr350Ext as never);
   await ext.focus.focusToThickness(5);

@@ -10,6 +10,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
 import { CALIB_ORIGIN } from './calib-cross';
+import { isOverlap, LEAST_RISE } from './offsets';
 
 export const CalibLaserStep = {
   INTRO: 'intro',
@@ -28,10 +29,6 @@ export const CalibMeasureStatus = {
 } as const;
 export type CalibMeasureStatus = ValueOf<typeof CalibMeasureStatus>;
 
-/** How far the crosses may lie apart, in mm. */
-const TOLERANCE = 3;
-/** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
-const LEAST_RISE = 1;
 const WORKING = 'device.task.working';
 /** After which a stop that is not confirmed is told. */
 const STOP_MS = 5000;
@@ -160,7 +157,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       ordered.throwIfAborted();
       const x = rounded(X - CALIB_ORIGIN.x);
       const y = rounded(Y - CALIB_ORIGIN.y);
-      if (!(Math.abs(x) <= TOLERANCE && Math.abs(y) <= TOLERANCE)) return end('fail');
+      if (!isOverlap({ X: x, Y: y })) return end('fail');
       Object.assign(currentPoint(), { x, y });
       if (state.current === 2) await uploadCalibValue();
       else Object.assign(state, { current: 2, overlayReady: false });

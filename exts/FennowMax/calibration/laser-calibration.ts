@@ -11,7 +11,16 @@ import {
   type OffsetQuery,
 } from '../heads/head-table';
 import { calibCrossProgram, calibParamsOf } from './calib-cross';
-import { type CalibPoint, isSamePoint, laserOffset, offsetText, readOffsets, zeroPoint } from './offsets';
+import {
+  type CalibPoint,
+  isOverlap,
+  isSamePoint,
+  laserOffset,
+  offsetText,
+  parseOffsetText,
+  readOffsets,
+  zeroPoint,
+} from './offsets';
 
 /** Where the laser burns beside the red cross, as the machine keeps it, and the program that finds it out. */
 export class LaserCalibration {
@@ -80,6 +89,16 @@ export class LaserCalibration {
   async getCalibData(query?: OffsetQuery): Promise<CalibPoint> {
     const read = this.ext.apis?.getOffset;
     return query && read ? read<CalibPoint>({ data: query }) : zeroPoint();
+  }
+
+  /** For the native screens, whose user may confirm while the head still stands elsewhere. */
+  async storeOffset(offset: string, type: string): Promise<boolean> {
+    const point = parseOffsetText(offset);
+    // The third one is the place of the probe.
+    const isOfCross = type === OFFSET_TYPE.drivingLaser && point.R !== 3;
+    if (!isOfCross || isOverlap(point)) return this.setCalibData(offset, type);
+    this.ext.logError('setCalibData: the crosses lie too far apart', offset);
+    return false;
   }
 
   async setCalibData(offset: string, type: string): Promise<boolean> {

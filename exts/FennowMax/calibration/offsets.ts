@@ -8,6 +8,14 @@ export interface CalibPoint {
   [letter: string]: number;
 }
 
+/** Between the two materials, in mm: the probe's own tenths would be taken for a slope. */
+export const LEAST_RISE = 1;
+/** So far apart the crosses may lie, in mm: further the red one does not cover the burnt one yet. */
+const TOLERANCE = 3;
+
+export const isOverlap = ({ X, Y }: Pick<CalibPoint, 'X' | 'Y'>) =>
+  Math.abs(X) <= TOLERANCE && Math.abs(Y) <= TOLERANCE;
+
 export const zeroPoint = (): CalibPoint => ({ X: 0, Y: 0, Z: 0 });
 
 /** Reads a text such as "R1X0.1Y-0.2Z12.5". */
@@ -32,7 +40,9 @@ export function interpolateCalibOffset(
 ): { X: number; Y: number } {
   const height = Number(focalLen);
   if (!first || !second || !height || first.Z === second.Z) return { X: 0, Y: 0 };
-  const share = (height - first.Z) / (second.Z - first.Z);
+  const rise = second.Z - first.Z;
+  // The native screens store also what was measured twice on the same plate: that has no slope.
+  const share = Math.abs(rise) < LEAST_RISE ? 0 : (height - first.Z) / rise;
   const at = (axis: 'X' | 'Y') => {
     if (height === first.Z) return first[axis];
     return height === second.Z ? second[axis] : (second[axis] - first[axis]) * share + first[axis];

@@ -1,6 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
+import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
 import { fileSize } from '../job/file-size';
@@ -57,9 +58,12 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     handler: tell('device.status.please_connect_device'),
   },
   idle: {
-    async check({ apis }) {
-      const { curMode } = await apis!.getStatus!<RunningState>();
-      return !FREE_MODES.includes(curMode?.mode ?? '');
+    async check(ext) {
+      const { curMode } = await ext.apis!.getStatus!<RunningState>();
+      const isFree = FREE_MODES.includes(curMode?.mode ?? '');
+      // The end of its job was not heard: a frame would pass for that.
+      if (isFree && isProcessingState(ext)) await ext.processing.onActive();
+      return !isFree;
     },
     handler: tell('device.measure.busy_tip'),
   },

@@ -73,7 +73,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   uploadGcodeByHTTP = (gcode: string, toolType: string) =>
     this.calibration.uploadGcodeByHTTP(gcode, toolType);
   getCalibData = (query?: OffsetQuery) => this.calibration.getCalibData(query);
-  setCalibData = (offset: string, type: string) => this.calibration.setCalibData(offset, type);
+  setCalibData = (offset: string, type: string) => this.calibration.storeOffset(offset, type);
   getLaserCalibPoints = () => this.calibration.getLaserCalibPoints();
   getRedCrossCalibData = () => this.calibration.getRedCrossCalibData();
   getOffsetDataForCorrect = (focalLen: number) => this.calibration.getOffsetDataForCorrect(focalLen);
@@ -166,6 +166,11 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     return this.calCulateEstimatedTime({ id, useNewMotionVersion: true, gcodePath });
   }
   getCurrentStatus = () => this.work.getCurrentStatus();
+  /** At a frame the machine still tells its last one. */
+  async getDeviceTaskId(): Promise<string | undefined> {
+    const { isFrame } = await this.work.askState();
+    return isFrame ? undefined : this.apis!.getTaskId!<string | undefined>();
+  }
   correctionProcessingTime = (): Promise<unknown> => this.apis!.processing!();
 
   // Its page.

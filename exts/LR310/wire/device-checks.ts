@@ -5,9 +5,11 @@ import {
   type CommonErrorEntry,
   raiseCommonError,
 } from '@/ext-framework/core/checks/common-error';
+import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
+import { toState } from '../states';
 
 const IDLE_MODES = ['idle', 'finish_process', 'cancel_process', 'mode_change'];
 const ERROR_MODE = 'error';
@@ -30,8 +32,12 @@ export const COMMON_GATE_CODES = { notConnected: CommonError.DISCONNECTED, devic
 
 /** Asks the machine what it is at. */
 export async function readMachineMode(ext: Lr310Ext, tag: string) {
+  const { currentStatus: before } = ext.deviceInfo;
   try {
     const { mode } = await ext.deviceCommandPort.getMachineStatus();
+    const isNews = isIdleMode(mode.toLowerCase()) && ext.deviceInfo.currentStatus === before;
+    // The end of its job was not heard: a frame would pass for that.
+    if (isNews && isProcessingState(ext)) ext.updateCurrentStatus(toState(mode));
     return { mode: mode.toLowerCase(), statusKnown: true };
   } catch (error) {
     ext.logInfo(`[${tag}] machine status check skipped`, failureText(error));
