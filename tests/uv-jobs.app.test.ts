@@ -46,6 +46,9 @@ test('the native screens print a roll, and another one behind it', async () => {
     .poll(() => lastPush('pvPowerDownResume'))
     .toMatchObject({ taskId: second.taskId, isRollMaterial: true });
   await expect.poll(state).toMatchObject({ stage: 'IDLE' });
+  // Its user comes back late, when it has long started.
+  await expect.poll(() => printer.ways.phase?.()).toBe('idle');
+  printer.setSwitches({ asleep: true } as object);
   expect(await call('pv/prepareResume')).toEqual({ success: true, reason: '' });
   printer.times.job = 5000;
   const resumed = (await call('pv/startPowerDownResume')) as { taskId: string };
@@ -76,10 +79,10 @@ test.each([
   expect(totalPdFileNum).toBeGreaterThan(1);
 });
 
-test('a new start of the app in the middle of a transfer goes on with the print', async () => {
+test('a new start of the app in the middle of a transfer goes on with the print of a roll', async () => {
   printer.times.job = 60_000;
   await connect(SN);
-  await prepare('UV_PRINT');
+  await prepare('ROLL_MATERIAL');
   const { taskId } = await start();
   const isPacked = () => existsSync(phone.files.onDisk(`/AppData/PV220/task/${taskId}/input.zip`));
   await expect.poll(isPacked, { interval: 5 }).toBe(true);

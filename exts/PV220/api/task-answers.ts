@@ -38,7 +38,7 @@ const SHOWN_HISTORY = 2;
 
 const statusMap = deviceTaskStatusMap as Readonly<Record<string, string>>;
 
-const toTask = (task: UvReportedTask): UvDeviceTask => ({
+export const toTask = (task: UvReportedTask): UvDeviceTask => ({
   ...toEndedTask(task, statusMap),
   finishTime: task.updatedAt,
 });

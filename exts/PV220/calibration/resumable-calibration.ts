@@ -1,9 +1,10 @@
+import { watch } from 'vue';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
-import { cancelRun, runToEnd } from './run-alone';
+import { cancelRun, isLanLost, runToEnd } from './run-alone';
 import { type CalibrationStep, runSteps } from './run-steps';
 
 /** How it ends is told later. */
@@ -49,9 +50,13 @@ export class ResumableCalibration<Name extends string> {
     private readonly plan: CalibrationPlan<Name>,
   ) {
     // The printer may have been without power, and doesn't know where its head is then.
-    ext.on('disconnect', () => {
-      this.isHomed = false;
-    });
+    watch(
+      () => isLanLost(ext),
+      () => {
+        this.isHomed = false;
+      },
+      { flush: 'sync' },
+    );
   }
 
   private readonly checks: readonly Check[] = [

@@ -44,3 +44,15 @@ test('what two printers do with scans never meets in the folder that they share'
   await Promise.all([scan, next]);
   expect(steps).toEqual(['first', 'moved', 'first is over', 'second']);
 });
+
+test('a lid that is opened while its printer still answers that it is closed ends a run', async () => {
+  const { ext, push } = createFakeUvPrinter({
+    getPeripheralStatus: async () => {
+      push('PERIPHERAL_LID', { state: true });
+      return { lid: false };
+    },
+  });
+  const work = vi.fn(async () => undefined);
+  expect(await runToEnd(ext, 'test', work, { codeOf: () => 'UNKNOWN' })).toMatchObject({ code: LID_KEY });
+  expect(work).not.toHaveBeenCalled();
+});

@@ -1,5 +1,6 @@
 import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { readPeripherals } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
@@ -18,19 +19,23 @@ export interface RunOptions {
   hasNoScans?: boolean;
 }
 
+/** The cloud alone is too slow for a run, and doesn't notice a short power loss. */
+export const isLanLost = ({ deviceInfo }: UvPrinter): boolean =>
+  deviceInfo.connected === false || deviceInfo.localConnected === false;
+
 /** What ends a run whatever it is at. */
-function findDanger({ deviceInfo }: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFailure | undefined {
-  const { connected, localConnected, lid } = deviceInfo;
-  if (connected === false || localConnected === false) {
-    return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
-  }
-  return lid === true && !mayOpenLid ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
+function findDanger(ext: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFailure | undefined {
+  if (isLanLost(ext)) return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
+  const isOpen = ext.deviceInfo.lid === true && !mayOpenLid;
+  return isOpen ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
 }
 
 /** What the app knows of the lid may be from before the link was lost the last time. */
 async function updateLid(ext: UvPrinter): Promise<void> {
-  const { lid } = (await readPeripherals(ext)) ?? {};
-  if (typeof lid === 'boolean') ext.updateDeviceInfo({ lid });
+  await askTogether(ext, async () => {
+    const { lid } = (await readPeripherals(ext)) ?? {};
+    return typeof lid === 'boolean' ? { lid } : {};
+  });
 }
 
 /** Whatever else ends a run is a cancel for who hears of it, such as an extension that is given up. */

@@ -4,7 +4,7 @@ import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { UvDeviceState } from '../model/device-states';
-import { motionSpeedLimits } from '../model/limits';
+import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
@@ -112,8 +112,11 @@ export class CaptureService {
       await this.home(signal);
       ext.inMeasureSession = true;
       const scan = () => this.scan(scanMode, !isDtg, signal);
-      const picture = await withMeasureMode(ext, signal, scan, () => this.park());
-      return isDtg ? await rotateForDtg(ext, picture) : picture;
+      const picture = await withMeasureMode(ext, signal, scan, () => this.park(signal));
+      const shown = isDtg ? await rotateForDtg(ext, picture) : picture;
+      // The plate was still on its way out.
+      signal.throwIfAborted();
+      return shown;
     } catch (error) {
       // Somebody may have reached into the printer since.
       ext.deviceControl.clearLiftHeightData();
@@ -140,10 +143,12 @@ export class CaptureService {
     throw new CaptureFailure(code.cisScanFailed, { i18nKey: 'device.pv220.all_axis_reset_failed' });
   }
 
-  private async park(): Promise<void> {
+  private async park(signal: AbortSignal): Promise<void> {
     const { ext } = this;
     try {
-      await absoluteMoveAndWait(ext, { y: PARKED_Y, f: motionSpeedLimits.LIMIT_SPEED_2400 });
+      // Raised, it would draw what lies on it under the head.
+      await absoluteMoveAndWait(ext, { z: Z_ZERO }, signal);
+      await absoluteMoveAndWait(ext, { y: PARKED_Y, f: motionSpeedLimits.LIMIT_SPEED_2400 }, signal);
     } catch (error) {
       ext.logWarn(`${TAG} the plate stays where it is`, error);
     }

@@ -76,9 +76,10 @@ export class InkGuideService {
       await wakeForRun(ext, signal);
       await work(signal, onPhase);
     };
-    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true }).then((end) =>
-      ext.emitExtMsg('ext:inkGuide:result', { op, ...end }),
-    );
+    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true }).then((end) => {
+      if (!end.success) ext.height.forget();
+      ext.emitExtMsg('ext:inkGuide:result', { op, ...end });
+    });
     return { accepted: true };
   }
 
@@ -139,6 +140,8 @@ export class InkGuideService {
   resetNeedleBreak(): void {
     this.retryCount = 0;
     this.currentHeads = [];
+    // Only another pattern may count on the height of this one: a print may find something else on the plate.
+    this.ext.height.forget();
   }
 
   /** The guide is left, the link is lost, or the printer has stopped by itself. */
@@ -146,6 +149,7 @@ export class InkGuideService {
     const { ext } = this;
     cancelRun(ext, TAG);
     ext.services.nozzle.abortByFirmware();
+    ext.height.forget();
     ext.logInfo(`${TAG} invalidated (token bumped)`);
   }
 }

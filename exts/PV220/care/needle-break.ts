@@ -7,6 +7,7 @@ import { areDoorsOpen, readPeripherals } from '../checks/peripherals';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
 import { CLOSE_LID } from '../inspection/inspection-refusal';
 import { CleanKind, PalletKind, UvSku } from '../model/hardware';
+import { Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait, setInkStackHeadCover } from '../motion/absolute-move';
 import { DeviceOperationCancelledError, unlessAborted } from '../motion/cancellation';
 import { getLiftHeightData } from '../motion/lift-height';
@@ -53,6 +54,8 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
   const head = selectorOf(heads);
   onPhase('cleaning');
   await withCalibrationMode(ext, signal, async () => {
+    // The last pattern, or a scan that was stopped, has left the plate up at the heads.
+    await absoluteMoveAndWait(ext, { z: Z_ZERO }, signal);
     await absoluteMoveAndWait(ext, { y: 0, f: Y_SPEED }, signal);
     await setInkStackHeadCover(ext);
     await unlessAborted(sleep(AFTER_SEALING_MS), signal);

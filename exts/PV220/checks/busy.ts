@@ -21,9 +21,12 @@ function busyKeyOf(
   action: UvDeviceAction,
 ): string | undefined {
   const keys = uvBusyMessages[action];
+  const { currentDeviceMode: mode = '' } = deviceInfo;
   const isUpdating = firmware?.lock.isHeld && action !== UvDeviceAction.UPGRADE;
-  const due = taskQueue.isBringingPrint ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
-  return ownEntry(keys, deviceInfo.currentDeviceMode ?? '') ?? ownEntry(keys, due);
+  const isMakingReady = mode === UvDeviceState.WORK_READY && taskQueue.deviceProTasks.length > 0;
+  const isPrintDue = taskQueue.isBringingPrint || isMakingReady;
+  const due = isPrintDue ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
+  return ownEntry(keys, mode) ?? ownEntry(keys, due);
 }
 
 /** For who needs the printer for several orders. Belongs ahead of its own run. */

@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { isPrinting } from '../calibration/checks';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
@@ -7,6 +8,10 @@ import { waitMeasureFinishSettled } from './settle';
 
 const isMeasured = ({ deviceControl }: CheckedPrinter) =>
   deviceControl.getLiftHeightData()?.is_detect === true;
+
+/** Its plate must not be moved, also while it is paused. */
+export const hasPrint = (ext: CheckedPrinter): boolean =>
+  ext.taskQueue.deviceProTasks.length > 0 || isPrinting(ext);
 
 /** Ends at once when the user cancels the print, opens the lid or pulls the cable. */
 async function runMeasurement<T>(
@@ -63,6 +68,7 @@ async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promis
 /** What turns or is rolled. */
 export async function measureHeight(ext: CheckedPrinter): Promise<boolean> {
   if (isMeasured(ext)) return true;
+  if (hasPrint(ext)) return false;
   try {
     const measure = (signal: AbortSignal) => ext.cisScanManager.performHeightMeasurement({ signal });
     return Boolean(await runMeasurement(ext, ext.orders.begin('job'), measure)) && isMeasured(ext);

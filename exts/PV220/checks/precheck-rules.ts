@@ -10,7 +10,7 @@ import type { UvInfo } from '../uv-info';
 import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
 import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
-import { measureBoard, measureHeight } from './height-rules';
+import { hasPrint, measureBoard, measureHeight } from './height-rules';
 import { currentPrintMode } from './plates';
 import { wakeDeviceIfSleeping } from './sleeping';
 import { findWasteFault, isLidOpen, isWhiteStirCooldownBlocking } from './supplies';
@@ -85,11 +85,11 @@ const ERROR = key('preprinting_error');
 const NO_HEIGHT = told(key('height_measurement_failed'), 'height measurement failed');
 
 /** What has ended a measurement, if the user can mend it. */
-function whyNotMeasured({ deviceInfo: { lid, localConnected }, taskQueue }: CheckedPrinter): Finding {
+function whyNotMeasured(ext: CheckedPrinter): Finding {
+  const { lid, localConnected } = ext.deviceInfo;
   if (localConnected === false) return LINK_LOST_KEY;
   if (lid === true) return key('close_lid_to_process');
-  // The head can't measure for the next print in the middle of one.
-  return taskQueue.deviceProTasks.length > 0 ? key('task_running_wait') : true;
+  return hasPrint(ext) ? key('task_running_wait') : true;
 }
 
 /** What a new printer still lacks. */

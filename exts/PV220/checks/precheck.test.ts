@@ -171,12 +171,8 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
   [
     'detectHeight',
     key('task_running_wait'),
-    {
-      mode: 'ROLL_MATERIAL',
-      tasks: [{ id: 'paused' }],
-      height: { is_detect: false },
-      ext: { cisScanManager: { performHeightMeasurement: async () => null } },
-    },
+    // A measurement would move its plate.
+    { mode: 'ROLL_MATERIAL', tasks: [{ id: 'paused' }], height: { is_detect: false } },
   ],
 ];
 

@@ -91,9 +91,12 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
       this.syncState();
       // Switched off and on soon, it is lost for the LAN alone.
       this.checkResume('onLocalChange');
+      return;
     }
+    // Another one may have been put in while it was off.
+    ext.updateDeviceInfo({ pallet: undefined });
     // What a run of the app has begun has ended with the LAN.
-    else ext.socketHandler.onLocalLost(!ext.runs.isUnderWay() || ext.runs.isUnderWay(CLEANING));
+    ext.socketHandler.onLocalLost(!ext.runs.isUnderWay() || ext.runs.isUnderWay(CLEANING));
   }
 
   override onDisconnect(): void {

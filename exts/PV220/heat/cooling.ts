@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { startLimit } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { readSwitch } from '../checks/developer-switches';
 import { type DoorStatus, type Peripherals, readDoors } from '../checks/peripherals';
@@ -14,6 +15,9 @@ const COOLING_PARTS = [
   ['lid', 'device.pv220.top_lid'],
 ] as const;
 
+/** So long behind its longest time a cooling may still be reported. */
+const REPORT_MS = 10_000;
+
 function longestCooling(): number {
   const seconds = Number(readSwitch('HEAD_COOLING_MAX_DURATION_SEC') || Number.NaN);
   return Number.isFinite(seconds) && seconds > 0 ? seconds : COOLING_MAX_DURATION_SEC;
@@ -23,6 +27,7 @@ function longestCooling(): number {
 export class HeadCooling extends HeadHeat {
   private readonly orders = new StoppableOrders();
   private stoppingCooling = false;
+  private endLimit = () => {};
   /** The printer may be at a cooling from before the link was lost or the app was closed. */
   protected mayStillCool = true;
 
@@ -51,7 +56,8 @@ export class HeadCooling extends HeadHeat {
     }
     if (isStopped()) return { ok: false };
     const { target } = this;
-    const data = { ...(target !== null && { target_temp: target }), max_duration_s: longestCooling() };
+    const seconds = longestCooling();
+    const data = { ...(target !== null && { target_temp: target }), max_duration_s: seconds };
     try {
       await this.orders.send(() => this.ext.apis!.startHeadCooling({ data }));
     } catch (error) {
@@ -60,8 +66,17 @@ export class HeadCooling extends HeadHeat {
     }
     this.cooling = true;
     this.mayStillCool = false;
+    this.endLimit();
+    this.endLimit = startLimit(seconds * 1000 + REPORT_MS, () => this.endUnreported());
     this.pushState('startCooling');
     return { ok: true };
+  }
+
+  /** A printer that was without power for a moment has forgotten it. */
+  private endUnreported(): void {
+    if (!this.cooling) return;
+    this.cooling = false;
+    this.pushState('coolingUnreported');
   }
 
   async stopCooling(): Promise<{ ok: boolean }> {

@@ -105,6 +105,16 @@ test('heads are cooled with all doors open; only an end that the app has not ask
   expect(sent).toEqual([order, 'stop cooling', order]);
 });
 
+test('a cooling that is never reported, as behind a short power loss, is not shown for ever', async () => {
+  const { headTemp, doors } = createHotPrinter();
+  doors.lid = true;
+  expect(await headTemp.startCooling()).toEqual({ ok: true });
+  await vi.advanceTimersByTimeAsync(590_000);
+  expect(headTemp.getState().phase).toBe('cooling');
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(headTemp.getState().phase).toBe('none');
+});
+
 test('a print also ends a cooling that the app has forgotten with the link', async () => {
   const { headTemp, doors, sent } = createHotPrinter();
   doors.lid = true;

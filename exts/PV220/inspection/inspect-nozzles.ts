@@ -10,7 +10,7 @@ import { nozzleAssetFolder, nozzleAssetZipName } from '../model/nozzle-assets';
 import { PATTERN_PAUSE_MS } from '../model/open-constants';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
-import { printZAxisLiftHeight, scanZAxisLiftHeight } from '../motion/lift-height';
+import { clearLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from '../motion/lift-height';
 import { checkBusy, checkHead, checkPlate, supplyChecks } from './inspection-checks';
 import { CLOSE_LID, heightRefusal, InspectionRefusal } from './inspection-refusal';
 import { readNozzleFile } from './nozzle-files';
@@ -118,5 +118,8 @@ export async function inspectNozzles(
     if (isBegun || isCancellation(error)) throw error;
     ext.logError(`${TAG} enterCalibrationMode failed`, error);
     throw new InspectionRefusal();
+  } finally {
+    // It has looked at one place of an empty plate.
+    clearLiftHeightData(ext);
   }
 }

@@ -49,6 +49,13 @@ test('both heads print their patterns, one after the other, and the plate goes b
   expect(orders.at(-2)).toBe('motionAbsoluteMove {"coor":{"z":0},"speed":1200}');
 });
 
+test('a garment plate is not lifted against the head, also when the sensor sees nothing on it', async () => {
+  const { nozzle, orders, peripherals } = createInspection();
+  peripherals.pallet = 3;
+  await run(nozzle.run({ head: 1, plate: 'dtg' }));
+  expect(orders).toContainEqual(expect.stringMatching('scanStart .*"z":80,'));
+});
+
 type Situation = [string, Partial<NozzleInspectionOptions>, (printer: MovingPrinter) => void, object];
 
 test.each<Situation>([

@@ -11,7 +11,9 @@ import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
+import { UvDeviceState } from '../model/device-states';
 import { cancelTask, pausePrint } from '../queue/halt-print';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
@@ -63,6 +65,9 @@ export class JobControl implements TaskCommands {
   }
 
   async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
+    // Refused, as the heads are cleaned ahead of the print: that must not begin behind the pause.
+    const isCleaning = this.ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
+    if (isCleaning) this.unconfirmed.refuse({ kind: 'job', taskId, undo: 'pause' });
     const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
     if (!task) return;
     this.assertCurrent(task);
@@ -83,6 +88,9 @@ export class JobControl implements TaskCommands {
 
   /** Whoever has paused it, the head only moves below a closed lid. */
   async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
+    // A print may be paused for longer than the printer stays awake.
+    const sleeping = await wakeDeviceIfSleeping(this.ext);
+    if (sleeping) this.refuse(this.ext.formatMsg(sleeping));
     const task = await this.taskPreCheck(taskId);
     if (!task) return;
     this.assertCurrent(task);

@@ -77,6 +77,17 @@ describe('a design that can not be printed', () => {
     expect(processing.prnParamJson?.public.zValueOffset).toBe(5);
   });
 
+  test('because the lid was opened while the printer was still asked, is not sent', async () => {
+    const { ext, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await processing.parseData(parse);
+    vi.spyOn(ext.apis!, 'baseConfig').mockImplementation((async () => {
+      vi.spyOn(ext.deviceControl, 'getLiftHeightData').mockReturnValue(undefined);
+      return { zValueOffset: 4.5 };
+    }) as never);
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'height' });
+    expect(createTask).not.toHaveBeenCalled();
+  });
+
   test('because something taller lies there since a power loss, does not go on', async () => {
     const { ext, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
     await processing.parseData(parse);

@@ -234,15 +234,15 @@ export class Processing extends ProcessController {
         if (!this.job.isReady || !(await this.job.isStillThere(folder))) {
           throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
         }
-        // The lid may have been opened since the checks.
-        if (!printer.deviceControl.getLiftHeightData()) {
-          throw { key: 'height', message: 'device.pv220.height_measurement_failed' };
-        }
         await requireSettings(printer, { anew: true }).catch((error) => {
           flow.error('requireSettings', error);
           throw { key: 'settings', message: 'device.pv220.preprinting_error' };
         });
         await this.job.createPrnParamJson(folder, { taskType: type });
+        // The lid may have been opened since the checks.
+        if (!printer.deviceControl.getLiftHeightData()) {
+          throw { key: 'height', message: 'device.pv220.height_measurement_failed' };
+        }
       }
       return await printer.taskQueue.createTask(type);
     } catch (error) {

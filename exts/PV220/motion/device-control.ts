@@ -16,6 +16,8 @@ import { ScanControl } from './scan-control';
 /** Why a move is not even tried; apart from the numbers with which printers refuse. */
 export const MotionErrorCode = { AT_BOUNDARY: 1001, AT_RESET_POSITION: 1002 } as const;
 
+const atBoundary: MotionResult = { success: false, errCode: MotionErrorCode.AT_BOUNDARY };
+
 /** 1 is towards the end of the axis, -1 towards its beginning. */
 export type Direction = 1 | -1;
 export type Position = Record<Axis, number>;
@@ -56,10 +58,11 @@ export class DeviceControl extends ScanControl {
   async stepMove(axis: Axis, dir: Direction, distance = DEFAULT_STEP_DISTANCE): Promise<MotionResult> {
     const { stops } = this;
     try {
-      const refusal = await this.precheckBoundary(axis, dir, this.getAxisLimits(axis));
-      if (refusal) return refusal;
+      const room = await this.findRoom(axis, dir, this.getAxisLimits(axis));
+      if (room <= 0) return atBoundary;
       this.assertNotStopped(stops);
-      await this.moveBy(axis, dir * distance);
+      // The printer knows of its own ends, but not of what lies or is mounted in it.
+      await this.moveBy(axis, dir * Math.min(distance, room));
       return { success: true };
     } catch (error) {
       return this.normalizeMotionError(error, MOVE_FAILED);
@@ -94,14 +97,15 @@ export class DeviceControl extends ScanControl {
     if (stops !== this.stops) throw new MotionError('MOVE_NO_RESULT', null, 'stopped ahead of its start');
   }
 
-  async precheckBoundary(
-    axis: Axis,
-    dir: Direction,
-    { min, max }: Limits,
-  ): Promise<MotionResult | undefined> {
-    const at = (await this.getAxisPosition())?.[axis];
-    const isAtEnd = at !== undefined && (dir === 1 ? at >= max : at <= min);
-    return isAtEnd ? { success: false, errCode: MotionErrorCode.AT_BOUNDARY } : undefined;
+  async precheckBoundary(axis: Axis, dir: Direction, limits: Limits): Promise<MotionResult | undefined> {
+    return (await this.findRoom(axis, dir, limits)) <= 0 ? atBoundary : undefined;
+  }
+
+  /** How far it can go that way, in mm; without end when the printer doesn't tell where it stands. */
+  private async findRoom(axis: Axis, dir: Direction, { min, max }: Limits): Promise<number> {
+    const at = (await this.getAxisPosition())?.[axis] ?? Number.NaN;
+    const room = dir === 1 ? max - at : at - min;
+    return Number.isNaN(room) ? Number.POSITIVE_INFINITY : Math.round(room * 100) / 100;
   }
 
   async stopMotion(): Promise<MotionResult> {

@@ -1,6 +1,7 @@
 import { filesOf } from '../../printer-core/phone';
+import { getCurrentPallet } from '../checks/plates';
 import { requireSettings } from '../device/readings';
-import { DeviceResultCode } from '../model/hardware';
+import { DeviceResultCode, PalletKind } from '../model/hardware';
 import { AxisLimits, motionSpeedLimits, PRINT_LIFT_TIMEOUT_MS, Z_ZERO } from '../model/limits';
 import {
   MIN_LIFT_Z,
@@ -80,15 +81,22 @@ async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions)
   await absoluteMoveAndWait(ext, { z: Z_ZERO, f: speed }, signal);
 }
 
+/** The garment plate would meet the head further up, also where nobody expects that one. */
+async function findHighestLift(ext: UvPrinter): Promise<number> {
+  const { maxDTGLiftHeight, maxPrintLiftHeight } = AxisLimits.Z_AXIS;
+  return (await getCurrentPallet(ext)) === PalletKind.DTG ? maxDTGLiftHeight : maxPrintLiftHeight;
+}
+
 /** Has the sensor look for the top of what lies under it. */
 export async function scanZAxisLiftHeight(
   ext: UvPrinter,
   options: MeasureOptions = {},
 ): Promise<LiftHeightData> {
-  const { customZmax, speed = Z_MEASURE_SPEED, dpi = Z_MEASURE_DPI, skipPrepare, signal } = options;
+  const { speed = Z_MEASURE_SPEED, dpi = Z_MEASURE_DPI, skipPrepare, signal } = options;
   throwIfAborted(signal, 'scan');
   if (!skipPrepare) await prepare(ext, options);
-  const zMax = customZmax ?? AxisLimits.Z_AXIS.maxPrintLiftHeight;
+  const highest = await findHighestLift(ext);
+  const zMax = Math.min(options.customZmax ?? highest, highest);
   throwIfAborted(signal, 'scan');
   const { zValueOffset = null, scanHeightOffset = null } = ext.deviceInfo;
   ext.logInfo(`${TAG} scanZAxisLiftHeight start`, {

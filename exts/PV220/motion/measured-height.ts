@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import type { UvPrinter } from '../uv-printer';
 
 /** What the sensor has found of what lies under it. In mm. */
@@ -17,14 +18,18 @@ const isOther = (now: unknown, before: unknown) => before !== undefined && now !
 
 /**
  * The height of what lies in the printer. It is forgotten by itself as soon as something else may lie there: with an open
- * lid, another plate, a lost LAN, in which nobody hears of either, and for a print in another mode.
+ * lid, another plate, a lost LAN or a sleep of the phone, in which nobody hears of either, and for a print in another
+ * mode.
  */
 export class MeasuredHeight {
-  known?: LiftHeightData;
+  private data?: LiftHeightData;
+  private sleep?: SleepWatch;
   /** What the sensor has seen is being saved. */
   isPictureOnItsWay = false;
 
-  constructor(ext: Pick<UvPrinter, 'deviceInfo' | 'currentModeData' | 'inMeasureSession'>) {
+  constructor(
+    private readonly ext: Pick<UvPrinter, 'deviceInfo' | 'currentModeData' | 'inMeasureSession' | 'runs'>,
+  ) {
     const forgetWhen = <T>(read: () => T, isOver: (now: T, before: T) => boolean) =>
       watch(read, (now, before) => isOver(now, before as T) && this.forget(), { flush: 'sync' });
     // A session of the app ends with an open lid, and forgets what it has measured itself.
@@ -41,6 +46,22 @@ export class MeasuredHeight {
       (now) => now === false,
     );
     forgetWhen(() => ext.currentModeData.mode, isOther);
+  }
+
+  get known(): LiftHeightData | undefined {
+    this.sleep?.check();
+    return this.data;
+  }
+  set known(data: LiftHeightData | undefined) {
+    this.sleep?.end();
+    this.data = data;
+    this.sleep = data && watchForSleep(() => this.onWake());
+  }
+
+  /** That the link is lost shows only later. Who still works with the height hears of that, and a roll stays. */
+  private onWake(): void {
+    const { runs, currentModeData } = this.ext;
+    if (!runs.isUnderWay() && currentModeData.mode !== 'ROLL_MATERIAL') this.forget();
   }
 
   forget(): void {

@@ -12,10 +12,12 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const LONGEST_MS = 600_000;
+
 /** Its end, in the time that the printer takes. */
 async function ended<T>(task: Promise<T>): Promise<T | Error> {
   const outcome = task.catch((error: Error) => error);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(LONGEST_MS);
   return outcome;
 }
 const coordinatesOf = (orders: string[]) =>
@@ -123,6 +125,25 @@ test('a printer that did not tell its settings is asked again before the plate r
   expect(orders).toEqual([]);
   await ended(printZAxisLiftHeight(ext));
   expect(coordinatesOf(orders)).toEqual([{ z: 44 }]);
+});
+
+test.each<[string, UvInfo, 'y' | 'z', number]>([
+  ['a garment plate meets the head', { pallet: 3, extPluginData: [] }, 'z', 80],
+  [
+    'a rotary attachment does',
+    { pallet: 1, extPluginData: [{ contentId: 'Orvel-rotating-firmware' }] },
+    'y',
+    350,
+  ],
+])('a step by hand ends where %s', async (_, info, axis, end) => {
+  const at = { x: 0, y: 0, z: 0, [axis]: end - 5 };
+  const { ext, orders } = createMovingPrinter({
+    getAxisPosition: () => at,
+    motionRelativeMove: ({ data }: { data: { coor: object } }) => orders.push(JSON.stringify(data.coor)),
+  });
+  ext.updateDeviceInfo(info);
+  for (const distance of [2, 50]) await ended(ext.deviceCtrlStepMove({ axis, dir: 1, distance }));
+  expect(orders).toEqual([`{"${axis}":2}`, `{"${axis}":5}`]);
 });
 
 test('the native screens move the head only below a closed lid, and not after their stop', async () => {

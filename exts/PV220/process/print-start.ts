@@ -5,7 +5,7 @@ import { watchForSleep } from '@/common/sleep-watch';
 import { START_CODE_HEATING_STARTED } from '../checks/precheck-failure';
 import type { HeadProtectPlan } from '../checks/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
-import { SLEPT } from '../queue/source-transfers';
+import { SLEPT } from '../queue/start-obstacles';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
 import { CheckHalt } from './check-halt';
 import {

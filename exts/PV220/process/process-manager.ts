@@ -1,16 +1,15 @@
-import { failureRecord } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { endStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { type Command, PrintJob } from '../../printer-core/print-job';
-import type { UvTaskList } from '../api/task-answers';
 import { JobControl } from '../job/job-control';
 import type { PrintingPrinter } from '../queue/printing-parts';
+import { askPrintingTaskId } from '../queue/queue-calls';
 import { terminalTaskStatuses } from '../queue/task-status';
-import { PROCESSING_INDEX } from '../queue/uv-task';
 import type { UvInfo } from '../uv-info';
 import { endHeadProtectPending } from './head-protect-pending';
 import { claimPreparedJob, disownPreparedJob } from './prepared-for';
@@ -18,7 +17,6 @@ import { estimateOf, PrintStart, readStartRequest } from './print-start';
 import type { StartTaskResult } from './start-refusal';
 import { TaskLedger } from './task-ledger';
 
-const OWNERSHIP = '[PV220 任务归属]';
 const ESTIMATE = '[PV220 estimate debug]';
 
 /** This app's print as the native screens start, follow and command it, beside those of other phones. */
@@ -84,9 +82,18 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return false;
   }
 
+  /** The printer comes to the next print before that is followed, and who cancels it names it as it is shown. */
+  override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
+    const { taskId } = this.ext.deviceInfo;
+    // Between two prints it rests for a moment: the next one would pass for ended.
+    const isNamed = stage !== 'IDLE' && taskId && this.isOwnTask(taskId);
+    super.applyProcessingStatus(stage, { ...(isNamed && { taskId }), ...report });
+  }
+
   /** The printer is at the next task already: of the end of this one it tells nothing that would be shown. */
   endTask(stage: MachineState): void {
-    if (!endStages.includes(this.state.stage)) this.applyProcessingStatus(stage);
+    if (endStages.includes(this.state.stage)) return;
+    this.applyProcessingStatus(stage, { taskId: this.activeTaskId });
   }
 
   override resolveTaskId(taskId?: string): string {
@@ -98,22 +105,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return known || this.probeProcessingTaskId();
   }
 
-  private readonly probeProcessingTaskId = singleFlight(async (): Promise<string> => {
-    try {
-      const answer = await this.ext.apis!.getDeviceTasks<UvTaskList | undefined>();
-      const task = answer?.deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX);
-      this.logger.log(
-        OWNERSHIP,
-        'fetchDeviceTaskId 本地队列为空，回退设备任务列表',
-        task?.id,
-        Boolean(answer),
-      );
-      return task?.id ?? '';
-    } catch (error) {
-      this.logger.warn(OWNERSHIP, 'fetchDeviceTaskId 回退设备任务列表失败', failureRecord(error));
-      return '';
-    }
-  });
+  private readonly probeProcessingTaskId = singleFlight(() => askPrintingTaskId(this.ext, this.logger));
 
   /** It reports what it is at then. */
   protected override askState(): Promise<unknown> {
@@ -129,10 +121,10 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return request.headTempAction === 'heat' ? this.print.heat() : this.print.run(request);
   }
 
-  /** A job that is not made of the open project. `prepare` runs when nobody else changes the prepared job. */
+  /** A job that goes on, whose user has decided on the heads. `prepare` runs while nobody changes the prepared one. */
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });
-    return this.print.run(readStartRequest(undefined, undefined), prepare);
+    return this.print.run(readStartRequest({ headProtectAction: 'skip' }, undefined), prepare);
   }
 
   /** A new start of the app goes on with it. */
@@ -216,11 +208,11 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
   private findOwnTask(): string | undefined {
     const { taskQueue } = this.ext;
-    const { id: reported } = taskQueue.reportedTask ?? {};
+    const current = taskQueue.currentTask?.id;
     const listed = taskQueue.deviceProTasks.map(({ id }) => id);
-    const candidates = [taskQueue.getProcessingTask()?.id, reported, this.activeTaskId, ...listed];
+    const candidates = [current, this.activeTaskId, ...listed];
     const isThere = (id: string) =>
-      id === reported || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
+      id === current || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
     const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
     return own ?? (endStages.includes(this.state.stage) ? undefined : this.activeTaskId);
   }
@@ -245,7 +237,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const { isUnderWay } = this.print;
     const own = await this.find(() => this.findOwnTask());
     const { taskQueue } = this.ext;
-    if (!own && !isUnderWay && (taskQueue.getProcessingTask() ?? taskQueue.reportedTask)) {
+    if (!own && !isUnderWay && taskQueue.currentTask) {
       raiseCommonError({ ...CommonError.BUSY, msg: 'the printer is at the print of another phone' });
     }
     return own;

@@ -155,6 +155,7 @@ export function createQueuePrinter() {
     modeWatch: new ModeWatch(),
     dispatchFirmwareUpgradeDeviceState() {},
     deviceControl: {
+      stops: 0,
       getLiftHeightData: () => printer.height,
       clearLiftHeightData() {
         printer.height = undefined;

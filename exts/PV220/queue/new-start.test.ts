@@ -179,6 +179,7 @@ describe('a print on its way that the end of the app has cut off', () => {
   interface Case {
     moment: string;
     when?: string;
+    mode?: string;
     /** Minutes until the next start. */
     away?: number;
     before?(fake: ReturnType<typeof createQueuePrinter>): Promise<unknown>;
@@ -190,6 +191,12 @@ describe('a print on its way that the end of the app has cut off', () => {
     { moment: 'prepareRipSourceZip', isSent: true },
     { moment: 'processingUpload', isSent: true },
     { moment: 'processingUpload', when: 'for an hour', away: 60, isSent: false },
+    {
+      moment: 'processingUpload',
+      when: 'while something else may have been laid in',
+      mode: 'UV_PRINT',
+      isSent: false,
+    },
     {
       moment: 'processingUpload',
       when: 'after a cancel that the printer has not heard',
@@ -207,9 +214,11 @@ describe('a print on its way that the end of the app has cut off', () => {
       isSent: false,
     },
   ];
-  test.each(cases)('at $moment $when: is sent: $isSent', async ({ moment, away = 0, before, isSent }) => {
+  test.each(cases)('at $moment $when: is sent: $isSent', async (row) => {
+    const { moment, mode = 'ROLL_MATERIAL', away = 0, before, isSent } = row;
     const fake = createQueuePrinter();
     const { ext, steps, tasks, hold, startApp } = fake;
+    ext.currentModeData = { mode };
     if (moment === 'startPrintingCheck') {
       const { createTask } = ext.apis!;
       ext.apis!.createTask = async (request) => {
@@ -239,6 +248,7 @@ describe('a print on its way that the end of the app has cut off', () => {
 
   test('is not sent any more after a cancel, although the printer has not heard it', async () => {
     const { ext, steps, tasks, printer, hold, startApp } = createQueuePrinter();
+    ext.currentModeData = { mode: 'ROLL_MATERIAL' };
     hold('processingUpload');
     void ext.processManager.startTask();
     await vi.waitFor(() => expect(steps).toContain('processingUpload'));

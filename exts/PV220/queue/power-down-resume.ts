@@ -2,6 +2,9 @@ import { failureText } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
+import { headTypeOf } from '../checks/checked-printer';
+import { START_CODE_HEAD_TEMP_LOW } from '../checks/precheck-failure';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { uvFiles } from '../model/files';
 import { claimPreparedJob, isPreparedForAnother } from '../process/prepared-for';
 import {
@@ -59,8 +62,7 @@ export class PowerDownResume {
 
   private async findTask(id: string | undefined): Promise<UvTask | undefined> {
     await this.queue.updateTaskData();
-    const { deviceProTasks, deviceHisTasks } = this.queue;
-    return [...deviceProTasks, ...deviceHisTasks].find((task) => task.id === id);
+    return this.queue.findKnownTask(id);
   }
 
   /** Tells the native screens once of each job that can go on from this phone. Connecting and opening ask at once. */
@@ -199,8 +201,11 @@ export class PowerDownResume {
       return NOT_STARTED;
     };
     const ordered = ext.orders.begin('job');
+    const { stops } = ext.deviceControl;
     this.isStarting = true;
     try {
+      // Its user may come back long after the power.
+      await wakeDeviceIfSleeping(ext, { shouldAbort: () => ordered.aborted });
       // Who has gone back to a design since does not look at it any more.
       const shown = isPreparedForAnother(ext, true) ? undefined : this.shown;
       const offered = shown ?? this.pendingPowerDownInfo;
@@ -223,6 +228,11 @@ export class PowerDownResume {
       this.forget();
       const { code, msg, taskId } = result;
       if (code === 0) this.shown = undefined;
+      // Without power they have cooled down. Only ahead of a new print do the native screens offer to warm them up.
+      // For who has left meanwhile nobody would cool them again.
+      if (code === START_CODE_HEAD_TEMP_LOW && stops === ext.deviceControl.stops) {
+        await ext.deviceControl.startHeating(headTypeOf(ext)).catch((error) => trace('step:heat', error));
+      }
       trace(code === 0 ? 'step:startTask.ok' : 'step:startTask.failed', result);
       return code === 0
         ? { started: true, reason: '', taskId: taskId ?? '' }

@@ -17,6 +17,8 @@ export interface PrintingPrinter extends UvPrinter {
   readonly precheck: PrecheckNotes;
   readonly processing: Processing;
   readonly deviceControl: {
+    /** Counts what has stopped the head. */
+    stops: number;
     getLiftHeightData(): LiftHeight | undefined | null;
     clearLiftHeightData(): void;
     startHeating(headType?: number): Promise<unknown>;

@@ -1,9 +1,12 @@
-import { failureText } from '@/common/failure-text';
+import { failureRecord, failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
 import type { UvTaskList } from '../api/task-answers';
 import type { UvPrinter } from '../uv-printer';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 // What the native screens ask of the printer's queue.
+
+const OWNERSHIP = '[PV220 任务归属]';
 
 type QueuePrinter = Pick<UvPrinter, 'taskQueue'>;
 
@@ -38,25 +41,32 @@ export async function cancelQueued(
   return { success: true, taskId };
 }
 
+/** Unnamed, it is for what this phone sends: the printer may be at the print of another one. */
 export async function cancelTransfer(
-  ext: QueuePrinter & Pick<UvPrinter, 'logInfo' | 'processManager'>,
+  { taskQueue, processManager }: QueuePrinter & Pick<UvPrinter, 'processManager'>,
   taskId?: string,
 ): Promise<void> {
-  const { taskQueue, processManager } = ext;
-  // Its task has no id yet.
-  if (!taskId && processManager.isStarting) {
+  if (!taskId) {
     await processManager.cancelUpload();
     return;
   }
-  const id = taskId || taskQueue.getCommandedTaskId();
-  if (!id) {
-    ext.logInfo('cancelUploadRipSource: no task id');
-    return;
-  }
   const options = { notifyDevice: true, reason: 'cancelUploadRipSource(bridge)' };
-  await taskQueue.cancelUploadRipSource(id, options);
-  taskQueue.stopTaskRIP(id);
+  await taskQueue.cancelUploadRipSource(taskId, options);
+  taskQueue.stopTaskRIP(taskId);
   void taskQueue.updateTaskData();
+}
+
+/** For who does not know its queue yet. Empty when it is at none, or can't tell. */
+export async function askPrintingTaskId({ apis }: Pick<UvPrinter, 'apis'>, logger: Logger): Promise<string> {
+  try {
+    const answer = await apis!.getDeviceTasks<UvTaskList | undefined>();
+    const task = answer?.deviceProTasks?.find(({ index }) => index === PROCESSING_INDEX);
+    logger.log(OWNERSHIP, 'fetchDeviceTaskId 本地队列为空，回退设备任务列表', task?.id, Boolean(answer));
+    return task?.id ?? '';
+  } catch (error) {
+    logger.warn(OWNERSHIP, 'fetchDeviceTaskId 回退设备任务列表失败', failureRecord(error));
+    return '';
+  }
 }
 
 /** Of the task that the printer is at, in seconds. */

@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { readHistory, tellsTasks, type UvTaskList } from '../api/task-answers';
+import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { WORKING_STATUSES } from '../model/device-states';
 import { correctEnd } from '../state/pass-completion';
 import { cancelTask } from './halt-print';
@@ -30,6 +30,7 @@ interface OwedTask {
 export abstract class QueueLists {
   deviceProTasks: UvTask[] = [];
   deviceHisTasks: UvTask[] = [];
+  private history: UvReportedTask[] = [];
   /** Created, and not listed yet. */
   readonly prepareTask = new Set<string>();
   /** What the printer waits for from this app, before it takes another print. */
@@ -62,6 +63,13 @@ export abstract class QueueLists {
     return this.deviceProTasks.find(({ index }) => index === PROCESSING_INDEX);
   }
 
+  /** Also an ended one: a power loss ends those that wait as well, which then come before it in the history. */
+  findKnownTask(taskId: string | undefined): UvTask | undefined {
+    const isMeant = ({ id }: { id: string }) => id === taskId;
+    const ended = this.history.find(isMeant);
+    return this.deviceProTasks.find(isMeant) ?? (ended && toTask(ended));
+  }
+
   async getTaskDetail(taskId: string): Promise<UvTask | undefined> {
     await this.updateTaskData();
     return this.deviceProTasks.find(({ id }) => id === taskId);
@@ -73,6 +81,14 @@ export abstract class QueueLists {
     if (!id || !WORKING_STATUSES.includes(currentStatus)) return undefined;
     const task = { id, currentStatus, index: PROCESSING_INDEX };
     return { ...task, status: 'PRINTING', timeUse: 0, finishTime: undefined };
+  }
+
+  /** The printer tells what it comes to, also while it still cares for its heads, before its queue is read anew. */
+  get currentTask(): UvTask | undefined {
+    const { taskId } = this.ext.deviceInfo;
+    return (
+      this.reportedTask ?? this.deviceProTasks.find(({ id }) => id === taskId) ?? this.getProcessingTask()
+    );
   }
 
   /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
@@ -133,9 +149,10 @@ export abstract class QueueLists {
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
+    this.history = readHistory(answer);
 
     const listed = idsOf(this.deviceProTasks);
-    const ended = new Map(readHistory(answer).map((task) => [task.id, task]));
+    const ended = new Map(this.history.map((task) => [task.id, task]));
     // The tasks of other phones are theirs.
     for (const { id } of before) {
       if (listed.has(id) || !ext.processManager.isOwnTask(id)) continue;

@@ -19,7 +19,7 @@ export async function repeatTask(
   const files = filesOf(ext);
   trace('step:enter', record);
   await queue.updateTaskData();
-  const original = [...queue.deviceProTasks, ...queue.deviceHisTasks].find(({ id }) => id === record.id);
+  const original = queue.findKnownTask(record.id);
   if (!original) return trace('step:abort', 'reason:originalTaskNotFound');
   const {
     id,

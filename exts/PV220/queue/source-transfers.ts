@@ -1,5 +1,5 @@
 import { failureRecord, failureText } from '@/common/failure-text';
-import { measureAwake, watchForSleep } from '@/common/sleep-watch';
+import { measureAwake } from '@/common/sleep-watch';
 import { hasPassed, sleep } from '@/common/timing';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
@@ -8,9 +8,10 @@ import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer'
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
 import { hasParameters } from './interrupted-job';
-import { watchPlate } from './plate-watch';
+import { whenOpenedAhead } from './plate-watch';
 import { QueueLists } from './queue-lists';
 import { packSource } from './source-package';
+import { OPENED, watchObstacles } from './start-obstacles';
 import { taskFolder } from './task-folders';
 import { TaskRemains } from './task-remains';
 import type { UvTask } from './uv-task';
@@ -23,10 +24,7 @@ const POLL_MS = 2000;
 const UNLOAD_MS = 500;
 export const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
-/** The phone has slept since the user ordered the print. */
-export const SLEPT = 'device.pv220.start_dropped_asleep';
-/** The heads are sent to the height of what was measured. */
-const OPENED = 'device.pv220.start_dropped_opened';
+const GIVEN_UP = 'device.pv220.cancel_printing';
 
 interface Transfer {
   signal: AbortSignal;
@@ -53,6 +51,8 @@ export abstract class SourceTransfers extends QueueLists {
   private readonly begunTransfers = new Set<string>();
   /** Cancelled ahead of their transfer. */
   private readonly withdrawn = new Set<string>();
+  /** Something else may lie in the printer since they were ordered. */
+  protected readonly touched = new Set<string>();
 
   protected readonly remains = new TaskRemains(this.ext, this.logger);
 
@@ -84,7 +84,7 @@ export abstract class SourceTransfers extends QueueLists {
   getCommandedTaskId(): string | undefined {
     const { processManager } = this.ext;
     const next = this.deviceProTasks.find(({ id }) => processManager.isOwnTask(id));
-    return (this.getProcessingTask() ?? next)?.id ?? [...this.ripSourceTransferringTasks][0];
+    return (this.currentTask ?? next)?.id ?? [...this.ripSourceTransferringTasks][0];
   }
 
   finishRipSourceTransferring(taskId: string): void {
@@ -115,22 +115,16 @@ export abstract class SourceTransfers extends QueueLists {
     this.ext.shownPrint.sendingBegun(id);
     const reports = this.reportsOf(id);
     reports.begin();
-    let hasSlept = false;
-    const watch = watchForSleep(() => {
-      hasSlept = true;
-    });
-    const plate = watchPlate(this.ext);
+    const obstacles = watchObstacles(this.ext, this.touched.delete(id));
     // The printer begins with the next order, and by now somebody may have a hand in it.
     const onSent = () => {
-      watch.check();
-      watch.end();
-      // Behind another print it waits for its turn, and the printer is opened for that one.
-      const isOpened = plate.isTouched && !this.findTaskAhead(id);
-      const reason = hasSlept ? SLEPT : isOpened && OPENED;
-      if (!reason) return;
-      this.ext.message.warning(reason);
-      showNativeWarning(this.ext, reason);
-      throw new Error(this.ext.formatMsg(reason));
+      const isNext = !this.findTaskAhead(id);
+      const reason = obstacles.find(isNext);
+      if (reason) {
+        this.tell(reason);
+        throw new Error(this.ext.formatMsg(reason));
+      }
+      if (isNext) whenOpenedAhead(this.ext, () => this.dropOpened(id));
     };
     let outcome = { code: 0, msg: 'success' };
     try {
@@ -145,8 +139,7 @@ export abstract class SourceTransfers extends QueueLists {
       if (!controller.signal.aborted) await sleep(UNLOAD_MS);
       outcome = await this.endFailed(id, controller.signal, error);
     }
-    watch.end();
-    plate.end();
+    obstacles.end();
     if (this.uploadAbortControllers.get(id) === controller) this.uploadAbortControllers.delete(id);
     this.markRipSourceTransferring(id, false);
     if (outcome.code !== 0) {
@@ -157,6 +150,20 @@ export abstract class SourceTransfers extends QueueLists {
   }
 
   protected abstract onNotSent(): void;
+
+  private tell(reason: string): void {
+    this.ext.message.warning(reason);
+    showNativeWarning(this.ext, reason);
+  }
+
+  private dropOpened(id: string): void {
+    const task = this.deviceProTasks.find((listed) => listed.id === id);
+    const { currentPrintPass = 0, continuePassNumber = 0 } = task ?? {};
+    if (!task || this.findTaskAhead(id) || currentPrintPass > continuePassNumber) return;
+    this.tell(OPENED);
+    this.stopTaskRIP(id);
+    void this.giveUp(id);
+  }
 
   /** A printer that doesn't know the task, as after a power loss, tells nothing of its end. */
   private leaveTransferring(id: string): void {
@@ -217,8 +224,8 @@ export abstract class SourceTransfers extends QueueLists {
   }
 
   /**
-   * The end of the app may have cut off a transfer, for which the printer waits. It goes on from what is kept of the job;
-   * without that, or when its user has gone or has ordered it too long ago to stand beside it, the printer gives it up.
+   * The end of the app may have cut off a transfer, for which the printer waits. That of a roll goes on from what is kept
+   * of it, unless its user has gone or has ordered it too long ago. Else something else may lie there: it is given up.
    */
   protected async resendInterrupted(): Promise<void> {
     const { ext } = this;
@@ -234,13 +241,14 @@ export abstract class SourceTransfers extends QueueLists {
       await ext.processManager.takeUpTransfer(id);
       const source = taskFolder(ext, 'resume', id);
       const isThere = () => Promise.all([hasParameters(ext, source), filesOf(ext).exists(ext.previewPath)]);
-      const isKept = !hasPassed(AWAY_MS, since) && (await isThere().catch(() => [false])).every(Boolean);
+      const mayGoOn = task.processingMode === 'ROLL_MATERIAL' && !hasPassed(AWAY_MS, since);
+      const isKept = mayGoOn && (await isThere().catch(() => [false])).every(Boolean);
       this.logger.log(UPLOAD, 'step:resend', { id, isKept });
       this.resumeSourceDirByTaskId.set(id, source);
       if (isKept) void this.uploadRipSource({ id });
       else {
         this.markRipSourceTransferring(id, false);
-        ext.message.warning('device.pv220.cancel_printing');
+        this.tell(GIVEN_UP);
         void this.giveUp(id);
       }
     }

@@ -229,6 +229,7 @@ test('a job whose source does not arrive is taken from the printer', async () =>
 
 test('a transfer that the end of the app has cut off is made up for', async () => {
   const { ext, steps, tasks, hold, startApp } = createQueuePrinter();
+  ext.currentModeData = { mode: 'ROLL_MATERIAL' };
   const release = hold('processingUpload');
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(steps).toContain('processingUpload'));
@@ -409,6 +410,22 @@ describe('a job that a power loss has cut off', () => {
       expect(tasks).toMatchObject([{ name: 'Sign' }]);
     },
   );
+
+  test('warms up the heads, which have lost their heat, and asks nobody about them again', async () => {
+    const { ext } = await cutOff();
+    const heat = vi.spyOn(ext.deviceControl, 'startHeating');
+    for (const isLeft of [true, false]) {
+      vi.spyOn(ext, 'startPrintingCheck').mockImplementationOnce(async () => {
+        expect(ext.reactiveData.suppressHeadProtectCheckOnce).toBe(true);
+        // As leaving the printer does.
+        if (isLeft) ext.deviceControl.stops++;
+        throw { key: 'detectHeadTemp', message: 'device.pv220.head_temp_low_wait_35' };
+      });
+      expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
+      expect(heat).toHaveBeenCalledTimes(isLeft ? 0 : 1);
+    }
+    expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: true });
+  });
 
   test('does not go on behind a cancel, however early that comes', async () => {
     const { ext, tasks, hold } = await cutOff();

@@ -5,6 +5,7 @@ import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
 import type { PowerDownRecord } from './interrupted-job';
+import { watchPlate } from './plate-watch';
 import { PowerDownResume, type ResumePreparation, type ResumeStart } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { repeatTask } from './repeat-task';
@@ -75,12 +76,14 @@ export class TaskQueue extends SourceTransfers {
     logger.log(CREATE, 'step:createTask.params', { type, taskFilePath, ...data });
     const params = { type, clientId: ext.id, insertFront };
     this.isOrdering = true;
+    const plate = watchPlate(ext);
     const answer = await this.orderTask({ data, params }).catch(
       (error): CreateAnswer => ({ code: -1, msg: failureRecord(error) }),
     );
     this.isOrdering = false;
     const taskId = idOf(answer);
     if (answer?.code === -1 || !taskId) {
+      plate.end();
       logger.error(CREATE, 'step:apiFailed', answer?.msg ?? answer);
       const msg = ext.formatMsg('device.pv220.create_task_failed') || 'createTask failed';
       return { code: -1, msg };
@@ -94,6 +97,8 @@ export class TaskQueue extends SourceTransfers {
     logger.log(CREATE, 'step:apiOk', taskId, answer?.index);
     ext.processManager.registerLocalTaskId(taskId);
     await this.updateTaskData();
+    plate.end();
+    if (plate.isTouched) this.touched.add(taskId);
     this.prepareTask.delete(taskId);
     this.keepHeight();
     return { code: 0, msg: 'success', taskId };
@@ -185,8 +190,9 @@ export class TaskQueue extends SourceTransfers {
     const { stage: shown } = processManager.getProcessingState();
     // Nobody was there to hear of its end.
     const isMissed = shown === 'DISCONNECT' || shown === 'IDLE';
+    const isTold = taskId === this.ext.endedTaskId;
     if (isMissed || taskId !== processManager.activeTaskId) processManager.ledger.forget(taskId);
-    else if (stage && this.getProcessingTask()) processManager.endTask(stage);
+    else if (stage && !isTold && this.getProcessingTask()) processManager.endTask(stage);
     this.remains.clear(taskId, 'leftQueue');
   }
 

@@ -1,4 +1,4 @@
-import { MeshSize, PalletKind } from '../model/hardware';
+import { MeshSize } from '../model/hardware';
 import { AxisLimits, motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { SCAN_MOVE_SPEED } from '../model/open-constants';
 import { recordHeightMeasureChoice } from '../motion/lift-height';
@@ -110,12 +110,7 @@ export class PlateHeights extends ScanSession {
   }: MovePositions): Promise<[first: ScannedHeight, second: ScannedHeight]> {
     const { scanEngine: engine, ext } = this;
     const measure = { isFirstMove: true, force: true, speed: SCAN_MOVE_SPEED };
-    const first = await engine.performHeightMeasurementOnly({
-      ...measure,
-      position: firstScanPosition!,
-      // The garment plate would meet the head further up.
-      maxLiftHeight: ext.deviceInfo.pallet === PalletKind.DTG ? Z_AXIS.maxDTGLiftHeight : undefined,
-    });
+    const first = await engine.performHeightMeasurementOnly({ ...measure, position: firstScanPosition! });
     ext.logInfo(`${SCAN_TAG} stage:largeBoard zReset (避免 Y 横移撞头)`, first);
     await engine.performAxisMove({ z: Z_ZERO }, motionSpeedLimits.LIMIT_SPEED_1200);
     await engine.pause();
@@ -139,6 +134,8 @@ export class PlateHeights extends ScanSession {
     if (position === null) throw new Error(`${name}: board position not found for ${modeDisplayName}`);
     this.ext.logInfo(name, { ...plan, position, isFirstMove });
     const keepsKnown = maxLiftHeight !== undefined;
+    // It may still be raised, and what lies there now be taller.
+    await this.scanEngine.performAxisMove({ z: Z_ZERO }, motionSpeedLimits.LIMIT_SPEED_600);
     return this.scanEngine.performHeightMeasurementOnly({
       ...{ position, isFirstMove, waitTime, maxLiftHeight, keepsKnown, force: true },
     });
@@ -156,7 +153,8 @@ export class PlateHeights extends ScanSession {
     const [small, large] = plateModes[isOther ? 'UV_PRINT' : processingMode]!;
     const bySize = meshSize === MeshSize.MESH_SIZE_SMALL ? SMALL_BOARD : LARGE_BOARD;
     const scanMode = isOther ? this.configManager.get('scanMode') : bySize;
-    return { scanMode, modeDisplayName: scanMode === LARGE_BOARD ? large : small, processingMode };
+    const modeDisplayName = scanMode === LARGE_BOARD ? large : small;
+    return { scanMode, modeDisplayName, processingMode };
   }
 
   /** The first place of a plate. Only its carriage moves there. */

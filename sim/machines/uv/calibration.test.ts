@@ -4,6 +4,7 @@ import type { Ext } from '@/exts/PV220';
 import { LID_KEY, LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
 import { sleepPhone } from '../fast-clock';
+import { loseWork } from '../join-extension';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
@@ -148,26 +149,35 @@ test('a printer that is calibrated once more finds what it has found before', as
   expect(found).toEqual(['M2919 S0.120', 'M2919 S0.120']);
 });
 
-test('after a lost link the axes come home again: the power may have been off', async () => {
-  const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
-  const { initCalibration: service } = ext;
-  const isHomed = vi.fn();
-  machine.on('report', ({ module }) => module.includes('go-home') && isHomed());
-  const reach = async (begin: () => Promise<StartAck>) => {
-    const reached = next('ext:initCali:state', { phase: 'opticalPath' });
-    expect(await begin()).toEqual({ accepted: true });
-    await reached;
-  };
-  await reach(() => service.startCalibration());
-  const ended = next('ext:initCali:result');
-  pullCable();
-  await ended;
-  await join();
-  isHomed.mockClear();
-  await reach(() => service.retryCalibration());
-  expect(isHomed).toHaveBeenCalledOnce();
-  service.reset();
-});
+test.each([true, false])(
+  'after a lost link the axes come home again: the power may have been off (all links: %s)',
+  async (isAll) => {
+    const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
+    ext.onConnectStatusChange(true, !isAll);
+    const { initCalibration: service } = ext;
+    const isHomed = vi.fn();
+    machine.on('report', ({ module }) => module.includes('go-home') && isHomed());
+    const reach = async (begin: () => Promise<StartAck>) => {
+      const reached = next('ext:initCali:state', { phase: 'opticalPath' });
+      expect(await begin()).toEqual({ accepted: true });
+      await reached;
+    };
+    await reach(() => service.startCalibration());
+    const ended = next('ext:initCali:result');
+    if (isAll) pullCable();
+    else {
+      loseWork(machine);
+      ext.onConnectStatusChange(false, true);
+    }
+    await ended;
+    if (isAll) await join();
+    else ext.onConnectStatusChange(true, true);
+    isHomed.mockClear();
+    await reach(() => service.retryCalibration());
+    expect(isHomed).toHaveBeenCalledOnce();
+    service.reset();
+  },
+);
 
 test('a calibration ends when the user turns to another printer, where no cancel would reach it', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });

@@ -74,7 +74,8 @@ export class Carriage {
   };
 
   private get workMs(): number {
-    return Math.min(this.machine.times.job / 50, MOST_MS);
+    const { job, headMove = Math.min(job / 50, MOST_MS) } = this.machine.times;
+    return headMove;
   }
 
   private read(coordinates: Record<string, unknown> = {}): Partial<Position> {
@@ -118,7 +119,7 @@ export class Carriage {
     const { z = 0, x = 0 } = target;
     if (z > AxisLimits.Z_AXIS.max || x > AxisLimits.X_AXIS.max) throw new MachineRefusal(400, 'out of reach');
     const ways = Object.entries(target).map(([axis, at]) => Math.abs(at - this.position[axis as Axis]));
-    const ms = Math.max(LEAST_MS, MS_PER_MM * Math.max(...ways));
+    const ms = this.machine.times.headMove ?? Math.max(LEAST_MS, MS_PER_MM * Math.max(...ways));
     const answer = this.run('Motion', ms, (share, isStopped) => {
       const outcome = this.outcome(isStopped);
       this.travel(target, this.switches.moveFails ? share / 2 : share);

@@ -54,6 +54,12 @@ export class HeatGuard {
     this.alarms.set(OVERHEAT_ALARM_CODE, isHot ? `head 1 temp ${temp} threshold ${threshold}` : undefined);
   }
 
+  /** Nobody hears of its end. */
+  losePower(): void {
+    clearTimeout(this.cooling?.timer);
+    this.cooling = undefined;
+  }
+
   private endCooling(reason: string): void {
     if (!this.cooling) return;
     const { timer, target: target_temp } = this.cooling;

@@ -165,14 +165,18 @@ test.each(['checked', 'sent'])(
   'who cancels an upload that is still being %s keeps the print before it',
   async (at) => {
     const { ext, state } = await connectPrepared();
-    const { processManager: job } = ext;
-    await job.startTask();
+    const { processManager: job, apis } = ext;
+    const { taskId: before } = await job.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-    const started = job.startTask();
-    if (at === 'sent') await started;
-    await job.cancelUpload();
-    await started;
-    expect(await states()).toEqual(['PRINTING']);
+    for (const cancelUpload of [() => job.cancelUpload(), () => ext.cancelUploadRipSource('')]) {
+      if (at === 'sent') vi.spyOn(apis!, 'processingUpload').mockReturnValueOnce(new Promise(() => {}));
+      const started = job.startTask();
+      if (at === 'sent') await started;
+      await cancelUpload();
+      await started;
+      await ext.taskQueue.readTasks();
+      expect(ext.taskQueue.deviceProTasks).toMatchObject([{ id: before, status: 'PRINTING' }]);
+    }
   },
 );
 

@@ -29,6 +29,18 @@ test.each(Object.entries(orders))('%s does not begin while a print is on its way
   expect(result).toMatchObject({ success: false });
 });
 
+test.each(Object.entries(orders))(
+  '%s is not even ordered while the printer makes a print ready',
+  async (_, order) => {
+    const { ext } = await connectPrepared();
+    await ext.processManager.startTask();
+    const isReady = () => expect(ext.deviceInfo.currentDeviceMode).toBe('WorkReady');
+    await vi.waitFor(isReady, { interval: 1 });
+    // It would not refuse with this reason.
+    expect(await order(ext)).toMatchObject({ success: false, reason: 'device.pv220.processing' });
+  },
+);
+
 test('nothing comes between the steps of a cleaning', async () => {
   const { ext } = await connectPrepared();
   const { cleanPrintHead: clean } = ext.apis!;

@@ -1,10 +1,12 @@
+import { zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
+import { sleepPhone } from '../fast-clock';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
-const printer = await startTestPrinter();
+const printer = await startTestPrinter({ job: 60_000, headMove: 100 });
 const { machine, turn, connect, watchHead } = printer;
 const { connectPrepared, states } = preparePrints(printer);
 const [LARGE, SMALL, GARMENT] = [1, 2, 3];
@@ -24,6 +26,18 @@ test.each([
   await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
+test('for a bottle a raised plate is lowered first, and a forgotten garment plate not lifted against the head', async () => {
+  const { ext } = await connect({ plate: GARMENT, nothingFound: true });
+  // The LAN was lost for a moment.
+  ext.onConnectStatusChange(false, true);
+  ext.onConnectStatusChange(true, true);
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  const move = vi.spyOn(ext.apis!, 'motionAbsoluteMove');
+  expect(await measureHeight(ext)).toBe(false);
+  expect(move.mock.calls[0]).toMatchObject([{ data: { coor: { z: 0 } } }]);
+  expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ z: 80 });
+});
+
 test('a known height is measured anew only when something else may lie there', async () => {
   const { ext, join, pullCable } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
@@ -36,6 +50,13 @@ test('a known height is measured anew only when something else may lie there', a
   expect(await measures()).toBe(true);
   expect(await measures()).toBe(false);
   const changes = {
+    // It has looked at one place of the plate only.
+    inspection: async () => {
+      const pattern = async () => zipSync({}).buffer;
+      vi.spyOn(ext.fileHelper, 'read2Buffer').mockImplementation(pattern as never);
+      expect(await ext.nozzleInspection({ head: 1, plate: 'big' })).toEqual({ success: true });
+      vi.mocked(ext.fileHelper.read2Buffer).mockRestore();
+    },
     lid: async () => {
       turn({ lidOpen: true });
       await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(true));
@@ -54,11 +75,28 @@ test('a known height is measured anew only when something else may lie there', a
       pullCable();
       await join();
     },
+    // It may have lost its link long before it notices.
+    sleep: async () => sleepPhone(20),
   };
   for (const [name, change] of Object.entries(changes)) {
     await change();
     expect({ [name]: await measures() }).toEqual({ [name]: true });
   }
+});
+
+test("a lid opened while the plate of a picture comes out: what was measured doesn't count", async () => {
+  const { ext } = await connect({ plate: SMALL });
+  const { finishMeasure } = ext.apis!;
+  vi.spyOn(ext.apis!, 'finishMeasure').mockImplementationOnce(async () => {
+    turn({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(true));
+    return finishMeasure() as never;
+  });
+  expect(await ext.setBackgroundImg()).toMatchObject({
+    success: false,
+    code: 'device.pv220.close_lid_before_scan',
+  });
+  expect(ext.deviceControl.getLiftHeightData()).toBeUndefined();
 });
 
 test.each(['cancel', 'lid', 'cable'])(
@@ -68,7 +106,7 @@ test.each(['cancel', 'lid', 'cable'])(
     ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
     const moves = watchHead();
     // Homing, the way to the first place, the first look, the second one.
-    for (const ms of [60, 3500, 7000, 12_000]) {
+    for (const ms of [60, 3500, 6000, 10_500]) {
       const measured = measureBoard(ext);
       await after(ms);
       if (danger === 'cancel') ext.orders.withdraw('job');
@@ -119,19 +157,64 @@ test('a printer that has measured is known to be idle, also when it refuses to t
 });
 
 test.each([
-  ['the lid is open', { lidOpen: true }, {}],
-  ['the lid was opened', { lidOpen: true }, { lidOpen: false }],
-  ['the plate is another one', { plate: SMALL }, {}],
-])('a print that is sent for another height does not begin: %s', async (_, change, changeBack) => {
-  const { ext, state } = await connectPrepared();
-  const { processingUpload: send } = ext.apis!;
-  vi.spyOn(ext.apis!, 'processingUpload').mockImplementationOnce(async (request) => {
-    turn(change);
-    await after(500);
-    turn(changeBack);
-    return send(request) as never;
+  ['the lid is open', 'processingUpload', { lidOpen: true }, {}],
+  ['the lid was opened', 'processingUpload', { lidOpen: true }, { lidOpen: false }],
+  ['it was as the printer made the task', 'createTask', { lidOpen: true }, { lidOpen: false }],
+  ['the plate is another one', 'processingUpload', { plate: SMALL }, {}],
+] as const)(
+  'a print that is sent for another height does not begin: %s',
+  async (_, at, change, changeBack) => {
+    const { ext, state } = await connectPrepared();
+    const { [at]: send } = ext.apis!;
+    vi.spyOn(ext.apis!, at).mockImplementationOnce(async (request) => {
+      turn(change);
+      await after(500);
+      turn(changeBack);
+      return send(request) as never;
+    });
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await vi.waitFor(() => expect(state().lastError).toContain('device.pv220.start_dropped_opened'));
+    expect(await states()).toEqual([]);
+  },
+);
+
+test.each([
+  ['is still told of it', 0],
+  ['cares for its heads', 60],
+])('a lid opened while the printer %s ends the print', async (_, headCare) => {
+  turn({ headCare });
+  const { ext } = await connectPrepared();
+  const openLid = async () => {
+    turn({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(true));
+  };
+  const { notifyTaskInfo: send } = ext.apis!;
+  vi.spyOn(ext.apis!, 'notifyTaskInfo').mockImplementationOnce(async (request) => {
+    const answer = await send(request);
+    if (!headCare) await openLid();
+    return answer as never;
   });
   expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
-  await vi.waitFor(() => expect(state().lastError).toContain('device.pv220.start_dropped_opened'));
-  expect(await states()).toEqual([]);
+  if (headCare) {
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
+    await openLid();
+  }
+  // The printer itself only holds it.
+  await vi.waitFor(async () => expect(await states()).toEqual([]));
+});
+
+test('a print that was sent behind another one stays when the lid is opened between them', async () => {
+  const { ext, state } = await connectPrepared();
+  const { taskId } = await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'), { interval: 1 });
+  await ext.processManager.pause();
+  await ext.processManager.startTask();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PAUSED', 'WAIT_PRINT']));
+  await vi.waitFor(() => expect(ext.taskQueue.isBringingPrint).toBe(false));
+  turn({ headCare: 60 });
+  await ext.processManager.cancel(taskId!);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
+  turn({ lidOpen: true });
+  await after(5000);
+  expect(await states()).toEqual(['PAUSED']);
 });

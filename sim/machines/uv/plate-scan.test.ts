@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { EMPTY_PLATE_Z, OBSERVATION_MARGIN } from '@/exts/PV220/model/open-constants';
 import { decodePng } from '../../phone/kit/png';
+import type { Report } from '../machine';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
@@ -78,4 +79,14 @@ test('what is wrong with the sensor is told once', async () => {
   expect(ext.cisScanManager.consumeLastScanFailureI18n()).toEqual(message);
   turn({ sensorDirty: false });
   expect(await ext.cisScanManager.getSmallBoardBgImg()).not.toBeNull();
+});
+
+test('a plate on which the sensor has failed goes down before it comes out: other things may lie higher', async () => {
+  const { ext } = await connect({ plate: 1, sensorDirty: true });
+  const moves: unknown[] = [];
+  const listen = ({ module, info }: Report) => void (module.includes('move/start') && moves.push(info));
+  machine.on('report', listen);
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
+  machine.off('report', listen);
+  expect(moves.slice(-2)).toEqual([{ info: { z: 0 } }, { info: { y: -100 } }]);
 });

@@ -32,6 +32,18 @@ test('the carriage keeps clear of a garment plate and a rotary attachment whose 
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1), 5000);
 });
 
+test('the carriage keeps clear of a garment plate that was put in while a printer was off for a moment', async () => {
+  const { ext } = await connect({ plate: PalletKind.BIG });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  ext.onConnectStatusChange(true, true);
+  loseWork(machine);
+  machine.ways.switches!.plate = PalletKind.DTG;
+  ext.onConnectStatusChange(false, true);
+  await after(5000);
+  ext.onConnectStatusChange(true, true);
+  expect(ext.deviceControl.getAxisLimits('z').max).toBe(80);
+});
+
 test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {
   turn({ answerTravel: 800 });
   const ext = createApp();
@@ -80,6 +92,9 @@ test.each([true, false])(
     const { ext, next, state } = await connectPrepared();
     const { taskId } = await ext.processManager.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    // They end with it.
+    for (const _ of ['second', 'third']) await ext.processManager.startTask();
+    await after(5000);
     const source = `${taskFolder(ext, 'resume', taskId!)}/prn_param.json`;
     if (canGoOn) await ext.fileHelper.writeData(source, new ArrayBuffer(0));
     const told = canGoOn ? next('ext:powerDown:resume', { taskId }) : next('ext:native:toast');

@@ -31,7 +31,8 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
   const calls = machine.ways.calls!.new!;
   const tasks = async () => {
     const list = await calls['GET /project/task/list']!(machine, {} as never);
-    return (list as { print_tasks: Task[] }).print_tasks;
+    // The printer's own list changes with each cancel.
+    return [...(list as { print_tasks: Task[] }).print_tasks];
   };
   beforeEach(() => {
     vi.stubGlobal('indexedDB', new IDBFactory());

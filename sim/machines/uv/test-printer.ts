@@ -54,9 +54,17 @@ function createPhone(folder: string) {
 }
 
 /** For the tests of one file: the simulated printer, and the app's extension on a phone with its files and algorithms. */
-export async function startTestPrinter({ job = 5000, isFast = true } = {}) {
+export async function startTestPrinter({
+  job = 5000,
+  headMove,
+  isFast = true,
+}: {
+  job?: number;
+  headMove?: number;
+  isFast?: boolean;
+} = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'uv-'));
-  const times = { job, frame: 1000, done: 20 };
+  const times = { job, frame: 1000, done: 20, headMove };
   const machines = await startMachines({ address: await freeAddress(), dataFolder: folder, times });
   const machine = machines.list.find(({ model }) => model.deviceCode === 'PV220') as SimulatedMachine;
   const initial = { ...machine.allSwitches };

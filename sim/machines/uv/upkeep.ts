@@ -66,7 +66,11 @@ export class UvUpkeep {
     return {};
   }
 
-  private run(topic?: string, onDone = () => {}, ms = this.machine.times.job / 50): object {
+  private run(
+    topic?: string,
+    onDone = () => {},
+    ms = this.machine.times.headMove ?? this.machine.times.job / 50,
+  ): object {
     this.reports.assertReady();
     if (this.running) throw new MachineRefusal(503, 'the printer is busy');
     const timer = setTimeout(() => {

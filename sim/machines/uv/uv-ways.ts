@@ -208,6 +208,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     carriage.stop();
     calibrationPrinter.interrupt();
     upkeep.interrupt();
+    heat.losePower();
     queue.losePower();
     session = undefined;
     if (power) start(STARTUP_MS);
