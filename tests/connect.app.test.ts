@@ -95,6 +95,7 @@ describe('the phone asks for the machine’s button', () => {
     sablo.admission.forgetUsers();
     await card('Sablo Max').getByRole('button', { name: '连接' }).click();
     await shown('Press the button on the machine');
+    await expect.poll(() => sablo.admission.isWaitingForButton).toBe(true);
     sablo.pressButton();
     await shown('Connected');
     await expect.poll(connection).toEqual(WHOLE);
@@ -133,6 +134,42 @@ describe('what was pulled and plugged again is connected without a touch', () =>
     await all(true);
     await expect.poll(connection).toEqual(WHOLE);
   });
+});
+
+test('a router that restarts gives a machine the address of one that is off, and the other way round', async () => {
+  const laser = machines.machineOf('LR380SIM0005');
+  const { address } = laser;
+  const plug = async (isIn: boolean) => {
+    laser.setSwitches({ lan: isIn, cloud: isIn });
+    await laser.ready;
+  };
+  await turn({ power: false });
+  await card('LR380').getByRole('button', { name: '连接' }).click();
+  const whole = { ...WHOLE, extId: 'LR380' };
+  await expect.poll(connection).toEqual(whole);
+  // Nobody looks at the list of the machines, which follows their addresses.
+  await page.goBack();
+  await expect.poll(() => page.evaluate(() => QO.onlineDeviceManager.isScanning)).toBe(false);
+
+  for (const next of [sablo.address, address]) {
+    await plug(false);
+    await expect.poll(connection).toMatchObject({ connected: false });
+    laser.moveTo(next);
+    await plug(true);
+    await expect.poll(connection).toEqual(whole);
+  }
+
+  const { address: other } = sablo;
+  await plug(false);
+  await expect.poll(connection).toMatchObject({ connected: false });
+  sablo.moveTo(address);
+  await turn({ power: true });
+  // It refuses the key that is not its own.
+  await passPageTime(page, 30_000);
+  laser.moveTo(other);
+  await plug(true);
+  await expect.poll(connection).toEqual(whole);
+  await button('进入设备列表').click();
 });
 
 test('the log of the connected machine reaches the cloud', async () => {

@@ -97,6 +97,12 @@ const auth = new TokenAuth({
   signIn: (userId) => connectSign.wsSignIn(userId),
   tokenStore: deviceTokenStore,
   cloudTokenApi: { query: queryCloudDeviceToken, upload: uploadCloudDeviceToken },
+  async isStillAt(deviceId, address) {
+    const answer = connectionManager.getMqttConnection(deviceId)?.getInfo();
+    const isListed = await onlineDeviceManager.isStillAt(deviceId, address);
+    // The cloud lists the last address of a machine that has not got its new one yet.
+    return isListed && !(await answer) ? undefined : isListed;
+  },
 });
 
 // The account's line to the cloud
@@ -163,7 +169,7 @@ const scanner = new WifiDeviceScanner(
 /** Asks machines of the old protocol without a connection. */
 const oldDeviceHttp = new OldDeviceHttp(defaultHttpClient);
 
-export const connectionManager = new ConnectionManager({
+export const connectionManager: ConnectionManager = new ConnectionManager({
   createDeviceConnector(deviceItem, channels, intent) {
     const isThere = (address: string) => ping(address).catch(() => false);
     return new DeviceConnector(

@@ -92,7 +92,7 @@ export class Machine extends EventEmitter<{
   /** Somebody has given it a command, which it may refuse. */
   command: [MachineRequest];
 }> {
-  readonly address: string;
+  address: string;
   readonly usbAddress: string;
   readonly times: JobTimes;
   readonly admission: Admission;

@@ -12,7 +12,13 @@ export class Road {
   private readonly links = new Map<WebSocket, Duplex>();
   private isOpen = false;
 
-  constructor(readonly address: string) {}
+  constructor(private address: string) {}
+
+  /** While the cable is out. What is connected never hears anything again. */
+  moveTo(address: string): void {
+    this.address = address;
+    this.links.clear();
+  }
 
   /** Open sockets of apps. */
   get connections(): number {

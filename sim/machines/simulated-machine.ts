@@ -50,6 +50,12 @@ export class SimulatedMachine extends Machine {
     });
   }
 
+  /** To be called while it is out of the LAN: a router that restarts gives out new addresses. */
+  moveTo(address: string): void {
+    this.address = address;
+    this.lan.moveTo(address);
+  }
+
   stop(): void {
     this.job.stop();
     this.setSwitches({ cloud: false });

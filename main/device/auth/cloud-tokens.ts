@@ -2,9 +2,9 @@ import { failureRecord } from '@/common/failure-text';
 import type { HttpRequest } from '@/common/http-client';
 import { sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
+import type { DeviceIdentity } from '../wire/connector-context';
 import { maskToken } from '../wire/log-copy';
 import { callDeviceCloud, type DeviceCloud, NO_HOST, NO_TOKEN } from './device-cloud';
-import type { DeviceIdentity } from './device-identity';
 
 const logger = createLogger('[CloudToken]');
 

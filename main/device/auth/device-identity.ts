@@ -1,8 +1,4 @@
-export interface DeviceIdentity {
-  /** Id of the machine in the cloud. */
-  deviceId?: string;
-  sn?: string;
-}
+import type { DeviceIdentity } from '../wire/connector-context';
 
 export type DeviceIdentityResolver = (address: string) => DeviceIdentity | undefined;
 
@@ -11,6 +7,11 @@ let resolver: DeviceIdentityResolver = () => undefined;
 /** The device list registers here how it finds the machine at an address. */
 export function setDeviceIdentityResolver(resolve: DeviceIdentityResolver): void {
   resolver = resolve;
+}
+
+/** By their serial numbers, of which each may be unknown. */
+export function isOtherMachine(expected = '', found = ''): boolean {
+  return expected !== '' && found !== '' && expected.toLowerCase() !== found.toLowerCase();
 }
 
 export function resolveDeviceIdentity(address: string): DeviceIdentity {

@@ -21,8 +21,14 @@ interface Setup {
   local?: (string | null)[];
   cloud?: string;
   deviceId?: string;
+  /** Whom the connection is for, as the account knows it. */
+  meant?: string;
   /** Who is signed in when the machine has answered. */
   userAfter?: string;
+  /** What the cloud says of its address. */
+  address?: 'same' | 'other' | 'unknown';
+  /** The serial number of the machine that answers there. */
+  found?: string;
 }
 
 let count = 0;
@@ -34,7 +40,10 @@ async function authenticate({
   local = [null],
   cloud,
   deviceId,
+  meant,
   userAfter = 'user',
+  address = 'same',
+  found,
 }: Setup) {
   let user = 'user';
   const upload = vi.fn(async () => true);
@@ -47,6 +56,7 @@ async function authenticate({
     signIn: async () => 'key',
     tokenStore: { getLocal: async () => (local.length > 1 ? local.shift()! : local[0]!), save },
     cloudTokenApi: { query, upload },
+    isStillAt: async () => (address === 'unknown' ? undefined : address === 'same'),
     resolveDeviceIdentity: () => ({ deviceId: deviceId ?? `device-${++count}` }),
   });
   const request = async ({ url, data }: { url?: string; data?: unknown }) => {
@@ -57,7 +67,9 @@ async function authenticate({
     if ('code' in reply) throw reply;
     return reply;
   };
-  const context = { ip: '10.0.0.1', interactiveAuth: interactive, request, setSessionToken };
+  const device = meant && { deviceId: meant, sn: `SN of ${meant}` };
+  const getInfo = async () => ({ snCode: found });
+  const context = { ip: '10.0.0.1', device, interactiveAuth: interactive, request, getInfo, setSessionToken };
   const failure = await auth.authenticate(context as unknown as ConnectorContext).then(
     () => undefined,
     (error) => error,
@@ -116,14 +128,33 @@ test.each<
   ['another failure', { parity: refusal(7) }, { code: 7 }],
   ['in the background: needs the button', { parity: refusal(406), interactive: false }, { blocked: 406 }],
   ['in the background: occupied', { parity: refusal(409), interactive: false }, { blocked: 409 }],
+  ['another machine has got its address', { parity: refusal(406), address: 'other' }, {}],
+  ['so may one that is busy', { parity: refusal(503), interactive: false, address: 'unknown' }, {}],
+  [
+    'without the cloud the button is asked for all the same',
+    { parity: refusal(406), button: admitted, address: 'unknown' },
+    { state: 'waiting,success', saved: ['new'], session: 'session' },
+  ],
   ['in the background: no session', { parity: refusal(511), interactive: false }, { code: 511 }],
 ])('%s', async (_, setup, { state = '', blocked, code = blocked, saved = [], session }) => {
   const result = await authenticate(setup);
   expect(states.join()).toBe(state);
   expect(result.failure?.code).toBe(code);
+  expect(result.failure === undefined).toBe(session !== undefined);
   expect(isAuthBlockedError(result.failure)).toBe(blocked !== undefined);
   expect(result).toMatchObject({ saved });
   expect(result.session).toBe(session);
+});
+
+test('the token is that of the machine that is meant, not of one that had its address before', async () => {
+  const { query } = await authenticate({ parity: admitted, deviceId: 'switched off', meant: 'burning' });
+  expect(query).toHaveBeenCalledWith({ deviceId: 'burning', sn: 'SN of burning' });
+});
+
+test('the key of another machine at the address, whose button was pressed, takes nobody’s place', async () => {
+  const setup = { parity: refusal(406), button: admitted, meant: 'switched off' };
+  expect((await authenticate({ ...setup, found: 'SN of burning' })).saved).toEqual([]);
+  expect((await authenticate({ ...setup, found: 'sn of switched off' })).saved).toEqual(['new']);
 });
 
 test('a refused token is replaced without a prompt while a newer one is at hand', async () => {

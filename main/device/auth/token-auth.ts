@@ -1,11 +1,11 @@
-import { hasPassed } from '@/common/timing';
+import { hasPassed, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
-import type { Authenticator, ConnectorContext } from '../wire/connector-context';
+import type { Authenticator, ConnectorContext, DeviceIdentity } from '../wire/connector-context';
 import { maskToken } from '../wire/log-copy';
 import { failureCode } from '../wire/request-error';
 import { AuthBlockedError, type AuthStateEvent, emitAuthState } from './auth-state';
 import type { CloudTokens } from './cloud-tokens';
-import { type DeviceIdentity, resolveDeviceIdentity } from './device-identity';
+import { isOtherMachine, resolveDeviceIdentity } from './device-identity';
 import type { DeviceTokenStore } from './device-token-store';
 import { mockAnswer, mockScenario } from './token-auth-mock';
 
@@ -16,6 +16,7 @@ const BUTTON_SECONDS = 15;
 /** Longer than the button's window, so that the machine's own answer comes first. */
 const AUTH_STATUS_TIMEOUT = 18_000;
 const CLOUD_RECHECK_INTERVAL = 60_000;
+const ADDRESS_TIMEOUT = 3000;
 
 export interface TokenAuthOptions {
   /** The signed-in user's id; asks the account service where the app does not know it yet. */
@@ -25,6 +26,8 @@ export interface TokenAuthOptions {
   tokenStore: Pick<DeviceTokenStore, 'getLocal' | 'save'>;
   cloudTokenApi: Pick<CloudTokens, 'query' | 'upload'>;
   resolveDeviceIdentity?: (address: string) => DeviceIdentity;
+  /** Whether the device still has the address; nothing while nobody can tell. */
+  isStillAt(deviceId: string, address: string): Promise<boolean | undefined>;
 }
 
 /** What a machine hands out when it admits the app. */
@@ -62,7 +65,8 @@ export class TokenAuth implements Authenticator {
     if (!userId) throw new Error('userInfo is undefined');
     const userKey = await this.options.signIn(userId);
     if (!userKey) throw new Error('userKey is undefined');
-    const identity = (this.options.resolveDeviceIdentity ?? resolveDeviceIdentity)(context.ip);
+    const resolve = this.options.resolveDeviceIdentity ?? resolveDeviceIdentity;
+    const identity = context.device ?? resolve(context.ip);
     const sentToken = await this.findToken(userId, identity, context.ip);
     const attempt: Attempt = { ...identity, context, userId, sentToken };
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -102,7 +106,11 @@ export class TokenAuth implements Authenticator {
 
   private async onParityRefused(attempt: Attempt, failure: unknown, scenario?: string): Promise<void> {
     const { context } = attempt;
-    switch (failureCode(failure)) {
+    const code = failureCode(failure);
+    if ([406, 409, 503].includes(code as number) && (await this.mayBeAnother(attempt))) {
+      throw new Error(`another machine may answer at ${context.ip} (code ${code})`);
+    }
+    switch (code) {
       case 406:
         if (!context.interactiveAuth) {
           logger.log('parity 406（后台探测连接）：不进按键确认流，直接按拒绝处理');
@@ -122,6 +130,18 @@ export class TokenAuth implements Authenticator {
       default:
         throw failure;
     }
+  }
+
+  /**
+   * A router that restarts may give the address to another machine, which knows nobody. Its refusal must not end the
+   * connection to the one that is meant, and that one's user must not press its button.
+   */
+  private async mayBeAnother({ context, deviceId }: Attempt): Promise<boolean> {
+    if (!deviceId) return false;
+    const asked = withTimeout(this.options.isStillAt(deviceId, context.ip), ADDRESS_TIMEOUT);
+    const isStillThere = await asked.catch(() => undefined);
+    // Who waits for the connection can't wait for the cloud as well.
+    return !(isStillThere ?? context.interactiveAuth);
   }
 
   /** Whether another token than the refused one is at hand; the next connect will send it. */
@@ -157,8 +177,8 @@ export class TokenAuth implements Authenticator {
     } catch (failure) {
       return this.onButtonRefused(attempt, failure);
     }
-    await this.savePermanentToken(attempt, grant.token);
     this.setSessionToken(context, grant);
+    await this.savePermanentToken(attempt, grant.token);
     this.report(context, 'success');
     logger.log('设备按键确认成功，连接放行');
   }
@@ -203,6 +223,9 @@ export class TokenAuth implements Authenticator {
       );
       return;
     }
+    const { snCode } = (await context.getInfo()) ?? {};
+    // It would take the place of the key to the machine that is meant, on all phones of the user.
+    if (isOtherMachine(sn, snCode)) return logger.warn(`another machine answers at ${context.ip}`);
     const { tokenStore, cloudTokenApi, getUserId } = this.options;
     await tokenStore.save(userId, deviceId, token);
     // While the machine waited for its button, somebody else may have signed in, whom the upload would give the key.

@@ -12,6 +12,9 @@ export function createContext(
     get interactiveAuth() {
       return connector.config.interactiveAuth === true;
     },
+    get device() {
+      return connector.config.device;
+    },
     get deviceInfo() {
       return connector.deviceInfo;
     },
@@ -21,9 +24,13 @@ export function createContext(
     get isConnected() {
       return connector.isConnected;
     },
+    get heardAt() {
+      return connector.heardAt;
+    },
     rawSend: (data) => transport.send(data),
     sendFrame: (record) => transport.send(codec.encode(connector.withSessionToken(record))),
     request: (entry, args) => connector.request(entry, args),
+    getInfo: () => connector.getInfo(),
     disconnect: (reason) => connector.disconnect(reason),
     setSessionToken: (token) => connector.setSessionToken(token),
     logger: connector.logger,

@@ -1,5 +1,5 @@
 import type { HttpClient } from '@/common/http-client';
-import type { Authenticator } from '../wire/connector-context';
+import type { Authenticator, DeviceIdentity } from '../wire/connector-context';
 import { FrameCodec } from '../wire/frame-codec';
 import { RequestHeartbeat, SilenceHeartbeat } from '../wire/heartbeats';
 import { JsonCodec } from '../wire/json-codec';
@@ -9,6 +9,7 @@ import { WebSocketTransport } from '../wire/web-socket-transport';
 import { HttpRequester } from './http-requester';
 import { NewInfoFetcher } from './new-info-fetcher';
 import { OldDeviceHttp, OldInfoFetcher } from './old-info-fetcher';
+import { OldRequester } from './old-requester';
 import { ProtocolConnector } from './protocol-connector';
 
 const NEW_PROTOCOL_PORT = 28900;
@@ -22,6 +23,8 @@ export interface LanConnectorOptions {
   aoaPort?: number;
   /** The user waits for this connection, so the machine may ask for its button. */
   interactiveAuth?: boolean;
+  /** The one that is meant, where the account has it. */
+  device?: DeviceIdentity;
 }
 
 /** What LAN connectors need of the app around them. */
@@ -37,19 +40,20 @@ const openDoor: Authenticator = { authenticate: async () => {} };
 
 export function createLanConnector(
   address: string,
-  { useNewProtocol, aoa = false, aoaPort, interactiveAuth = false }: LanConnectorOptions,
+  { useNewProtocol, aoa = false, aoaPort, interactiveAuth = false, device }: LanConnectorOptions,
   { http, auth, createSocket }: LanEnvironment,
 ): ProtocolConnector {
-  const config = { deviceId: address, interactiveAuth };
+  const config = { deviceId: address, interactiveAuth, device };
   const httpRequester = new HttpRequester(http);
   if (!useNewProtocol) {
+    const requester = new OldRequester(httpRequester);
     return new ProtocolConnector(config, {
       transport: new WebSocketTransport(`ws://${address}:${OLD_PROTOCOL_PORT}`, createSocket),
       codec: new JsonCodec(),
       auth: openDoor,
       heartbeat: new SilenceHeartbeat(),
-      requester: httpRequester,
-      httpRequester,
+      requester,
+      httpRequester: requester,
       infoFetcher: new OldInfoFetcher(new OldDeviceHttp(http)),
       isNewProtocol: false,
     });

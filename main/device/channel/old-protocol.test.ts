@@ -11,9 +11,10 @@ import { openNodeSocket } from './fake-machine';
 import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();
+let sn = 'SN2';
 const http = createServer(async (request, response) => {
   const body = (await request.toArray()).join('');
-  const machineInfo = { ip: { 'wlan0-ip': HOST }, sn: 'SN2', firmware: { package_version: '40.53.002.00' } };
+  const machineInfo = { ip: { 'wlan0-ip': HOST }, sn, firmware: { package_version: '40.53.002.00' } };
   const isInfo = request.url === '/device/machineInfo';
   response.end(JSON.stringify({ code: 0, data: isInfo ? machineInfo : [request.method, request.url, body] }));
 });
@@ -31,12 +32,13 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const environment = {
+  http: new HttpClient(),
+  auth: { authenticate: () => Promise.reject(new Error('nobody asks')) },
+  createSocket: openNodeSocket,
+};
+
 test('reports come over the socket, requests go over HTTP', async () => {
-  const environment = {
-    http: new HttpClient(),
-    auth: { authenticate: () => Promise.reject(new Error('nobody asks')) },
-    createSocket: openNodeSocket,
-  };
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   const connected = once(reports, 'connection') as Promise<[WebSocket]>;
   await connector.connect();
@@ -78,4 +80,17 @@ test('only what arrives counts as life', () => {
   heartbeat.stop();
   heartbeat.notifyMessage();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  { order: 'job', entry: { does: 'make' } },
+  { order: 'stop', entry: { isUrgent: true } },
+] as const)('a $order for a machine whose address another one has got is no success', async ({ entry }) => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  await connector.connect();
+  const { give } = connector.apiParserNext([{ name: 'give', url: '/give', type: 'post', ...entry }], HOST);
+  await expect(give!()).resolves.toContain('/give');
+  sn += ' of another';
+  await expect(give!()).rejects.toThrow('another machine');
+  expect(connector.isConnected).toBe(false);
 });

@@ -15,6 +15,7 @@ import { MediaWSManager } from '../media/media-ws-manager';
 import type {
   Authenticator,
   ConnectorContext,
+  DeviceIdentity,
   Heartbeat,
   InfoFetcher,
   RequestEntry,
@@ -42,6 +43,7 @@ export interface ConnectorConfig {
   onlineDeviceId?: string;
   /** The user waits for this connection, so the machine may ask for its button. */
   interactiveAuth?: boolean;
+  device?: DeviceIdentity;
 }
 
 export interface ConnectorParts {

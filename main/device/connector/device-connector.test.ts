@@ -169,6 +169,26 @@ test('follows the machine to a new address; until then the cloud brings its repo
   expect([connector.ip, connector.isLocalConnected, device.lan.size]).toEqual(['10.0.0.9', true, 1]);
   device.report(report);
   expect(takeLog()).not.toContain('cloud report');
+
+  // The list of the machines may be ahead of it.
+  report.data.info.ip['wlan0-ip'] = device.deviceItem.ip = '10.0.0.11';
+  device.report(report);
+  expect(connector.isLocalConnected).toBe(false);
+  expect(takeLog().at(-1)).toBe('cloud report');
+});
+
+test('a record that a Gavro sends by both channels is told once, also when the cloud is late', async () => {
+  const { device, connector, takeLog } = await createFakeDevice({ deviceInfo: { extId: 'CM420' } });
+  device.extId = 'CM420';
+  await connector.connect();
+  takeLog();
+  const record = { method: 'NOTIFY-RECORD', data: { name: 'platform/device/process', action: 'cancel' } };
+  device.lan.get('10.0.0.7')!.handleMessage({ type: 'request', ...record });
+  await vi.advanceTimersByTimeAsync(1500);
+  device.report(record);
+  expect(takeLog()).toEqual([]);
+  device.report(record);
+  expect(takeLog()).toEqual(['cloud report']);
 });
 
 test('what only the cloud has brought while the LAN was dead is told once, ahead of everything else', async () => {

@@ -1,6 +1,7 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
 import { isAuthBlockedError } from '../auth/auth-state';
+import { isOtherMachine } from '../auth/device-identity';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { DeviceItem } from '../list/device-item';
@@ -220,9 +221,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   /** The router may have given the address to another machine, which must not get this one's commands. */
   private assertSameMachine(connector: ProtocolConnector): void {
-    const expected = this.config.deviceItem.sn;
-    const found = connector.deviceInfo?.snCode;
-    if (!expected || !found || expected.toLowerCase() === found.toLowerCase()) return;
+    if (!isOtherMachine(this.config.deviceItem.sn, connector.deviceInfo?.snCode)) return;
     const isInUse = connector.messageHandler !== undefined;
     if (!isInUse) connector.disconnect(DisconnectReason.TransportError);
     throw new Error(`another machine answers at ${connector.ip}`);
@@ -278,17 +277,26 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.logger.log('[云上线] 补建云通道', id);
       this.setupCloudChannel();
       this.recoveryWatch.ensure();
+      void this.askAddress();
     }
   };
+
+  /** The router may have given the machine a new one while it was away. */
+  private async askAddress(): Promise<void> {
+    const data = await this.mqttConnector?.getInfo();
+    if (!this.isLocalConnected) this.followAddress({ data });
+  }
 
   private handleCloudMessage(message: ChannelMessage): void {
     this.followAddress(message);
     const isRecord =
       message.method === 'NOTIFY-RECORD' && modelOf(this.deviceInfo?.extId)?.link?.sendsRecords;
-    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange || isRecord) {
+    if (!this.isLocalConnected || this.staleLocalWsAfterIpChange) {
       this.mqttMessageHandler?.(message);
-    } else {
+    } else if (!isRecord) {
       this.missedReports.noteCloud(message);
+    } else if (!this.missedReports.isEcho(message)) {
+      this.mqttMessageHandler?.(message);
     }
   }
 
@@ -303,10 +311,13 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     const { deviceItem } = this.config;
     const newIp = reportedAddress(message);
     const { id, ip: oldIp } = deviceItem;
-    if (!newIp || newIp === oldIp) return;
-    this.logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
-    deviceItem.ip = newIp;
-    this.staleLocalWsAfterIpChange = true;
+    if (!newIp) return;
+    if (newIp !== oldIp) {
+      this.logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
+      deviceItem.ip = newIp;
+      this.staleLocalWsAfterIpChange = true;
+    }
+    // The device list may have told the address before.
     if (!this.isLocalConnected || this.ip === newIp) return;
     const addresses = { wsIp: this.ip, previousIp: oldIp, newIp };
     this.logger.log('[本地通道] 设备已换址，断开连在旧 IP 的本地 WS', addresses);

@@ -23,6 +23,16 @@ export class MissedReports {
     this.cloud = keep(this.cloud, message);
   }
 
+  /** The LAN has just brought the same: late as it is, it would pass for news. */
+  isEcho({ data }: ChannelMessage): boolean {
+    const text = JSON.stringify(data);
+    const isSame = ({ message, time }: Heard) =>
+      time > Date.now() - ECHO_MS && JSON.stringify(message.data) === text;
+    const told = this.lan.find(isSame);
+    this.lan = this.lan.filter((heard) => heard !== told);
+    return told !== undefined;
+  }
+
   /** Those that came after the LAN's last sign of life, in their order. Until then it has brought everything. */
   takeSince(lastSign: number): ChannelMessage[] {
     const oldest = Math.max(lastSign, Date.now() - KEPT_MS);

@@ -3,7 +3,7 @@ import { createLogger } from '@/main/bridge/logger';
 import { type BindDeviceRecord, handleBindDevice } from './bind-device';
 import { isCloudFirmwareTooOld } from './cloud-firmware';
 import type { DeviceItem } from './device-item';
-import { updateRow } from './device-rows';
+import { followAddress, updateRow } from './device-rows';
 import { logSample } from './hysteresis-log';
 import { OnlineHysteresis } from './online-hysteresis';
 import { PassLoop } from './pass-loop';
@@ -77,6 +77,7 @@ export class BoundDevices {
       if (code !== 0) throw new Error(message);
       const devices = data.list === null ? [] : data.list.flatMap(readDevice);
       this.logCount(devices.length);
+      this.followAddresses(devices);
       return devices;
     } catch (error) {
       logger.error('[设备列表] 获取绑定设备失败', error);
@@ -100,6 +101,11 @@ export class BoundDevices {
     const rows = devices.map((device) => this.toRow(device, known.get(device.id)));
     if (rows.length !== listed.length || rows.some((row, at) => row !== listed[at])) this.rows.value = rows;
     this.hysteresis.retain(devices.map(({ id }) => id));
+  }
+
+  /** Also without a scan: a router that restarts gives out new addresses, while machines are at work. */
+  private followAddresses(devices: readonly DeviceItem[]): void {
+    for (const row of this.rows.value) followAddress(row, devices.find(({ id }) => id === row.id) ?? row);
   }
 
   private toRow(device: DeviceItem, row: DeviceItem | undefined): DeviceItem {

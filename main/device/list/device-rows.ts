@@ -31,10 +31,13 @@ export function createRow(item: DeviceItem, findConnectedInfo: FindConnectedInfo
   return shallowReactive(row);
 }
 
-/** Brings a row up to date with the cloud's newer record of the machine. */
-export function updateRow(row: DeviceItem, { ip, ...item }: DeviceItem): void {
-  // The machine itself may have told its connector a newer address than the cloud's.
-  if (item.domain !== row.domain) row.ip = ip;
+/** Takes the address that the cloud lists, unless the machine itself has told its connector a newer one. */
+export function followAddress(row: DeviceItem, { domain, ip }: DeviceItem): void {
+  if (domain !== row.domain) Object.assign(row, { domain, ip });
+}
+
+/** Brings a row up to date with the cloud's newer record of the machine, but for its address. */
+export function updateRow(row: DeviceItem, { ip, domain, ...item }: DeviceItem): void {
   for (const [name, value] of Object.entries(item)) {
     // The cloud's reports come as new records each time: whoever follows the row hears of news alone.
     if (typeof value !== 'object' || !isSameData(row[name], value)) row[name] = value;

@@ -66,6 +66,17 @@ async function scan(filter?: Parameters<OnlineDeviceManager['scanDevice']>[0]) {
   await vi.advanceTimersByTimeAsync(0);
 }
 
+it('tells whether a machine still has its address, also ahead of any scan', async () => {
+  const { manager, cloud, services } = world;
+  const isStillAt = () => Promise.all(['1', '9'].map((id) => manager.isStillAt(id, `${NETWORK}1`)));
+  expect(await isStillAt()).toEqual([true, undefined]);
+  await scan();
+  cloud[0]!.domain = `${NETWORK}2`;
+  expect(await isStillAt()).toEqual([false, undefined]);
+  services.requestBindDevices.mockRejectedValue(new Error('offline'));
+  expect(await isStillAt()).toEqual([undefined, undefined]);
+});
+
 describe('while scanning', () => {
   it('shows the other machines beside a record that can’t be read', async () => {
     world.cloud.unshift(null as never, { sn: 'C' } as never);
@@ -138,6 +149,12 @@ describe('while scanning', () => {
     world.cloud[0]!.domain = `${NETWORK}78`;
     await vi.advanceTimersByTimeAsync(PASS);
     expect(row.ip).toBe(`${NETWORK}78`);
+
+    // Who burns something looks at no list while the router restarts.
+    world.manager.stopScanDevice();
+    world.cloud[0]!.domain = `${NETWORK}79`;
+    await world.manager.getUserBindDevices();
+    expect(row.ip).toBe(`${NETWORK}79`);
   });
 
   it('follows the extension of a connected machine', async () => {

@@ -92,6 +92,14 @@ export class OnlineDeviceManager {
     return this.bound.fetch();
   }
 
+  /** Whether a machine of the account still has the address; nothing while nobody can tell. */
+  async isStillAt(id: string, address: string): Promise<boolean | undefined> {
+    const told = await this.getUserBindDevices();
+    // Native screens may connect one ahead of any scan.
+    const device = told && (this.findDevice(id) ?? told.find((listed) => listed.id === id));
+    return device && [device.ip, this.usbIp].includes(address);
+  }
+
   /** Lists the account's machines without a scan, for who needs one of them before the user does. */
   listBoundDevices(): Promise<void> {
     return this.bound.refresh(new AbortController().signal);

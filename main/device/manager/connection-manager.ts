@@ -30,14 +30,10 @@ export interface DeviceConnectOptions {
   intent?: ConnectIntent;
 }
 
-interface LanOptions {
-  /** The user waits for this connection, so the machine may ask for its button. */
-  interactiveAuth?: boolean;
-}
+type LanOptions = Pick<LanConnectorOptions, 'interactiveAuth' | 'device'>;
 
-interface LanConnect {
+interface LanConnect extends LanOptions {
   promise: Promise<ProtocolConnector>;
-  interactiveAuth: boolean;
 }
 
 const connectorKey = ({ id, ip }: Pick<DeviceItem, 'id' | 'ip'>) => `${id}-${ip}`;
@@ -87,14 +83,12 @@ export class ConnectionManager {
     return Boolean(isOnline || isLocalOnline);
   }
 
-  /** Whether a connection to the machine is wanted, also when it was at another address then. */
   isWanted(device: Pick<DeviceItem, 'id' | 'ip'>): boolean {
-    const connector = this.getDeviceConnection(device) ?? this.connectorsOf(device.id)[0]?.[1];
-    return connector?.connectIntent === 'want';
+    return this.findConnector(device)?.connectIntent === 'want';
   }
 
   removeDeviceConnection(device: Pick<DeviceItem, 'id' | 'ip'>): void {
-    const connector = this.getDeviceConnection(device);
+    const connector = this.findConnector(device);
     if (connector) this.release(connector);
   }
 
@@ -219,13 +213,22 @@ export class ConnectionManager {
     const channels: ChannelSource = {
       getConnectedConnection: (address) => this.getConnectedConnection(address),
       getOrCreateMqttConnection: (item) => this.getOrCreateMqttConnection(item),
-      getOrCreateConnection: (address) =>
-        this.getOrCreateConnection(address, { interactiveAuth: this.awaited.has(connector) }),
+      getOrCreateConnection: (address) => {
+        const { id: deviceId, sn, isBind } = connector.config.deviceItem;
+        const meant = isBind ? { deviceId, sn } : undefined;
+        const interactiveAuth = this.awaited.has(connector);
+        return this.getOrCreateConnection(address, { interactiveAuth, device: meant });
+      },
     };
     const connector: DeviceConnector = this.services.createDeviceConnector(device, channels, intent);
     connector.deviceInfo = buildInitialDeviceInfo(device);
     this.deviceConnections.set(key, connector);
     return connector;
+  }
+
+  /** Also when the machine was at another address then. */
+  private findConnector(device: Pick<DeviceItem, 'id' | 'ip'>): DeviceConnector | undefined {
+    return this.getDeviceConnection(device) ?? this.connectorsOf(device.id)[0]?.[1];
   }
 
   /** Machines that are not in the cloud have no id, and nothing in common. */
@@ -261,7 +264,7 @@ export class ConnectionManager {
 
   private async createConnection(
     address: string,
-    { interactiveAuth = false }: LanOptions,
+    { interactiveAuth = false, device }: LanOptions,
   ): Promise<ProtocolConnector> {
     logger.log('创建新的 ws 连接器');
     const { aoaIp, aoaPort } = this.services.usbLink;
@@ -275,17 +278,19 @@ export class ConnectionManager {
     const running = this.connectingPromises.get(key);
     if (running) {
       logger.log('复用进行中的连接', address);
-      if (running.interactiveAuth || !interactiveAuth) return running.promise;
-      // A background connect never asks for the machine's button. The user, who would press it, tries again.
-      return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth }));
+      const isSameDevice = running.device?.deviceId === device?.deviceId;
+      if (isSameDevice && (running.interactiveAuth || !interactiveAuth)) return running.promise;
+      // It may have been refused with another device's key, or because a background connect asks for no button.
+      return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth, device }));
     }
     const promise = this.connect(address, {
       useNewProtocol,
       aoa,
       aoaPort: aoa ? aoaPort : undefined,
       interactiveAuth,
+      device,
     }).finally(() => this.connectingPromises.delete(key));
-    this.connectingPromises.set(key, { promise, interactiveAuth });
+    this.connectingPromises.set(key, { promise, interactiveAuth, device });
     return promise;
   }
 

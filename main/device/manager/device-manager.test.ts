@@ -162,21 +162,27 @@ test('a machine whose alarm is off stays connected until it is on again', async 
   expect(machines[A]!.connector!.isConnected).toBe(false);
 });
 
-test('a lost machine that the user gives up gets its alarm back, and is left again', async () => {
-  const machines = twoMachines();
-  const { storage, world, manager, tap, wait } = await createWorld(machines);
-  manager.init();
-  await tap();
-  noteOwedAlarm(storage, 'SNA', true);
-  machines[A]!.unplug();
-  await wait(3000);
-  manager.closeConnect('LR330:SNA');
-  world.readMore = async () => noteOwedAlarm(storage, 'SNA', false);
-  machines[A]!.isPluggedIn = true;
-  await wait(80_000);
-  expect([machines[A]!.connects, machines[A]!.connector!.isConnected]).toEqual([2, false]);
-  expect(owedAlarms(storage)).toEqual([]);
-});
+test.each([A, B] as const)(
+  'a lost machine that the user gives up gets its alarm back at %s, and is left again',
+  async (address) => {
+    const machines = twoMachines();
+    const { rows, storage, world, manager, tap, wait } = await createWorld(machines);
+    manager.init();
+    await tap();
+    noteOwedAlarm(storage, 'SNA', true);
+    machines[A]!.unplug();
+    await wait(3000);
+    manager.closeConnect('LR330:SNA');
+    world.readMore = async () => noteOwedAlarm(storage, 'SNA', false);
+    const machine = machines[A]!;
+    machine.isPluggedIn = true;
+    machines[address] = machine;
+    rows[0]!.ip = address;
+    await wait(20_000);
+    expect([machine.connects, machine.connector!.isConnected]).toEqual([2, false]);
+    expect(owedAlarms(storage)).toEqual([]);
+  },
+);
 
 test('a machine that an earlier start of the app has left without its alarm is connected for that alone', async () => {
   const machines = twoMachines();
@@ -567,6 +573,17 @@ test('a machine on the USB port goes on over the network when its cable is pulle
   expect([ext.connected, ext.deviceInfo.id]).toEqual([true, '1']);
   expect(ext.deviceInfo.connectIdentity).toBe(USB);
   expect(manager.connectedExts.size).toBe(1);
+});
+
+test('a refusal to the machine that had the address before is none to the one that has it now', async () => {
+  const machines = twoMachines();
+  const { rows, connections, tap, wait } = await createWorld(machines);
+  Object.assign(machines[A]!, { sn: 'SNB', owner: '2', delay: 100 });
+  rows[1]!.ip = A;
+  const taps = [tap(rows[0]), tap(rows[1])].map((ext) => ext.catch(() => undefined));
+  await wait(1000);
+  await Promise.all(taps);
+  expect(rows.map((row) => connections.isWanted(row))).toEqual([false, true]);
 });
 
 test('refuses another machine than the one that was asked for', async () => {

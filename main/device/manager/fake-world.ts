@@ -8,6 +8,7 @@ import type { ExtConfig } from '@/ext-framework/contract/ext-config';
 import type { ExtEventArgs } from '@/ext-framework/contract/ext-events';
 import { Orders } from '@/ext-framework/contract/orders';
 import { AuthBlockedError } from '../auth/auth-state';
+import type { LanConnectorOptions } from '../channel/lan-connector';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { createCloudConnector } from '../cloud/cloud-connector';
 import { createFakeAccount } from '../cloud/fake-broker';
@@ -24,6 +25,8 @@ export class FakeMachine {
   isPluggedIn = true;
   /** Asks for its button before it lets anybody in. */
   needsButton = false;
+  /** Whose key it takes alone, by cloud id. */
+  owner: string | undefined;
   /** Of its LAN port; the cloud always speaks the new one. */
   isNewProtocol = true;
   /** How long it takes to let somebody in. */
@@ -41,12 +44,16 @@ export class FakeMachine {
     this.connector?.handleClose({ code: 1006, reason: 'lost' });
   }
 
-  createConnector(address: string, interactiveAuth = false): ProtocolConnector {
+  createConnector(
+    address: string,
+    { interactiveAuth, device }: Pick<LanConnectorOptions, 'interactiveAuth' | 'device'> = {},
+  ): ProtocolConnector {
     const connector = createFakeLan(address, {
       isPluggedIn: () => this.isPluggedIn,
       admit: async () => {
         if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
-        if (this.needsButton && !interactiveAuth) throw new AuthBlockedError(address, 406);
+        const isKnown = !this.owner || this.owner === device?.deviceId;
+        if (!isKnown || (this.needsButton && !interactiveAuth)) throw new AuthBlockedError(address, 406);
       },
       getInfo: () => ({ extId: this.extId, snCode: this.sn, ip: address }),
       isNewProtocol: this.isNewProtocol,
@@ -185,8 +192,7 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
         },
       ),
     createMqttConnector: (device) => createCloudConnector(device, account, { send: vi.fn() }),
-    createProtocolConnector: (address, { interactiveAuth }) =>
-      machines[address]!.createConnector(address, interactiveAuth),
+    createProtocolConnector: (address, options) => machines[address]!.createConnector(address, options),
     detectNewProtocol: async () => true,
     oldDeviceHttp: { getInfo: async () => undefined, getDeviceLogs: async () => undefined },
     usbLink: list,

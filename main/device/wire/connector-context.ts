@@ -5,18 +5,30 @@ import type { CloseRecord, DisconnectReason } from './disconnect';
 import type { Bytes } from './frame';
 import type { ChannelMessage } from './message-codec';
 
+/** A machine as the account knows it. */
+export interface DeviceIdentity {
+  /** Id of the machine in the cloud. */
+  deviceId?: string;
+  sn?: string;
+}
+
 /** What the parts of a connector may use of it. Every member is read from the connector at its use. */
 export interface ConnectorContext {
   readonly ip: string;
   /** The user waits for this connection, so the machine may ask for its button. */
   readonly interactiveAuth: boolean;
+  /** The machine that is meant, where the account has it: another one may have had the address before. */
+  readonly device: DeviceIdentity | undefined;
   readonly deviceInfo: DeviceInfo | undefined;
   readonly isOpen: boolean;
   readonly isConnected: boolean;
+  /** When the machine last gave a sign of life here. */
+  readonly heardAt: number;
   rawSend(data: string | Bytes): void;
   /** Sends a request as the channel's codec writes it, with the session token where one applies. */
   sendFrame(record: RequestRecord): void;
   request<T = unknown>(entry: RequestEntry, args?: DeviceRequest): Promise<T>;
+  getInfo(): Promise<DeviceInfo | undefined>;
   disconnect(reason: DisconnectReason): void;
   setSessionToken(token: string): void;
   readonly logger: Logger;

@@ -1,0 +1,33 @@
+import { hasPassed } from '@/common/timing';
+import { isOtherMachine } from '../auth/device-identity';
+import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
+import { DisconnectReason } from '../wire/disconnect';
+
+/** The machine answers the app's heartbeat every second. */
+const MAX_SILENCE = 2500;
+
+/**
+ * The old protocol sends orders to an address, past the connection. While a dead connection still passes for alive,
+ * the router may have given its address to another machine, which would burn the job.
+ */
+export class OldRequester implements Requester {
+  constructor(private readonly http: Requester) {}
+
+  async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
+    const { does, isUrgent } = entry;
+    const send = () => this.http.sendRequest(context, entry, record);
+    const isInDoubt = (does || isUrgent) && hasPassed(MAX_SILENCE, context.heardAt);
+    if (!isInDoubt) return send();
+    if (!isUrgent) return assertSameMachine(context).then(send);
+    // A stop can't wait for it.
+    const [reply] = await Promise.all([send(), assertSameMachine(context)]);
+    return reply;
+  }
+}
+
+async function assertSameMachine({ ip, deviceInfo, getInfo, disconnect }: ConnectorContext): Promise<void> {
+  const found = await getInfo();
+  if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return;
+  disconnect(DisconnectReason.TransportError);
+  throw new Error(`another machine answers at ${ip}`);
+}
