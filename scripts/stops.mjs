@@ -3,9 +3,9 @@ import { parseArgs } from 'node:util';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
- * Has users stop all that a machine can do, at each request that the app sends for it, and tells what goes on behind the
- * stop: "npm run stops -- gavro uv". Parts of their names choose some works: "npm run stops -- gavro --works 'frame|photo'".
- * The lines of machines are the files of tests/stops/.
+ * Has users stop all that a machine can do, at each request that the app sends for it and at each call to the phone, and
+ * tells what goes on behind the stop: "npm run stops -- gavro uv". Parts of their names choose some works:
+ * "npm run stops -- gavro --works 'frame|photo'". The lines of machines are the files of tests/stops/.
  */
 const { values, positionals } = parseArgs({
   allowPositionals: true,

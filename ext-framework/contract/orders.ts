@@ -39,6 +39,8 @@ interface StandingOrder {
 /** What is ordered of one machine, on whatever page or screen, and has not been withdrawn. */
 export class Orders {
   private readonly standing = new Map<OrderKind, StandingOrder>();
+  /** Kinds of which nothing has been begun since the user withdrew them. */
+  private readonly withdrawn = new Map<OrderKind, AbortSignal>();
   private describeLapse?: () => string;
   private watch?: SleepWatch;
 
@@ -52,6 +54,7 @@ export class Orders {
    * user withdraws the kind meanwhile. It ends no other order.
    */
   begin(kind: OrderKind): AbortSignal {
+    this.withdrawn.delete(kind);
     const order = this.orderOf(kind);
     order.isPrepared = true;
     order.hasSlept = false;
@@ -62,6 +65,11 @@ export class Orders {
   /** The same for a program that is only made: neither a sleep nor a pause ends it. */
   beginProgram(kind: OrderKind): AbortSignal {
     return this.orderOf(kind).controller.signal;
+  }
+
+  /** Begins a change of what the machine is at: once the user has withdrawn that, the signal has aborted already. */
+  beginChange(kind: OrderKind): AbortSignal {
+    return this.withdrawn.get(kind) ?? this.begin(kind);
   }
 
   private orderOf(kind: OrderKind): StandingOrder {
@@ -112,7 +120,9 @@ export class Orders {
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
-    this.end(kinds, (kind) => new OrderWithdrawn(`the ${kind} was cancelled`));
+    const reason = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was cancelled`);
+    for (const kind of kinds) this.withdrawn.set(kind, AbortSignal.abort(reason(kind)));
+    this.end(kinds, reason);
   }
 
   /** The same for a pause: what the machine has or is being sent stands. Answers whether there was anything else. */

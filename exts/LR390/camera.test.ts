@@ -50,20 +50,24 @@ test.each([
 });
 
 test.each([
-  { isLeft: false, power: 10 },
-  { isLeft: true, power: 0 },
+  { leftAt: undefined, power: 10 },
+  { leftAt: 120, power: 0 },
+  { leftAt: 0, power: 0 },
 ])(
-  'after a measurement the blue laser is a pointer, or off when the machine was left: $isLeft',
-  async (end) => {
-    const { ext, last } = createLaser();
+  'after a measurement the blue laser is a pointer, or off when the machine was left as it got the power $leftAt',
+  async ({ leftAt, power }) => {
+    const { ext, told, last } = createLaser();
     ext.deviceInfo = { safePower: 10, customFocusPower: 120 };
-    const measuring = ext.camera.preciseFocus();
-    await vi.advanceTimersByTimeAsync(100);
-    expect(last('controlLaserHead')).toMatchObject({ value: 120 });
-    if (end.isLeft) ext.runs.cancel(new Error('left'));
+    const setPower = ext.control.setBlueLaserHeadPower.bind(ext.control);
+    vi.spyOn(ext.control, 'setBlueLaserHeadPower').mockImplementation(async (value) => {
+      await setPower(value);
+      if (value === leftAt) ext.runs.cancel(new Error('left'));
+    });
+    const measuring = ext.camera.preciseFocus().catch(() => 'left');
     await vi.runAllTimersAsync();
     await measuring;
-    expect(last('controlLaserHead')).toMatchObject({ value: end.power });
+    expect(told).toContainEqual(['controlLaserHead', expect.objectContaining({ value: 120 })]);
+    expect(last('controlLaserHead')).toMatchObject({ value: power });
   },
 );
 

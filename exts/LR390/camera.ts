@@ -1,6 +1,8 @@
 import { sleep } from '@/common/timing';
 import type { KitMeasure, MeasurePaths } from '@/ext-framework/contract/camera-kit';
+import { assertStillClosed, whenOpenedOrLost } from '../laser/calibration/lid-and-link';
 import type { PhotoOptions } from '../laser/camera/bed-photos';
+import { FOCUS_FAILED } from '../laser/camera/laser-camera';
 import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
 
 const SHARP = 170;
@@ -53,17 +55,31 @@ export class Lr390Camera extends LocalInfraredCamera {
 
   /** By the spot of the blue laser, which is a pointer again after a success, and off whatever else comes. */
   protected override async measureHeight(): Promise<number> {
-    const { runs, control, deviceInfo } = this.ext;
+    const { ext } = this;
+    assertStillClosed(ext);
+    const { runs, control, deviceInfo } = ext;
     const log = (error: unknown) => this.logger.error('blue laser', error);
     const run = runs.begin('blueSpot', { second: 'beside' });
+    let isWanted = true;
+    // The photo may still take long, and the laser would burn all the time.
+    const putOut = () => {
+      isWanted = false;
+      run.end().catch(log);
+    };
+    run.signal.addEventListener('abort', putOut, { once: true });
+    ext.on('FOCUS_STOPED', putOut);
+    const endWatch = ext.subType === '001' ? whenOpenedOrLost(ext, putOut) : undefined;
     try {
       await run.borrow(this.states.blueLaser, deviceInfo.customFocusPower ?? 0).catch(log);
       const height = await super.measureHeight();
       await run.end().catch(log);
-      // Whoever has left the machine meanwhile would leave it lit.
-      if (!run.signal.aborted) await control.lightBluePointer().catch(log);
+      // It was measured without the light, and whoever has left the machine would leave the pointer lit.
+      if (!isWanted) throw new Error(FOCUS_FAILED);
+      await control.lightBluePointer().catch(log);
       return height;
     } finally {
+      endWatch?.();
+      ext.off('FOCUS_STOPED', putOut);
       await run.end().catch(log);
     }
   }

@@ -431,6 +431,24 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('running');
     });
 
+    test('ends a cancelled job that it takes up late, by whatever name', async () => {
+      const { ext, job, machine, prepareJob } = await connect(line);
+      const { delivery } = ext as unknown as DeliveringExt;
+      const sent = outcome(
+        delivery.orderJob(delivery.beginJob(), OWN, async () => {
+          await sleep(1500);
+          prepareJob('a name of its own');
+          machine.pressButton();
+          await sleep(3000);
+        }),
+      );
+      // By then the order is on its way.
+      await sleep(300);
+      expect(await outcome(job.cancel())).toBe('done');
+      await sent;
+      expect(machine.job.phase).toBe('idle');
+    });
+
     test('ends a job that the app has sent before its new start, when the upload is cancelled', async () => {
       const machine = machines.machineOf(line.sn);
       const instanceId = `${line.name}:${line.sn}`;
@@ -582,6 +600,11 @@ export async function testCommands(names: readonly string[]): Promise<void> {
           expect({ step, how, phase: machine.job.phase }).toEqual({ step, how: 'done', phase: 'idle' });
         else expect([begun, machine.program?.motion]).toEqual(['done', OTHER_FRAME]);
       }
+      // The native screens hold the last change back for a moment.
+      left = 0;
+      await frame.end();
+      expect(await outcome(frame.replace(OTHER_FRAME))).not.toBe('done');
+      expect(machine.job.phase).toBe('idle');
     });
 
     test.each(endings)('that begins late does not frame behind the %s', async (_, end) => {

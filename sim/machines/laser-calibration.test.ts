@@ -423,6 +423,7 @@ test('a focus is stored once the machine has kept it', async () => {
   await ext.focusCalibration.cancel();
   expect(sablo.job.phase).toBe('idle');
   expect(await ext.focusCalibration.saveZCompensate(2)).toBe(2);
+  await expect(ext.focusCalibration.saveZCompensate(-45)).rejects.toBeDefined();
   expect(sablo.configs.zPositionSecondCompensate).toBe(2);
   sablo.setSwitches({ refuses: true });
   await expect(ext.focusCalibration.saveZCompensate(1)).rejects.toMatchObject({

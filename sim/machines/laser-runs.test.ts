@@ -461,6 +461,24 @@ test('the measuring of the height ends with its calibration', async () => {
   await measured;
 });
 
+test('no blue light traces its cross behind a cancel for which the phone still wrote the program', async () => {
+  const machine = machineOf('LR390-CLASS-1');
+  const { ext } = await connect(machine, Lr390Ext as never);
+  const { redBlueCalibrationV2: service } = ext as unknown as Lr390Ext;
+  let write = (_: string) => {};
+  const written = new Promise<string>((resolve) => {
+    write = resolve;
+  });
+  vi.spyOn(service, 'ensureWalkBorderGcode').mockReturnValue(written);
+  const photo = service.takeBluePassThroughPhoto().catch((error) => error);
+  await vi.waitFor(() => expect(service.ensureWalkBorderGcode).toHaveBeenCalled());
+  await service.clear();
+  const order = vi.spyOn(ext.apis!, 'uploadWalkBorder' as never);
+  write('G0X110Y98\nG1X112Y98S10\n');
+  expect(await photo).toMatchObject({ code: expect.anything() });
+  expect(order).not.toHaveBeenCalled();
+});
+
 test('the light that a step was left with goes out, and no head stops that moves since', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const { command } = ext.apis!;
@@ -696,6 +714,39 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   expect(orders).not.toContain('goTo');
 });
 
+test.each([
+  ['in place of a focus', false],
+  ['behind one that was stopped', true],
+])(
+  "a height that is set %s, while the phone's kit leads the head on, holds without a measuring light",
+  async (_, isStopped) => {
+    const machine = machineOf('LR390', 'old');
+    const { ext } = await connect(machine, Lr390Ext as never);
+    const lead = (z: number) =>
+      fetch(`http://${machine.address}:8080/focus/control`, {
+        method: 'POST',
+        body: JSON.stringify({ action: 'goTo', z }),
+      });
+    ext.zqm.lr340AutoFocusSync = async () => {
+      for (const z of [60, 50, 40]) {
+        await lead(z);
+        await sleep(1000);
+      }
+    };
+    const light = vi.spyOn(ext.apis!, 'controlLaserHead');
+    const focused = ext.autoFocus().catch((error) => error);
+    // Each of its moves is reported as a focus.
+    await vi.waitFor(() =>
+      expect([machine.mode, ext.deviceInfo.currentStatus]).toEqual(['P_AUTOFOCUS', 'IDLE']),
+    );
+    if (isStopped) await ext.control.endFocus();
+    await ext.handFocus(5);
+    expect(await focused).toMatchObject({ code: 'LR_FOCUS_INTERRUPT' });
+    await sleep(4000);
+    expect([await ext.control.getZ(), light.mock.calls.length]).toEqual([11, 0]);
+  },
+);
+
 test('the blue laser by which a height is measured goes out though the LAN has fallen silent', async () => {
   const { ext, machine } = await connect(machineOf('LR390-CLASS-1'), Lr390Ext as never);
   void ext.camera.zCalibrationCore().catch(() => undefined);
@@ -705,6 +756,45 @@ test('the blue laser by which a height is measured goes out though the LAN has f
   ext.connector = { ...ext.connector!, isLocalConnected: true };
   vi.spyOn(ext.apis!, 'controlLaserHead').mockReturnValue(new Promise(() => undefined));
   await vi.waitFor(() => expect(power()).toBe(0), 3000);
+});
+
+test.each<[string, (ext: SabloMaxDevice, machine: SimulatedMachine) => unknown]>([
+  ['its focus is stopped', (ext) => ext.control.endFocus()],
+  ['its user leaves', (ext) => ext.endFrameAndRuns()],
+  ['its lid is opened', (_, machine) => machine.setSwitches({ lidOpen: true })],
+])(
+  'the blue laser by which a height is measured does not burn on until the photo is there when %s',
+  async (_, end) => {
+    const { ext, machine } = await connect(machineOf('LR390', 'old'), Lr390Ext as never);
+    vi.spyOn(ext.apis!, 'captureGlobalImage').mockImplementation(async () => {
+      await sleep(20_000);
+      throw new Error('timeout');
+    });
+    const focused = ext.autoFocus().catch(() => 'stopped');
+    const power = () => machine.ways.shines!().blueLaser;
+    await vi.waitFor(() => expect(power()).toBeGreaterThan(POINTER), { interval: 5 });
+    const start = Date.now();
+    const ended = end(ext, machine);
+    await vi.waitFor(() => expect(power()).toBe(0), { interval: 5 });
+    expect(Date.now() - start).toBeLessThan(10_000);
+    await Promise.all([ended, focused]);
+  },
+);
+
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, unknown]>([
+  ['a focus', (ext) => ext.autoFocus(), null],
+  ['the zero of the height', (ext) => ext.camera.zCalibrationForBridge(), 'LR_GAP_OPEN'],
+])('%s that waits for a photo is not measured under a lid opened meanwhile', async (_, measure, outcome) => {
+  const { ext, machine } = await connect(machineOf('LR390', 'old'), Lr390Ext as never);
+  const light = vi.spyOn(ext.control, 'setBlueLaserHeadPower');
+  vi.spyOn(ext, 'showGapModal').mockImplementation(() => undefined);
+  const photo = ext.camera.calibrationCompose(undefined, false);
+  const measured = measure(ext).catch(({ code }) => code);
+  await sleep(100);
+  machine.setSwitches({ lidOpen: true });
+  expect(await measured).toBe(outcome);
+  await photo;
+  expect(light.mock.calls.flat().every((power) => power! <= POINTER)).toBe(true);
 });
 
 test('an LR360 whose front light is off sees its marks all the same', async () => {

@@ -147,9 +147,12 @@ export async function prepareJob(machine: Machine, path: string, order: JobOrder
   if (isOn(order.autoStart)) startJob(machine);
 }
 
+/** One that comes behind the end of the frame begins another. */
 export async function replaceFrame(machine: Machine, path: string, { loopPrint }: JobOrder): Promise<void> {
   const { job } = machine;
-  if (job.current?.kind !== 'frame') throw new MachineRefusal(409, 'no frame is running');
+  if (job.current?.kind !== 'frame' || job.phase === 'idle') {
+    return prepareJob(machine, path, { gcodeType: 'frame', autoStart: 1, loopPrint });
+  }
   const program = await loadProgram(machine, path);
   if (job.current?.kind !== 'frame') return;
   machine.program = program;

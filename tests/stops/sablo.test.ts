@@ -13,7 +13,7 @@ import type { Work } from './line';
 import { partMachine } from './part-machine';
 import { testStops } from './test-stops';
 
-const machines = await startTestMachines();
+const machines = await startTestMachines({ job: 60_000, frame: 60_000, done: 20, headMove: 8000 });
 beforeAll(() => startFastClock(20));
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });

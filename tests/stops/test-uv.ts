@@ -53,7 +53,7 @@ export async function testUvStops(
   describe: (printer: Awaited<ReturnType<typeof startTestPrinter>>) => Record<string, UvWork>,
 ): Promise<void> {
   // A cleaning that has begun can't be stopped, and is over soon; a print lasts.
-  const printer = await startTestPrinter({ job: 20_000 });
+  const printer = await startTestPrinter({ job: 20_000, headMove: 2000 });
   const { machine, turn } = printer;
   const { emptyQueue } = preparePrints(printer);
   const calls = machine.ways.calls!.new!;

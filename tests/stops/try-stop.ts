@@ -4,26 +4,59 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { Passage } from '@/sim/machines/join-extension';
 import type { Line, Work } from './line';
 
-/** What becomes of the request at which the user stops the work. */
-export const fates = ['answered late', 'carried out late', 'answer lost'] as const;
+/**
+ * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
+ * answer, and at "the phone is at it" while the phone's kits or files are at work, which hear of no stop.
+ */
+export const fates = [
+  'answered late',
+  'carried out late',
+  'answer lost',
+  'the machine is at it',
+  'the phone is at it',
+] as const;
 export type Fate = (typeof fates)[number];
 
 /** On the machine's clock. No request is held longer: its stop may wait for it. */
 const HELD_MS = 3000;
+/** From the answer until the user stops what the machine is at. */
+const MOMENT_MS = 1000;
+/** So long a kit is at it behind the stop. */
+const KIT_MS = 2000;
 /** Whoever has not ended by then never will. */
-const PATIENCE_MS = 120_000;
+const PATIENCE_MS = 600_000;
 /** Nothing was sent for so long: nothing follows. */
 const QUIET_MS = 4000;
 
+type Calls = Record<string, unknown>;
+type Take = (name: string, call: () => unknown) => unknown;
+
+/** All calls to the phone's kits and files go by `take`, until the result is called. */
+function watchPhone({ fileHelper, zqm }: DeviceExtBase, take: Take): () => void {
+  const { QoApi } = globalThis as { QoApi?: { kwsProcessingService?: unknown } };
+  const leave = [fileHelper, zqm, QoApi?.kwsProcessingService].map((kit) => {
+    const calls = (kit ?? {}) as Calls;
+    const own = { ...calls };
+    for (const [name, call] of Object.entries(own)) {
+      if (typeof call !== 'function') continue;
+      calls[name] = (...params: unknown[]) => take(name, () => call.apply(calls, params));
+    }
+    return () => Object.assign(calls, own);
+  });
+  return () => {
+    for (const giveBack of leave) giveBack();
+  };
+}
+
 export interface Try {
   stop: string;
-  /** The user stops at this request of the work, the first being 1. */
+  /** The user stops at this request of the work, or at this call to the phone, the first being 1. */
   at: number;
   fate: Fate;
 }
 
 export interface Outcome {
-  /** The request at which the user has stopped it. Nothing when the work has fewer. */
+  /** The request or call at which the user has stopped it. Nothing when the work has fewer. */
   request?: string;
   faults: string[];
 }
@@ -43,29 +76,48 @@ export async function tryStop<E extends DeviceExtBase>(
   let isStopped = false;
   let lastSent = 0;
 
-  const pass: Passage = async (entry, options, send) => {
-    lastSent = Date.now();
-    const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
-    if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
-    if (++count !== at) return send();
-    request = entry.name;
+  const stopAt = (name: string) => {
+    request = name;
     stopped = Promise.resolve()
       .then(() => work.stops[stop]!(bench.ext))
       .then(() => 'done', failureText);
     void stopped.then((told) => {
       isStopped = told === 'done';
     });
+    return stopped;
+  };
+
+  const isPhoneAtIt = fate === 'the phone is at it';
+  const take: Take = (name, call) => {
+    if (!isPhoneAtIt || ++count !== at) return call();
+    return within(stopAt(name), HELD_MS)
+      .then(() => sleep(KIT_MS))
+      .then(call);
+  };
+
+  const pass: Passage = async (entry, options, send) => {
+    lastSent = Date.now();
+    const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
+    if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
+    if (isPhoneAtIt || ++count !== at) return send();
+    if (fate === 'the machine is at it') {
+      const answer = await send();
+      void sleep(MOMENT_MS).then(() => stopAt(entry.name));
+      return answer;
+    }
+    const told = stopAt(entry.name);
     if (fate === 'carried out late') {
-      await within(stopped, HELD_MS);
+      await within(told, HELD_MS);
       return send();
     }
     const answer = await send();
-    await within(stopped, HELD_MS);
+    await within(told, HELD_MS);
     if (fate === 'answer lost') throw new Error('timeout');
     return answer;
   };
 
   const bench = await line.connect(pass);
+  const leavePhone = watchPhone(bench.ext, take);
   await work.prepare?.(bench.ext);
   count = 0;
   const ended = work.begin(bench.ext).then(() => 'done', failureText);
@@ -87,6 +139,7 @@ export async function tryStop<E extends DeviceExtBase>(
     ];
     return { request, faults };
   } finally {
+    leavePhone();
     await bench.close();
   }
 }

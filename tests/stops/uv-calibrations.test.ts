@@ -11,6 +11,11 @@ await testUvStops('uv-calibrations', ({ turn }) => ({
     begin: (ext) => ext.setBackgroundImg().catch(() => undefined),
     stops: { ...head, cancel: (ext) => ext.cancelCisScan() },
   },
+  'a scan that fails': {
+    prepare: async () => turn({ sensorDirty: true }),
+    begin: (ext) => ext.setBackgroundImg(),
+    stops: { ...head, cancel: (ext) => ext.cancelCisScan() },
+  },
   'charts of two heads': {
     begin: toItsEnd(({ printCali }) => printCali.start()),
     stops: { ...head, cancel: ({ printCali }) => printCali.cancel() },

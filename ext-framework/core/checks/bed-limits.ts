@@ -16,13 +16,17 @@ const SIDES: readonly AreaSide[][] = [
 export function assertWithinBed(
   { config, formatMsg }: Pick<DeviceExtBase, 'config' | 'formatMsg'>,
   { boundingRect, source }: Pick<JobDataParser, 'boundingRect' | 'source'>,
+  /** So far beyond it is near enough, in mm. */
+  slack = 0,
 ): void {
   const { left, top, right, bottom } = boundingRect;
   const isEmpty = right < left;
   const isDamaged = ![left, top, right, bottom].every(Number.isFinite);
   const { transform = [] } = source.params;
   const open = transform.flatMap(({ targetKey }, axis) => (targetKey === 'U' ? SIDES[axis]! : []));
-  if (isEmpty || (!isDamaged && rectInsideArea(boundingRect, config.processingArea.base, open))) return;
+  const [width, height] = [boundingRect.width - 2 * slack, boundingRect.height - 2 * slack];
+  const inner = { left: left + slack, top: top + slack, width, height };
+  if (isEmpty || (!isDamaged && rectInsideArea(inner, config.processingArea.base, open))) return;
   const message = formatMsg('device.process.element_out_zoom');
   throw { code: -1, key: 'boundary', message } satisfies CheckFailure;
 }

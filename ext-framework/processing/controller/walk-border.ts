@@ -44,7 +44,7 @@ export class WalkBorderAbility {
   async replaceWalkBorder(taskId?: string): Promise<void> {
     const { ext } = this;
     const frame = partOf(ext, 'frame');
-    const ordered = ext.orders.begin('frame');
+    const ordered = ext.orders.beginChange('frame');
     if (!ext.dataParser) return;
     const program = await prepareExclusively(async () => {
       await ext.gcodeBuilder.walkBorderGcode();

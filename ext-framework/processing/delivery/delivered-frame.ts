@@ -34,8 +34,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     await sendOrdered(ordered, () => this.send(program, ordered, options));
   }
 
+  /** Native screens hold changes of the outline back for a moment: the last one may come behind the end of the frame. */
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
-    const ordered = this.ext.orders.begin('frame');
+    const ordered = this.ext.orders.beginChange('frame');
+    ordered.throwIfAborted();
     await sendOrdered(ordered, () => this.sendInPlace(program, ordered, options));
   }
 

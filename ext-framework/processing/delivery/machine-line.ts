@@ -19,6 +19,7 @@ import {
   type Order,
   UnansweredError,
 } from './job-requests';
+import { OpenOrder } from './open-order';
 import { askByEveryRoad } from './roads';
 import { TaskWatch } from './task-watch';
 
@@ -30,24 +31,6 @@ const ANSWER_LIMIT_MS = 12_000;
 const STOP_LIMIT_MS = 15_000;
 /** What a machine reports once it has done it. */
 const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
-
-class OpenOrder {
-  /** The machine may have all that it needs to begin. */
-  isWhole = false;
-  /** Settles when nobody waits for its answer any more. */
-  readonly isAnswered: Promise<boolean>;
-  settle!: (isAnswered: boolean) => void;
-
-  constructor(readonly order: Order) {
-    this.isAnswered = new Promise((resolve) => {
-      this.settle = resolve;
-    });
-  }
-
-  complete(): void {
-    this.isWhole = true;
-  }
-}
 
 /**
  * What a machine is told to begin, and what ends it. A machine may take an order up later than anybody expects:
@@ -175,6 +158,7 @@ export class MachineLine {
     const open = [...this.open].filter(({ isWhole, order }) =>
       halt === 'stop' ? order.signal.aborted : isWhole && order.kind === 'job',
     );
+    // Whatever the machine names by now: it may be the cancelled job by another name.
     const again = () => this.ask(halt, kind);
     if (open.length === 0) return this.haltRunning(halt, kind);
     again().catch(() => undefined);

@@ -23,6 +23,8 @@ const moveChecks = withCheckKeys('isWorking', 'zAxisAbnormality', 'focus');
 /** After these waits, in ms, the machine is asked whether it has kept the value. */
 const READ_BACK = [300, 700];
 const SAME = 1e-6;
+/** No mark is engraved further from the surface, in mm. */
+const FARTHEST_MARK = 5;
 
 export interface FocusMaterial {
   /** In percent. */
@@ -154,8 +156,8 @@ export class FocusCalibration {
     const { config, control, deviceInfo } = this.ext;
     if (!config.needPfThickness) return config.focusTxt!();
     if (!(power >= 0 && power <= 100)) throw new Error(`no such power: ${power} %`);
-    const zOrigin =
-      control.targetFor(platformThickness + thickness) + Number(deviceInfo.zPositionCompensate ?? 0);
+    const compensation = Number(deviceInfo.zPositionCompensate ?? 0);
+    const zOrigin = control.targetFor(platformThickness + thickness + compensation);
     return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });
   }
 
@@ -188,6 +190,8 @@ export class FocusCalibration {
     const { focusNumberShift = 0 } = ext.config;
     const zPositionSecondCompensate = Number((selected + focusNumberShift).toFixed(2));
     return this.orFail('saveZCompensate', async () => {
+      // The head would go that far with every job: a slip such as -45 sends it into the material.
+      if (!(Math.abs(selected) <= FARTHEST_MARK)) throw new Error(`there is no mark ${selected}`);
       await ext.apis!.setUserConfigs!({ data: { kv: { zPositionSecondCompensate } } });
       await this.assertKept(zPositionSecondCompensate);
       ext.updateDeviceInfo({ zPositionSecondCompensate });

@@ -1,21 +1,35 @@
 import { watch } from 'vue';
-import { CheckCode, type CommonErrorEntry } from '@/ext-framework/core/checks/common-error';
+import { CheckCode, type CommonErrorEntry, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { LaserWith } from '../device/laser-with';
 
-const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
+export const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid was opened' };
 export const linkLost: CommonErrorEntry = { code: CheckCode.connect!, msg: 'device not connected' };
+
+// Old firmware may tell the check as a number.
+const isOpen = ({ deviceInfo }: Pick<LaserWith, 'deviceInfo'>) =>
+  Boolean(deviceInfo.gapCheck) && deviceInfo.gapClose === false;
+
+/**
+ * Belongs between a wait and what moves or shines behind it, on the machines with a closed lid: somebody may have opened
+ * it since the checks.
+ */
+export function assertStillClosed(ext: Pick<LaserWith<'subType'>, 'deviceInfo' | 'subType'>): void {
+  if (ext.subType === '001' && isOpen(ext)) raiseCommonError(lidOpened);
+}
 
 /** Calls back once the lid is opened, where the machine has it closed for its work, or the link is lost. */
 export function whenOpenedOrLost(
-  { deviceInfo }: Pick<LaserWith, 'deviceInfo'>,
+  ext: Pick<LaserWith, 'deviceInfo'>,
   onEnd: (reason: CommonErrorEntry) => void,
 ): () => void {
-  // Old firmware may tell the check as a number.
-  const isOpen = () => Boolean(deviceInfo.gapCheck) && deviceInfo.gapClose === false;
   const stops = [
-    watch(isOpen, (isOpenNow) => isOpenNow && onEnd(lidOpened), { flush: 'sync' }),
     watch(
-      () => deviceInfo.connected === false,
+      () => isOpen(ext),
+      (isOpenNow) => isOpenNow && onEnd(lidOpened),
+      { flush: 'sync' },
+    ),
+    watch(
+      () => ext.deviceInfo.connected === false,
       (isLost) => isLost && onEnd(linkLost),
       { flush: 'sync' },
     ),

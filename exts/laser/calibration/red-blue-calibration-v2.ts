@@ -7,7 +7,7 @@ import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import type { MarkDetection, Place } from './calibration-record';
-import type { CalibrationSteps } from './calibration-steps';
+import { type CalibrationSteps, STEP } from './calibration-steps';
 import { detectMarks, type PhotographedLaser, photographMarks, photoPath } from './detect-marks';
 import { failAs } from './failures';
 import { PassThroughProgram } from './pass-through-program';
@@ -95,7 +95,10 @@ export class RedBlueCalibrationV2 {
   takeBluePassThroughPhoto(): Promise<void> {
     const { ext, logger, steps } = this;
     return photoChecks.run(ext, async () => {
+      const isCancelled = ext.runs.watchCancel(STEP);
       const program = await this.ensureWalkBorderGcode();
+      // The phone's kit takes seconds for it, and hears of no cancel.
+      if (isCancelled()) raiseCommonError(CommonError.OPERATION_FAIL);
       const failure = {
         logger,
         line: 'takeBluePassThroughPhoto failed:',

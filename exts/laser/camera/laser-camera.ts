@@ -1,14 +1,20 @@
+import { sleep } from '@/common/timing';
 import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
+import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
 import { withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
 
 const FOCUS_MS = 120_000;
 const MOVE_MS = 60_000;
+/** How often a head is stopped that the phone's kit still leads, and how long that may take. */
+const HOLDS = 60;
+const HOLD_MS = 500;
+const HOLD_ANSWER_MS = 3000;
 const STOPPED = 'autoFocus stop';
 export const FOCUS_FAILED = 'autoFocusFail';
 
@@ -26,10 +32,14 @@ export class LaserCamera extends BedPhotos {
     return focusChecks.run(this.ext, async () => {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
-      const run = ext.runs.begin(MOVE, { second: 'beside' });
+      const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
+      const isStopped = ext.control.moves.watchCancel();
       ext.updateDeviceInfo({ autoFocusLoading: true });
       run.signal.addEventListener('abort', () => ext.control.leaveHead(), { once: true });
       try {
+        // The phone's kit may still be at the one before, whose stops are reported, too.
+        await run.turn!.comes(run.signal);
+        if (isStopped()) throw new Error(STOPPED);
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
         const thickness = await this.inTurn(() => this.measureThickness(run));
         ext.updateDeviceInfo({ thickness: Math.round(thickness * 10) / 10 });
@@ -47,6 +57,7 @@ export class LaserCamera extends BedPhotos {
   }
 
   private async measureThickness(run: MachineRun): Promise<number> {
+    assertStillClosed(this.ext);
     // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
     await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
     return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run);
@@ -79,7 +90,7 @@ export class LaserCamera extends BedPhotos {
     const { control, config } = this.ext;
     let target = 0;
     const measure = async () => {
-      await this.coarseFocus();
+      await this.approach(run);
       const offset = await this.preciseFocus(false);
       this.assertFocusing();
       target = (await this.readFocusedZ()) + offset - config.PLANE_LOW_LIMIT;
@@ -90,6 +101,39 @@ export class LaserCamera extends BedPhotos {
     return Math.max(0, target);
   }
 
+  /** The phone's kit leads the head there by itself and hears of no stop: until it leaves off, its moves are stopped. */
+  private async approach(within: MachineRun): Promise<void> {
+    const { ext } = this;
+    const run = ext.runs.begin(MOVE, { second: 'beside', within });
+    // Not every phone has such a kit.
+    const led = Promise.resolve().then(() => this.coarseFocus());
+    const isOver = led.then(
+      () => true,
+      () => true,
+    );
+    try {
+      await doUntilEvents(ext, () => led, [stopped]);
+    } catch (error) {
+      for (let left = HOLDS; left > 0 && ext.connected; left--) {
+        if (await Promise.race([isOver, sleep(HOLD_MS)])) break;
+        // A job that was begun at the machine moves its head, too.
+        if (!ext.isInProcessing) await this.holdHead();
+      }
+      throw error;
+    } finally {
+      await run.end();
+    }
+    // The light by which it measures would burn.
+    this.assertFocusing();
+  }
+
+  private async holdHead(): Promise<void> {
+    const request = { data: { action: 'stop' }, timeout: HOLD_ANSWER_MS };
+    await this.ext.apis!.focusControl!(request).catch((error) =>
+      this.logger.error('the kit leads the head on', error),
+    );
+  }
+
   /** A head that doesn't tell its height passes for one below the bed, and would be sent into the material. */
   private async readFocusedZ(): Promise<number> {
     const z = await this.ext.control.getZ();
@@ -98,13 +142,18 @@ export class LaserCamera extends BedPhotos {
   }
 
   private explain(error: unknown): null {
-    const { code, data } = (error ?? {}) as { code?: unknown; data?: { info?: unknown } };
+    const { code, message, data } = (error ?? {}) as {
+      code?: unknown;
+      message?: unknown;
+      data?: { info?: unknown };
+    };
     const reason = code === 'FOCUS_STOPED' ? data?.info : undefined;
-    if (reason === 'Gap' && this.ext.subType === '001') {
+    if ((reason === 'Gap' || code === lidOpened.code) && this.ext.subType === '001') {
       this.ext.showGapModal(true);
       return null;
     }
-    return raiseCommonError(reason === 'Button' ? seriesErrors.FOCUS_INTERRUPT : seriesErrors.FOCUS_FAIL);
+    const isStopped = reason === 'Button' || message === STOPPED;
+    return raiseCommonError(isStopped ? seriesErrors.FOCUS_INTERRUPT : seriesErrors.FOCUS_FAIL);
   }
 
   /** Brings the head near the material. */

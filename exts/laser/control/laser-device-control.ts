@@ -3,7 +3,6 @@ import { ref } from 'vue';
 import { hasPassed, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserOffsets } from '../calibration/calibration-record';
@@ -144,7 +143,6 @@ export class LaserDeviceControl extends ZAxis {
         const assertWanted = this.watchStop();
         await ended;
         await sleep(SETTLE_MS);
-        await ext.runs.whenOver(MOVE);
         assertWanted();
       }
       await this.resetZ();

@@ -92,7 +92,7 @@ it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(
 
 it('it does not come again once another job has ended, nor after a new start of the app', async () => {
   const stored = new Map<string, unknown>();
-  const { ext, machine, shown } = await interrupt('IDLE', stored);
+  const { ext, machine, shown, setPowerResume } = await interrupt('IDLE', stored);
   const end = async () => {
     ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });
@@ -101,6 +101,11 @@ it('it does not come again once another job has ended, nor after a new start of 
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   await end();
   expect(shown).toHaveLength(0);
+  // The native screens have a question of their own.
+  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  expect(setPowerResume).not.toHaveBeenCalled();
   // An answer that says nothing.
   machine.isInterrupted = undefined;
   await ext.onConnected();
@@ -113,6 +118,19 @@ it('it does not come again once another job has ended, nor after a new start of 
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await ext.onConnected();
   expect(shown).toHaveLength(1);
+});
+
+it.each([
+  ['comes', true],
+  ['does not come for the marks of an alignment', false],
+])('it %s without a new connection when the cloud has kept the link', async (_, secondOffsetFlag) => {
+  const { ext, machine, shown } = await interrupt('IDLE');
+  await ext.apis!.setPowerResume!({ params: { action: 'cancel' } });
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', secondOffsetFlag });
+  machine.isInterrupted = true;
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown).toHaveLength(secondOffsetFlag ? 1 : 0);
 });
 
 it('the end of the job that was gone on with does not make the next question an old one', async () => {

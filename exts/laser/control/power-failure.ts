@@ -1,5 +1,6 @@
+import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
-import { begunStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -33,6 +34,8 @@ export class PowerFailure {
   private question?: AbortController;
   /** The machine is at another job by now. */
   private isReplaced = false;
+  /** It was at a job whose end nobody has heard of. */
+  private isEndOpen = false;
 
   constructor(private readonly ext: FailureExt) {
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
@@ -40,6 +43,7 @@ export class PowerFailure {
 
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
+    this.followEnd(currentStatus);
     if (currentStatus === 'START_PROCESS') {
       this.isReplaced = this.isKnown;
       // The next loss of power breaks off this one.
@@ -51,8 +55,29 @@ export class PowerFailure {
     }
   }
 
+  /** After so short a loss of power that the cloud has kept the link nobody connects anew. */
+  private followEnd(currentStatus: string): void {
+    const isGone = this.isEndOpen && currentStatus === 'IDLE';
+    if (this.isAtWork) this.isEndOpen = true;
+    else if ([...endStages, 'DISCONNECT'].includes(currentStatus)) this.isEndOpen = false;
+    // Of two jobs nobody could tell which one was broken off.
+    if (isGone && !this.isKnown) void this.askAnew();
+  }
+
+  private async askAnew(): Promise<void> {
+    const { ext } = this;
+    try {
+      const isInterrupted = await this.read();
+      const { mdMode, secondOffsetFlag } = ext.deviceInfo;
+      // No job goes on before its lasers are aligned: these may have been the marks for that.
+      if (isInterrupted && !mdMode && secondOffsetFlag !== false) this.offer();
+    } catch (error) {
+      ext.logError('getPowerResume', failureText(error));
+    }
+  }
+
   /** Another job has ended since: what lies in the machine is not what the interrupted one has begun. Outlasts the app. */
-  private get isOld(): boolean {
+  get isOld(): boolean {
     return this.ext.storage.get<unknown>(this.key, false) === true;
   }
   private set isOld(isOld: boolean) {
@@ -140,6 +165,8 @@ export class PowerFailure {
     return this.answer(async () => {
       // It would end the other one.
       if (this.isAtWork) raiseCommonError(CommonError.BUSY);
+      // Or burn into what that has made: the native question may still be on the screen.
+      if (this.isOld) raiseCommonError(CommonError.OPERATION_FAIL);
       return send();
     });
   }

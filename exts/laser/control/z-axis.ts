@@ -178,7 +178,7 @@ export class ZAxis {
     move: (abandoned: Promise<never>, run: MachineRun) => Promise<void>,
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
-    const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
+    const run = this.ext.runs.begin(MOVE, { second: 'beside', waits: true, within });
     // Whoever leads the run that it is a part of stops the head himself.
     if (!within) run.signal.addEventListener('abort', () => this.leaveHead(), { once: true });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
@@ -188,6 +188,8 @@ export class ZAxis {
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
     try {
+      // Behind a focus that was stopped the phone's kit may still lead the head.
+      await Promise.race([run.turn!.comes(run.signal), abandoned]);
       await move(abandoned, run);
     } finally {
       await run.end().catch((error) => this.logger.error('P_IDLE', error));

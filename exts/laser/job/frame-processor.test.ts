@@ -1,13 +1,16 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
+afterEach(() => void vi.restoreAllMocks());
 
 test.each([
   ['of this phone', 1],
   ['of another phone', 0],
   ['of hidden shapes', 0],
   ['of a component that is left out', 0],
+  ['that the user is just ending', 0],
+  ['over which the phone has slept', 0],
 ])('a frame %s follows the selection %i times', async (whose, times) => {
   const replaceWalkBorder = vi.fn();
   const canvasSelectedData = { num: 1, data: [{ id: 'a' }] };
@@ -21,11 +24,16 @@ test.each([
       excludeHidden && whose === 'of hidden shapes' ? [] : [shape],
   };
   vi.spyOn(ext, 'canvas', 'get').mockReturnValue(canvas as never);
-  vi.spyOn(ext.gcodeBuilder, 'reGeneralWalkBorderGcode').mockResolvedValue('G0X10Y10' as never);
+  vi.spyOn(ext.gcodeBuilder, 'reGeneralWalkBorderGcode').mockImplementation(async () => {
+    const wakesAt = Date.now() + 60_000;
+    if (whose === 'over which the phone has slept') vi.spyOn(Date, 'now').mockReturnValue(wakesAt);
+    return 'G0X10Y10' as never;
+  });
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   if (whose !== 'of another phone') await ext.frame.start('G0X50Y50');
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
-  await ext.processor.walkBorderInRealTime();
+  if (whose === 'that the user is just ending') ext.frame.end().catch(() => undefined);
+  await ext.processor.walkBorderInRealTime().catch(() => undefined);
   expect(replaceWalkBorder).toHaveBeenCalledTimes(times);
 });
 

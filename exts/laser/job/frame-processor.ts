@@ -114,8 +114,8 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   /** While the machine frames, the frame follows what the user selects. */
   async walkBorderInRealTime(): Promise<void> {
     const { ext } = this;
-    const ordered = ext.orders.begin('frame');
     if (this.isFrameFixed || !this.canFrameInRealTime) return this.logger.log('no framing');
+    const ordered = ext.orders.beginChange('frame');
     const selection = await selectionToFrame(ext);
     if (!selection) return;
     const { width, height } = ext.getCurrentArea(ext.processingMode).current;

@@ -20,6 +20,8 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { lightsOf } from '../series/usage';
 
 const PREVIEW_SCALE = 10;
+/** An outline may run a little beside its shapes, in mm. */
+const BESIDE = 1;
 const frameChecks = withDataChecks('walkBorder');
 
 /** Fills the manifest of a laser's job, and makes its programs. */
@@ -146,6 +148,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
         const options = this.transformOptions(true);
         parser.source.updateProcessParams({ processMode: options.deviceData.mode });
         transformProcessParams(parser, options);
+        assertWithinBed(ext, parser, BESIDE);
         transformElements(parser, options);
         const { gcodeHead, gcodeTail } = buildLrHeadTail(parser, options);
         parser.source.updateGcodeHead(gcodeHead);

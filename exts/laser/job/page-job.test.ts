@@ -126,6 +126,15 @@ test.each([true, false])(
   },
 );
 
+test('a shape that is drawn over the edge of the bed while it is framed does not take the head along', async () => {
+  const ext = createLaser(SabloMaxExt);
+  await ext.processing.parseData({ isWalkBorder: false });
+  const frameAt = (x: number) =>
+    ext.gcodeBuilder.reGeneralWalkBorderGcode({ x, y: 1, width: 30, height: 9, path: `M${x} 1h30v9h-30z` });
+  expect(await frameAt(190)).toBe('program of borderManifest.json');
+  expect(await frameAt(192)).toBeUndefined();
+});
+
 test('a job that is made after its frame still avoids the smoke', async () => {
   const ext = createLaser(SabloMaxExt);
   ext.dataSource!.currentDeviceData.data.LASER_PLANE = { avoidSmokeModal: true };

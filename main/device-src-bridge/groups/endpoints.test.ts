@@ -404,12 +404,16 @@ test.each([
   { source: 'M10 20L40 20L40 60Z', program: 'G1', replaced: true },
   { source: 'M10 20L40 20L40 60Z', program: undefined, replaced: false },
   { source: 'garbled', program: 'G1', replaced: false },
+  // The native screens hold the last change back for a moment.
+  { source: 'M10 20L40 20L40 60Z', program: 'G1', replaced: false, isEnded: true },
 ])(
   'framing $source by the program "$program" is replaced: $replaced',
-  async ({ source, program, replaced }) => {
+  async ({ source, program, replaced, isEnded }) => {
+    const orders = new Orders();
+    if (isEnded) orders.withdraw('frame');
     const reGeneralWalkBorderGcode = vi.fn(async (_outline: object) => program);
     const replaceWalkBorder = vi.fn();
-    load({ gcodeBuilder: { reGeneralWalkBorderGcode }, replaceWalkBorder });
+    load({ gcodeBuilder: { reGeneralWalkBorderGcode }, replaceWalkBorder, orders });
     expect((await call('lr/replaceWalkBorder', { source })).data).toEqual({ replaced });
     expect(replaceWalkBorder.mock.calls).toEqual(replaced ? [[program]] : []);
     const outline = { x: 10, y: 20, width: 30, height: 40, path: source };
@@ -423,8 +427,10 @@ test.each([
   [{ status: true }, { mdMode: true }, false],
   [{ status: true }, { secondOffsetFlag: false }, false],
   [undefined, {}, false],
-])('after a power failure that left %o, with %o', async (answer, deviceInfo, shouldPrompt) => {
-  load({ deviceInfo, apis: { getPowerResume: async () => answer } });
+  [{ status: true }, {}, false, 'behind another job'],
+])('after a power failure that left %o, with %o', async (answer, deviceInfo, shouldPrompt, isOld = '') => {
+  const powerFailure = { isOld: Boolean(isOld) };
+  load({ deviceInfo, powerFailure, apis: { getPowerResume: async () => answer } });
   expect((await call('lr/getPowerResume')).data).toMatchObject({
     shouldPrompt,
     raw: JSON.stringify(answer ?? null),

@@ -6,7 +6,7 @@ import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
-import { currentExt } from './surface-ext';
+import { currentExt, type SurfaceExt } from './surface-ext';
 
 const borderEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -22,7 +22,7 @@ const borderEndpoints: BridgeEndpoint[] = [
     response: z.object({ replaced: z.boolean() }),
     async run({ source }) {
       const ext = currentExt();
-      const cancelled = ext.orders.begin('frame');
+      const cancelled = ext.orders.beginChange('frame');
       const generate = assertExtMethod(ext, 'gcodeBuilder.reGeneralWalkBorderGcode');
       const { measureSvgPathBBox } = await import('@/canvas/geometry/path-data');
       const box = measureSvgPathBBox(source);
@@ -175,8 +175,10 @@ const powerLossEndpoints: BridgeEndpoint[] = [
       const info: LaserInfo = ext.deviceInfo;
       const mdMode = info.mdMode === true;
       const calibrationPending = info.secondOffsetFlag === false;
+      // Behind another job, what lies in the machine is no longer what the interrupted one has begun.
+      const isOld = (ext as SurfaceExt).powerFailure?.isOld === true;
       return {
-        shouldPrompt: status && !mdMode && !calibrationPending,
+        shouldPrompt: status && !mdMode && !calibrationPending && !isOld,
         status,
         mdMode,
         calibrationPending,
