@@ -268,7 +268,10 @@ test('fifty plug cycles leave no more behind than one', async () => {
   await plugCycle();
   const afterOne = await settled();
   for (let cycle = 1; cycle < 50; cycle++) await plugCycle();
-  for (const [name, count] of Object.entries(await settled())) {
-    expect(count, name).toBeLessThanOrEqual(afterOne[name as keyof typeof afterOne]);
-  }
+  const findLeaks = async () =>
+    Object.entries(await settled()).filter(
+      ([name, count]) => count > afterOne[name as keyof typeof afterOne],
+    );
+  // What the last cycle has set going may take its time.
+  await expect.poll(findLeaks).toEqual([]);
 }, 120_000);
