@@ -52,7 +52,8 @@ function flameAlarm(level: string): MappedAlarm {
     canBeIgnored: !isRisk,
     important: !isRisk,
     fireLevel,
-    isNeverSilenced: fireLevel === FLAMES.length - 1,
+    // One that was ignored hours ago says nothing of the next.
+    isNeverSilenced: !isRisk,
     useNativeI18n: true,
   };
 }

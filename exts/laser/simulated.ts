@@ -67,6 +67,7 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
     info: { laserPower: [20, 2], laserType: ['RED', 'BLUE'] },
     configs,
     reach: bed.side,
+    height: () => head.height,
     photograph,
     switches,
     onSwitch(name) {

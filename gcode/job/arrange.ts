@@ -159,7 +159,12 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   const isComplete = isRecord(parameter) && Object.keys(parameter).length > 0;
   if (!isComplete && !processIgnore)
     throw new Error(`display config has no parameters for ${processingType}.`);
-  return { processIgnore, processingType, ...(isComplete && parameter) };
+  return { processIgnore, processingType, ...(isComplete && withKnownMode(parameter)) };
+}
+
+/** Projects of older versions call the grey levels "Grayscale", and the page shows them as such. */
+function withKnownMode(parameter: ParameterRecord): ParameterRecord {
+  return parameter.bitmapMode === 'Grayscale' ? { ...parameter, bitmapMode: 'grayscale' } : parameter;
 }
 
 /** Projects of older versions keep the flag with the parameters. */

@@ -71,6 +71,10 @@ export class JobDataParser {
 
   /** A `WorkingType`, by which the running time is estimated. */
   workingType?: number;
+  /** Of the machine, as the program has it. */
+  calibration?: string;
+  /** How far its reliefs lead the head down from where it stands, in mm. */
+  descent?: number;
   bitmapCount = 0;
   vectorCount = 0;
 

@@ -66,6 +66,7 @@ const CONVERTED_ELEMENT_FIELDS: Record<string, (value: unknown) => unknown> = {
   power: manifestPower,
   powerMinMaxRange: (range) => (range as unknown[]).map(manifestPower),
   speed: manifestSpeed,
+  repeat: Number,
 };
 
 export function convertUnits(element: ProcessElement): void {

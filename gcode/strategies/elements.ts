@@ -54,7 +54,7 @@ export function overScanOf(
 }
 
 export function setPeakPower(element: ProcessElement): void {
-  if (element.bitmapMode === 'grayscale') element.power = element.powerMinMaxRange?.[1];
+  if (element.bitmapMode === 'grayscale') element.power = element.powerMinMaxRange?.[1] ?? element.power;
 }
 
 /** How much further the head goes down for an element that is cut deep. */

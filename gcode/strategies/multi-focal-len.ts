@@ -4,10 +4,16 @@ import { GeneratorLogger } from '../generator-logger';
 import type { JobDataParser } from '../job/data-parser';
 import type { CanvasElement } from '../job/types';
 
-/** Makes a layer of every height when all displays of a design have one, the lowest first. */
+/** Their pieces lie in an attachment, high above the bed. */
+const ATTACHMENT_MODES = ['LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'LASER_CONVEYOR_FEEDER'];
+
+/**
+ * Makes a layer of every height when all displays of a design have one, the lowest first. Heights count from the bed, and
+ * displays keep theirs in every mode: into an attachment they would lead the head.
+ */
 export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataParser): void {
   const { canvasData, deviceData } = ctx;
-  if (!canvasData.every(hasHeight)) return;
+  if (ATTACHMENT_MODES.includes(deviceData.mode) || !canvasData.every(hasHeight)) return;
   ctx.canvasData = canvasData.map((element) => {
     const z = commandNumber(element.style?.customZ || element.stroke?.customZ, 'customZ');
     return { ...element, z, layerTag: String(z) };

@@ -11,7 +11,7 @@ function createPhone(phone = new FakePlatform()) {
     content instanceof Uint8Array ? content : Buffer.from(String(content));
   const fileHelper = {
     ...phone.fs,
-    statFile: async (path: string) => (phone.files.has(local(path)) ? { size: 10 } : undefined),
+    statFile: async (path: string) => phone.fs.statFile(local(path)),
     zipDir: async (source: string, archive: string) => {
       const members = [...phone.files].filter(([path]) => path.startsWith(`${source}/`));
       const names = members.map(([path, content]) => [path.slice(source.length + 1), bytes(content)]);

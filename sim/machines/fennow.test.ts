@@ -5,6 +5,7 @@ import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
+import { processGuards } from '@/exts/FennowMax/checks/guards';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
@@ -325,6 +326,55 @@ test('a harmless job of the native screens says nothing of the next one of the p
   expect(ext.checkIsFlammability()).toBe(true);
 });
 
+test('a project for a rotary of another machine needs fan, board and lock like any other', async () => {
+  const { ext, set } = await connect();
+  const device = ext.dataSource!.currentDeviceData as unknown as CanvasDeviceData;
+  Object.assign(device, { mode: 'LASER_CYLINDER', data: { LASER_CYLINDER: device.data.LASER_PLANE } });
+  set({ smokeFan: false });
+  await vi.waitFor(() => expect(ext.deviceInfo.smokingFan).toBe(false));
+  expect(await sendDesign(ext)).toBe('isNeedSmokingFan');
+  set({ baseboard: false });
+  expect(await sendDesign(ext)).toBe('isNeedHeightenOrDrawer');
+});
+
+test('a job is refused when one part of it was set up for a stronger head', async () => {
+  const { ext } = await connect();
+  const design = (await ext.getCanvasData()) as unknown as { id: string }[];
+  const { displays } = ext.dataSource!.currentDeviceData as unknown as CanvasDeviceData;
+  design.push({ ...design[0]!, id: 'b' });
+  displays.set('b', structuredClone(displays.get('a')!));
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  Object.assign(displays.get('b')!.data.VECTOR_CUTTING!.parameter.customize!, { laser: 'laser_20W' });
+  expect(await sendDesign(ext)).toBe('checkHeadProcess');
+});
+
+test('a program of the native side is refused with a stronger head than it was made for', async () => {
+  const { ext, machine, phone, set } = await connect();
+  const write = (time: number) => {
+    phone.files.set('task/gcode.txt', 'G90\nG1X40Y10S1000F600\n');
+    phone.times.set('task/gcode.txt', time);
+  };
+  write(1);
+  set({ head: 3 });
+  await vi.waitFor(() => expect(ext.page.driving).toBe(3));
+  expect(await send(ext)).toBe('programHead');
+  expect(machine.job.phase).toBe('idle');
+  write(2);
+  expect(await send(ext)).toBe('success');
+});
+
+test('a job of before a calibration would be burnt beside its place: it is refused until it is made anew', async () => {
+  const { ext } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  expect(await ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')).toBe(true);
+  expect(await send(ext)).toBe('calibration');
+  await ext.processing.repeatProcess();
+  expect(await send(ext)).toBe('calibration');
+  expect(await sendDesign(ext)).toBe('success');
+});
+
 test('a job that waits for its button warns of a head with another power', async () => {
   const { ext, set } = await connect();
   const told = vi.spyOn(ext, 'emitExtMsg');
@@ -508,6 +558,11 @@ test('shows a job that begins while a measuring ends', async () => {
 
 test('measures the material, and takes its thickness for the job', async () => {
   const { ext, set } = await connect();
+  // Out of a project for another machine.
+  Object.assign(ext.dataSource!.currentModeData, { focalLen: 45 });
+  await ext.processing.parseData({ isWalkBorder: false });
+  const check = processGuards.process.run(ext, (_: object) => undefined, { ignoreKeys: ['forceUpdate'] });
+  await expect(check).rejects.toMatchObject({ key: 'thickness' });
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
   expect(await ext.autoFocus()).toBe(3);
   expect(ext.dataSource!.currentModeData.focalLen).toBe(3);

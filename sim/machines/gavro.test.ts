@@ -164,13 +164,16 @@ describe('a job', () => {
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
   });
 
-  test('is not shaken by a calibration of the vibration while it is paused', async () => {
+  test('is neither shaken nor moved away from while it is paused', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode({ autoStart: 1 });
     await vi.waitFor(() => expect(ext.job!.state.stage).toBe('START_PROCESS'));
     await ext.job!.pause();
     await vi.waitFor(() => expect(ext.job!.state.stage).toBe('PAUSE_PROCESS'));
     await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    const toast = { text: 'device.cm420.deviceBusy' };
+    await expect(ext.gotoPosition({ x: 50, y: 60, z: 0 })).rejects.toMatchObject({ toast });
+    await expect(ext.homeLaserHead()).rejects.toMatchObject({ toast });
   });
 
   test('a print is refused while a laser is in the holder, which would burn the design before', async () => {
@@ -181,15 +184,18 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test('an engraving is refused while the inkjet head is in the holder, until there is a new print', async () => {
+  test.each([
+    ['there is a new print', writeJob],
+    ['a laser is put in', async () => switchTo({ module: HEADS.blue })],
+  ])('an engraving is refused while the inkjet head is in the holder, until %s', async (_, follow) => {
     const { ext } = await connect('inkjet');
     ext.syncProcessingTypes(['BITMAP_ENGRAVING']);
     await phone.write('task/gcode.txt', JOB);
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('idle');
-    await writeJob();
-    await ext.processManager.uploadGCode();
+    await follow();
+    await vi.waitFor(() => ext.processManager.uploadGCode(), 5000);
   });
 
   test('neither begins nor goes on with another head than it was sent for', async () => {
@@ -212,6 +218,23 @@ describe('a job', () => {
     await putIn(3, 'LASER_BLUE_40W');
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
+  });
+
+  test('that was made for another head is not sent, until the editor has made it anew', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelProcessing();
+    switchTo({ module: 3 });
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'), 5000);
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    for (const againProcess of [false, true]) {
+      ext.againProcess = againProcess;
+      await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    }
+    expect(machine.job.phase).toBe('idle');
+    ext.againProcess = false;
+    await writeJob();
+    await ext.processManager.uploadGCode();
   });
 
   test('does not begin with another head either that was put in while the app was closed', async () => {
@@ -354,6 +377,38 @@ describe('a job', () => {
     await job.cancelProcessing();
     openLidAt('uploadGcodeFile');
     await job.uploadGCode({ autoStart: 1, ignoreKeys: ['gapClose'] });
+    expect(machine.job.phase).toBe('running');
+  });
+
+  test('does not burn when the lid is opened behind the checks of its start', async () => {
+    const { ext } = await connect();
+    const { processManager: job } = ext;
+    const openLidBehindChecks = () => {
+      const { getLaserHeadTem: ask } = ext.apis!;
+      vi.spyOn(ext.apis!, 'getLaserHeadTem').mockImplementationOnce(async (...args) => {
+        const answer = await ask!(...args);
+        switchTo({ lidOpen: true });
+        await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+        return answer;
+      });
+    };
+    const closeLid = async () => {
+      switchTo({ lidOpen: false });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(false));
+    };
+    const refusal = { code: 'CM420_LID_OPEN' };
+    await job.uploadGCode();
+    openLidBehindChecks();
+    await expect(job.start()).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('ready');
+    await closeLid();
+    await job.start();
+    await job.pauseProcessing();
+    openLidBehindChecks();
+    await expect(job.continueProcess()).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('paused');
+    await closeLid();
+    await job.continueProcess();
     expect(machine.job.phase).toBe('running');
   });
 

@@ -123,6 +123,10 @@ describe.each([
     await engrave(ext, machine);
     const offsets = await misses(ext);
     expect(Math.hypot(offsets.redX, offsets.redY)).toBeGreaterThan(0.3);
+    const swapped = { ...offsets, blueY: offsets.blueY - 24 };
+    await expect(ext.redBlueCalibration.setLaserOffset(swapped)).rejects.toMatchObject({
+      code: 'LR_CALIB_ALIGN_FAIL',
+    });
     // A second tap neither fails nor takes the first one back.
     const save = () => ext.redBlueCalibration.setLaserOffset(offsets);
     await Promise.all([save(), save()]);

@@ -1,14 +1,12 @@
 import { drawSpot } from '../phone/kit/height-spot';
 import { encodePng } from '../phone/kit/png';
 import type { LaserLights } from './laser-lights';
+import { AXIS_END } from './laser-reach';
 import type { Machine } from './machine';
 import { MachineRefusal } from './request';
 
 /** A whole move of the laser head takes so long, unless the machine's times say otherwise. */
 const MOVE_MS = 300;
-
-/** In mm from its zero. */
-const AXIS_END = 158;
 
 const STATUS = 'STATUS_CONTROLLER';
 
@@ -16,7 +14,7 @@ const STATUS = 'STATUS_CONTROLLER';
 export class LaserHead {
   /** The plate on the bed, in mm; a person changes it. */
   readonly switches = { materialThickness: 0 };
-  private height: number;
+  height: number;
   private move?: ReturnType<typeof setTimeout>;
   private isFocusing = false;
 

@@ -4,11 +4,21 @@ import { MachineRefusal } from './request';
 
 /** A head gets a little beyond its bed, so that each of its lights covers all of it. In mm. */
 const MARGIN = 5;
+/** From the zero of the height to its end, in mm. */
+export const AXIS_END = 158;
 
-/** Refuses a program that leads the head of a laser against its stop. */
-export function assertInReach({ motion }: Program, side: number): void {
-  for (const { to } of readMoves(motion)) {
-    const axis = (['X', 'Y'] as const).find((key) => to[key] < -MARGIN || to[key] > side + MARGIN);
-    if (axis) throw new MachineRefusal(422, `the head can't get to ${axis}${to[axis]}`);
+/** Refuses a program that leads the head of a laser against its stop, or from the height where it stands into the bed. */
+export function assertInReach({ motion }: Program, side: number, height?: number): void {
+  const ends = {
+    X: [-MARGIN, side + MARGIN],
+    Y: [-MARGIN, side + MARGIN],
+    ...(height !== undefined && { Z: [0, AXIS_END] }),
+  } as const;
+  for (const { to } of readMoves(motion, height)) {
+    for (const [axis, [first, last]] of Object.entries(ends)) {
+      const place = Number(to[axis as 'X'].toFixed(3));
+      if (place < first || place > last)
+        throw new MachineRefusal(422, `the head can't get to ${axis}${place}`);
+    }
   }
 }

@@ -112,7 +112,7 @@ export interface JobOrder {
 
 async function loadProgram({ files, ways }: Machine, path: string): Promise<Program> {
   const program = await files.load(path);
-  if (ways.reach) assertInReach(program, ways.reach);
+  if (ways.reach) assertInReach(program, ways.reach, ways.height?.());
   return program;
 }
 

@@ -39,6 +39,8 @@ export interface MachineWays {
   calls?: { new?: MachineCalls; old?: MachineCalls };
   /** The side of the bed that its head reaches, in mm. */
   reach?: number;
+  /** Where its head stands, in mm from the zero of the axis. */
+  height?(): number;
   /** How it stands, in the firmware's words. */
   status?(): object;
   /** What a report of its work names; by default the task, or "framing". */

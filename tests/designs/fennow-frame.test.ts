@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
 import { parseOpenProject } from '@/exts/FennowMax/debug/open-project';
 import { useFakePage } from '@/exts/laser/fake-laser';
@@ -12,7 +12,7 @@ useFakePage();
 await loadPathGeometryKit();
 await loadFonts();
 
-test('a frame that is made after its job is the one that is made alone', async () => {
+async function openOnFennow() {
   const phone = await startTestPlatform();
   const designs = Array.from({ length: 99 }, (_, seed) => randomLaserDesign(seed));
   const design = designs.find(({ laser }) => laser === 'FennowMax')!;
@@ -21,7 +21,13 @@ test('a frame that is made after its job is the one that is made alone', async (
     materialType: 'customize',
     parameter: { customize: params },
   });
+  design.settings.focalLen = 12;
   await openProject(phone.files, design, valuesFor, PROJECT.canvasId);
+  return { phone, laser };
+}
+
+test('a frame that is made after its job is the one that is made alone', async () => {
+  const { phone, laser } = await openOnFennow();
   const frame = async () => {
     await laser.gcodeBuilder.walkBorderGcode();
     return phone.readText('task/border.txt');
@@ -31,5 +37,27 @@ test('a frame that is made after its job is the one that is made alone', async (
   await parseOpenProject(laser, false);
   await laser.gcodeBuilder.processGcode();
   expect(await frame()).toBe(alone);
+  await phone.close();
+});
+
+test('a job is made anew for whatever height is measured, also on the bare bed', async () => {
+  const { phone, laser } = await openOnFennow();
+  await parseOpenProject(laser, false);
+  const heightsFor = async (height?: number) => {
+    await laser.gcodeBuilder.rebuildGcode(undefined, height);
+    return new Set(laser.dataParser!.source.elements.map(({ z }) => z));
+  };
+  expect([await heightsFor(), await heightsFor(3), await heightsFor(0)]).toEqual(
+    [12, 3, 0].map((height) => new Set([height])),
+  );
+  await phone.close();
+});
+
+test('no frame leads the head beyond the bed', async () => {
+  vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
+  const { phone, laser } = await openOnFennow();
+  await parseOpenProject(laser, true);
+  laser.dataParser!.bounds = [0, 0, 330, 20];
+  await expect(laser.gcodeBuilder.walkBorderGcode()).rejects.toMatchObject({ key: 'boundary' });
   await phone.close();
 });

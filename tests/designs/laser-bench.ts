@@ -19,6 +19,8 @@ interface Programs {
   frame: string;
 }
 
+/** In mm from the zero of its height: there the lowest head stands to burn the bare bed. */
+const BED_LEVEL = 6;
 /** In mm: so far beside its red cross, by which the material is placed, this laser burns. */
 const FENNOW_OFFSET = 29;
 
@@ -41,7 +43,7 @@ export class LaserBench {
       const { program, frame } = await (design.isOnPage
         ? this.makeOnPage(design)
         : this.makeFromProject(design));
-      for (const motion of [program, frame]) assertInReach({ motion }, design.bed);
+      for (const motion of [program, frame]) assertInReach({ motion }, design.bed, BED_LEVEL);
       // A frame runs on the axes of its job, and does not name them.
       const axes = program.match(/^# gc=.*$/gm)!.join('\n');
       return { burnt: [...placedMoves(program)], framed: [...placedMoves(`${axes}\n${frame}`)] };

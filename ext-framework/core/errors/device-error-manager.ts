@@ -1,4 +1,5 @@
 import { ref, shallowReactive, shallowRef } from 'vue';
+import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
@@ -51,6 +52,8 @@ export class DeviceErrorManager {
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
   readonly uiState = shallowReactive<DeviceErrorUiState>({ close: false });
+  /** On the dialog, also where a grave error has it open anew. */
+  readonly taps = watchLateTaps();
 
   constructor(private readonly ext: ExtMessageBase) {}
 
@@ -217,6 +220,10 @@ export class DeviceErrorManager {
   updateUIState(): void {
     const error = this.firstDeviceError;
     if (!error) return;
+    const { errorInfo: before } = this.uiState;
+    // A flame is told again and again.
+    const isAnother = before && identityOf(before) !== identityOf(error);
+    if (isAnother && this.isShowDeviceErrorModal.value) this.taps.renew();
     Object.assign(this.uiState, {
       errorInfo: error,
       isShowHowToResolve: this.isShowHowToResolve(error),

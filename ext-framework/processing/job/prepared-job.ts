@@ -19,12 +19,22 @@ export interface JobDesign {
   workingType?: number;
   /** Of the machine, as the program has it. */
   calibration?: string;
+  /** How far its reliefs lead the head down, in mm. */
+  descent?: number;
   elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
 }
 
-export const designOf = ({ processMode, workingType, elementsData }: JobDataParser): JobDesign => ({
+export const designOf = ({
   processMode,
   workingType,
+  calibration,
+  descent,
+  elementsData,
+}: JobDataParser): JobDesign => ({
+  processMode,
+  workingType,
+  calibration,
+  descent,
   elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),
 });
 

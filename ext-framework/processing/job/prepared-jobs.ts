@@ -25,8 +25,6 @@ interface Machine {
   readonly processing: { setIsRepeatProcess(isRepeat: boolean): void };
   /** The design that was parsed last. */
   dataParser?: JobDataParser;
-  /** What a program of this design has of the machine's calibrations now. */
-  calibrationFor?(design: JobDesign): string;
 }
 
 /**
@@ -114,9 +112,7 @@ export class PreparedJobs {
       const result = await making;
       const { dataParser } = this.ext;
       const folder = await this.makeRoom();
-      const design = dataParser && designOf(dataParser);
-      if (design) design.calibration = this.ext.calibrationFor?.(design);
-      const job = await this.store(names, folder, design);
+      const job = await this.store(names, folder, dataParser && designOf(dataParser));
       // Until then a new start of the app knows of no job.
       await this.fixed.note(names, { job: folder, making: [] });
       return { result, job };

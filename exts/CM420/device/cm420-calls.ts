@@ -1,5 +1,6 @@
 import type { PlainRecord } from '@/common/records';
 import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
+import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import type { InkjetHead } from '../inkjet/inkjet-head';
 import type { PrinterInfo } from '../inkjet/printer-info';
@@ -16,6 +17,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   abstract readonly head: MountedHead;
   abstract readonly motion: Motion;
   abstract readonly inkjet: InkjetHead;
+  abstract readonly checkIdle: () => Promise<void>;
 
   // Settings.
 
@@ -53,9 +55,14 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
 
   async gotoPosition(place: Position, speed?: number): Promise<unknown> {
     assertInReach(this, place);
-    return this.runs.move(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
+    return this.moveHead(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
   }
-  homeLaserHead = (axis?: HomingAxis) => this.runs.move(() => this.motion.homeLaserHead(axis));
+  homeLaserHead = (axis?: HomingAxis) => this.moveHead(() => this.motion.homeLaserHead(axis));
+  /** The job may be another phone's, of which nothing is seen here. Of one that has ended the end may not have been heard. */
+  private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
+    if (isAtWork(this)) await this.checkIdle();
+    return this.runs.move(move);
+  }
   getLaserPosition = () => this.motion.getLaserPosition();
   startMeasureDistance = () => this.motion.startMeasureDistance();
   stopMeasureDistance = () => this.motion.stopMeasureDistance();

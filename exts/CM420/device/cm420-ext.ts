@@ -23,7 +23,7 @@ import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
 import { testInkjetHead } from '../inkjet/head-test';
 import { InkjetHead } from '../inkjet/inkjet-head';
-import { assertJobForHead, jobFilesOf } from '../job/job-files';
+import { assertJobForHead, jobFilesOf, refuseOtherHead } from '../job/job-files';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
@@ -211,6 +211,7 @@ export class Cm420Ext extends Cm420Calls {
 
   override async genTaskIdApp(taskId?: string): Promise<void> {
     if (!taskId) await assertJobForHead(this);
+    else if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
   syncProcessingTypes(types: unknown): void {

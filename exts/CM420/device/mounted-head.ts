@@ -1,6 +1,13 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
-import { type HeadInfo, isBeingRecognised, isHeadTypeTransient, isProcessHeadMissing } from '../heads';
+import { ProgramHead } from '@/ext-framework/processing/job/program-head';
+import {
+  type HeadInfo,
+  isBeingRecognised,
+  isHeadTypeTransient,
+  isLaserHead,
+  isProcessHeadMissing,
+} from '../heads';
 import type { PartExt } from './cm420-ext';
 
 const READS = 30;
@@ -12,8 +19,11 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 export class MountedHead {
   /** Another head may be put in meanwhile. */
   private probes = 0;
+  readonly program: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt) {}
+  constructor(private readonly ext: PartExt<'fileHelper'>) {
+    this.program = new ProgramHead(ext);
+  }
 
   async getLaserHeadInfo(): Promise<HeadInfo> {
     const laserHeadInfo = await this.read();
@@ -34,7 +44,9 @@ export class MountedHead {
   }
 
   private async read(): Promise<HeadInfo> {
-    return (await this.ext.apis!.getLaserHeadInfo!<HeadInfo>()) ?? {};
+    const head = (await this.ext.apis!.getLaserHeadInfo!<HeadInfo>()) ?? {};
+    await this.program.follow(isLaserHead(head.type) ? head.type : undefined);
+    return head;
   }
 
   /** For what depends on the head: asks again when its answer got lost, or came before the machine knew the head. */

@@ -1,9 +1,10 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
-import { headOf, isProcessHeadMissing } from '../heads';
+import { headOf, isInkjetHead, isProcessHeadMissing } from '../heads';
 import { idleStates, taskStates } from '../states';
 import { offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Ext } from './cm420-ext';
@@ -47,6 +48,12 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
   if (!isMoving && !isHoming && ext.isFreeIn(state, options)) return;
   offerToEndMeasuring(ext, state);
   refuseBusy(ext);
+}
+
+/** Belongs into the order itself: since its checks it may have waited for a slow answer, or for a stop. */
+export function assertStillClosed(ext: Cm420Ext): void {
+  if (!ext.deviceInfo.lidState || isInkjetHead(headOf(ext).type)) return;
+  raiseCommonError({ code: 'CM420_LID_OPEN', msg: 'the lid was opened' });
 }
 
 export async function requireProcessHead(ext: Cm420Ext, signal?: AbortSignal): Promise<void> {

@@ -25,8 +25,14 @@ export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
   const isAllOf = (kind: readonly string[]) => types.length > 0 && types.every((type) => kind.includes(type));
   if (isLaserHead(head) && isAllOf(inkTypes))
     raiseCommonError({ code: 'CM420_INSTALL_PRINTER_HEAD', msg: 'the job is a print' });
+  if (isLaserHead(head) && (await ext.head.program.isForAnother(head))) refuseOtherHead();
   if (isInkjetHead(head) && isAllOf(laserTypes) && !(await isPrintLatest(ext)))
     raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job is for a laser' });
+}
+
+/** It would be burnt with another power. */
+export function refuseOtherHead(): never {
+  return raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job was made for another head' });
 }
 
 /** The types may still be those of the job before a print. */

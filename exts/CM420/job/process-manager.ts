@@ -16,6 +16,7 @@ import type { Cm420Apis } from '../api/requests';
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
+import { assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
@@ -102,8 +103,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
 
   /** The job would be burnt with another power, or not at all. One that the machine still looks at may be any. */
-  async isForAnotherHead(): Promise<boolean> {
-    const sentFor = await this.ext.tasks.headOf(this.state.taskId);
+  async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
+    const sentFor = await this.ext.tasks.headOf(taskId);
     const { type } = headOf(this.ext);
     return sentFor !== '' && type !== undefined && type !== sentFor;
   }
@@ -176,7 +177,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await this.whileReady(ignoreKeys, () => {
       throwIfUploadCanceled(signal, 'startProcess 前');
       ext.orders.assertAwake('job');
-      return this.startJob('');
+      return this.startJob('', ignoreKeys.includes('gapClose'));
     });
   }
 
@@ -224,11 +225,15 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (this.state.stage === 'PAUSE_PROCESS') await this.continueProcess();
     else await super.start(taskId);
   }
-  protected startJob(taskId?: string): Promise<unknown> {
-    return this.ext.delivery.start(() => this.ext.apis!.startProcess!(), taskId);
+  protected startJob(taskId?: string, mayBeOpen = false): Promise<unknown> {
+    return this.ext.delivery.start(() => this.order('startProcess', mayBeOpen), taskId);
   }
   override doContinueProcess(): Promise<unknown> {
-    return this.ext.delivery.start(() => this.ext.apis!.resumePrint!());
+    return this.ext.delivery.start(() => this.order('resumePrint'));
+  }
+  private async order(name: 'startProcess' | 'resumePrint', mayBeOpen = false): Promise<unknown> {
+    if (!mayBeOpen) assertStillClosed(this.ext);
+    return this.ext.apis![name]!();
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');

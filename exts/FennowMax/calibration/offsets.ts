@@ -29,6 +29,10 @@ export function parseOffsetText(text: unknown): CalibPoint {
 
 export const offsetText = (index: number, { X, Y, Z }: CalibPoint) => `R${index}X${X}Y${Y}Z${Z}`;
 
+/** By which a program is known to be older than the last calibration. */
+export const pointsText = (points: readonly CalibPoint[]) =>
+  points.map((point, at) => offsetText(at + 1, point)).join('');
+
 export const isSamePoint = (one?: CalibPoint, other?: CalibPoint) =>
   one?.X === other?.X && one?.Y === other?.Y && one?.Z === other?.Z;
 

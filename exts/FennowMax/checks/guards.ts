@@ -7,6 +7,7 @@ import {
 } from '@/ext-framework/core/checks/guarded-action';
 import { preProcessChecks } from '@/ext-framework/core/checks/pre-process-checks';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { MAX_THICKNESS } from '../heads/head-table';
 import { fennowMaxCheckRules, type Rule, tell } from './rules';
 
 type Keys = readonly string[] | ((ext: FennowMaxExt) => readonly string[]);
@@ -77,6 +78,7 @@ const noNativeToastKeys = [
   'gap',
   'isNeedHeightenOrDrawer',
   'checkHeadProcess',
+  'programHead',
   'drivingLockProcess',
   'isNeedSmokingFan',
 ];
@@ -93,6 +95,8 @@ const uploadKeys = ({ deviceInfo }: FennowMaxExt) => [
   'gap',
   'isNeedHeightenOrDrawer',
   'checkHeadProcess',
+  'programHead',
+  'calibration',
   'drivingLockProcess',
   'isNeedSmokingFan',
   ...(deviceInfo.needMeasureStep ? [] : ['calibSnCode']),
@@ -189,6 +193,11 @@ const designRules: Readonly<Record<string, Rule>> = {
     },
     handler: (ext) => ext.updateReactiveData('formErrorMsgData.thicknessVisible', true),
   },
+  /** Out of a project for another machine. The probe tells a little more than it may be. */
+  thickness: {
+    check: ({ dataSource }) => Number(dataSource?.currentModeData.focalLen) > MAX_THICKNESS + 1,
+    handler: tell('device.fennowmini.out_of_max_range'),
+  },
   maxTask: {
     check: ({ deviceInfo }) => (deviceInfo.taskList?.length ?? 0) > MAX_TASKS,
     handler: tell('device.fennowmini.task_max_tips'),
@@ -196,7 +205,7 @@ const designRules: Readonly<Record<string, Rule>> = {
 };
 
 export const processGuards = {
-  process: guardBy(({ util }) => util.addCommonToProcessCheckKeys(['focalLen', 'maxTask']), {
+  process: guardBy(({ util }) => util.addCommonToProcessCheckKeys(['focalLen', 'thickness', 'maxTask']), {
     rules: designRules,
   }),
   walkBorder: guardBy(({ util }) => util.addCommonToWalkBorderCheckKeys([]), { rules: designRules }),
@@ -221,6 +230,7 @@ export const fennowCheckCodes: Readonly<Record<string, string>> = {
   calibDrivingLock: 'FENNOWM_DRIVING_UNLOCK',
   drivingLockUnMode: 'FENNOWM_DRIVING_UNLOCK',
   checkHeadProcess: 'FENNOWM_HEAD_INCORRECT',
+  programHead: 'FENNOWM_HEAD_INCORRECT',
   jobHead: 'FENNOWM_HEAD_INCORRECT',
   checkHeadByMode: 'FENNOWM_HEAD_INCORRECT',
   calibCheckHead: 'FENNOWM_CALIB_HEAD',

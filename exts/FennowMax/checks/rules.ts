@@ -2,9 +2,11 @@ import { isRecord } from '@/common/records';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
+import { pointsText } from '../calibration/offsets';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
 import { fileSize } from '../job/file-size';
+import { type ProcessListEntry, wattsOf } from '../job/process-tasks';
 import type { RunningState } from '../states';
 import { partRule, supportRules } from './support-rules';
 
@@ -142,6 +144,18 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
       return ext.emitError('device.fennowmini.not_valid_head', 'info', { head: ext.formatMsg(headName) });
     },
   }),
+  /** The native side has made the job, and for another power. */
+  programHead: headRule({
+    check: async ({ steps, head }) => !steps.currentProcesses.length && (await head.isProgramForAnother()),
+  }),
+  /** The job would be burnt beside its place. */
+  calibration: {
+    async check({ programs: { design }, calibration }) {
+      if (design?.calibration === undefined) return false;
+      return design.calibration !== pointsText(await calibration.getLaserCalibPoints());
+    },
+    handler: tell('device.process.calibrated_since'),
+  },
   /** The job that the machine holds was made for another one. */
   jobHead: headRule({
     check: async ({ processor }) => (await processor.findMissingHead()) !== undefined,
@@ -209,17 +223,23 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   },
 };
 
-type Slots = Pick<FennowMaxExt['page'], 'driving' | 'drived'>;
+type Slots = Pick<FennowMaxExt['page'], 'driving' | 'drived' | 'processing'>;
 
 function fitsSlot(processHead: string, { driving, drived }: Slots): boolean {
   const head = processHeadTable[processHead];
   return Boolean(head?.checkHead.includes(head.isActive ? driving : drived));
 }
 
-/** Without a job any laser will do; one that was made for another power would burn too much or too little. */
-function canProcess(process: { processHead: string; LaserPower: number } | undefined, slots: Slots): boolean {
+/**
+ * Without a job any laser will do; one that was made for another power would burn too much or too little. So would a
+ * single part of it that has got parameters of such a one.
+ */
+function canProcess(process: ProcessListEntry | undefined, slots: Slots): boolean {
   if (!process) return fitsSlot('LASER', slots);
-  if (!fitsSlot(process.processHead, slots)) return false;
-  const { isLaser } = processHeadTable[process.processHead]!;
-  return !isLaser || headWattageByCode[slots.driving] === process.LaserPower;
+  const { processHead, LaserPower, groupKey } = process;
+  if (!fitsSlot(processHead, slots)) return false;
+  if (!processHeadTable[processHead]!.isLaser) return true;
+  const mounted = headWattageByCode[slots.driving];
+  const parts = slots.processing.processListData[groupKey] ?? [];
+  return LaserPower === mounted && parts.every((part) => (wattsOf(part) ?? mounted) === mounted);
 }

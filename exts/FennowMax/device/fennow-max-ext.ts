@@ -128,9 +128,9 @@ export class FennowMaxExt extends FennowCalls {
   override get seriesCheckCodeMap() {
     return fennowCheckCodes;
   }
+  /** It has no other. A project for another machine stays in the mode of that one, in which less would be checked here. */
   override get processingMode(): ProcessMode {
-    const mode = this.dataSource?.currentDeviceData.mode ?? this.reactiveData.processingMode;
-    return (mode as ProcessMode | undefined) ?? 'LASER_PLANE';
+    return 'LASER_PLANE';
   }
 
   // What pages follow, and what the user is told.

@@ -1,7 +1,8 @@
 import { failureText } from '@/common/failure-text';
+import { ProgramHead } from '@/ext-framework/processing/job/program-head';
 import type { PartExt } from '../device/fennow-max-ext';
 import { deviceErrorKeys } from '../device-errors';
-import { isLaserHeadCode } from './head-table';
+import { isLaserHeadCode, laserHeadTable } from './head-table';
 
 interface HeadAnswer {
   driving?: number;
@@ -18,8 +19,14 @@ export class MountedHead {
   isUnknown = false;
   private isAsking = false;
   private query?: Promise<void>;
+  /** By its power in watts. */
+  private readonly program: ProgramHead<number>;
 
-  constructor(private readonly ext: PartExt<'deviceCmdParsing' | 'power' | 'processor' | 'serial'>) {}
+  constructor(
+    private readonly ext: PartExt<'deviceCmdParsing' | 'fileHelper' | 'power' | 'processor' | 'serial'>,
+  ) {
+    this.program = new ProgramHead(ext);
+  }
 
   async getHeadType({ checkHeadError = true } = {}): Promise<void> {
     if (this.isAsking) return;
@@ -35,6 +42,7 @@ export class MountedHead {
       const { driving = 0, drived = 0, drivingLock, drivingError } = await this.ask();
       slots = { driving, drived, drivingLock: driving === 0 || drivingLock === 1 };
       isUnknown = false;
+      await this.program.follow(laserHeadTable[driving]?.power);
       if (checkHeadError && drivingError === EEPROM_FAULT) this.checkHeadError(driving);
     } catch (error) {
       this.ext.logError('getHeadType', failureText(error));
@@ -72,6 +80,11 @@ export class MountedHead {
     await this.recall();
     if (this.isUnknown) throw new Error('The machine does not tell its head.');
     return this.ext.page.driving;
+  }
+
+  /** The program that the native side has left would burn with another power. */
+  isProgramForAnother(): Promise<boolean> {
+    return this.program.isForAnother(laserHeadTable[this.ext.page.driving]?.power);
   }
 
   async getCurrentHeadCache(): Promise<number | undefined> {

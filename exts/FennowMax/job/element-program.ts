@@ -3,6 +3,7 @@ import { applyTabParams } from '@/gcode/job/element-fields';
 import { type BacklashRow, interpolateBacklash, round3 } from '@/gcode/job/element-values';
 import type { AxisTransform, ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { compileTemplate, type TemplateRenderer } from '@/gcode/template';
+import { MAX_THICKNESS } from '../heads/head-table';
 import { templates } from './templates';
 
 interface ElementProfile {
@@ -54,6 +55,8 @@ export interface ElementMachine {
 
 const DEFAULT_DPI = 25.4;
 const MIN_OVER_TRAVEL = 10;
+/** In mm/s. Projects for other lasers have 10 000: the head would need 25 m to get that fast. */
+const TOP_SPEED = 400;
 /** The head may sink so far below the focus, and rise so far above it. */
 const SINKING_RANGE = 4;
 const SHAKE_TAIL = 'M4021 S1';
@@ -76,7 +79,7 @@ export function prepareElements(
 
     const speed = (element.speed ?? 0) / 60;
     if (profile.needBacklash) element.backlashValue = interpolateBacklash(machine.backlash, speed);
-    element.overDist = calcOverDist(speed, machine.accel);
+    element.overDist = calcOverDist(Math.min(speed, TOP_SPEED), machine.accel);
     applyTabParams(element);
     element.head = headOf(profile, machine) + blockConfig(element, profile, machine.accel, offset);
     element.tail = profile.tail({ shakeTailConfig: SHAKE_TAIL });
@@ -97,6 +100,9 @@ function setHeight(element: ProcessElement, { focalLen: stored, isWalkBorder }: 
   element.z = isWalkBorder ? 0 : focalLen;
   applyCuttingDrop(element, focalLen);
   applyDefocus(element, focalLen);
+  // Projects of other machines and slips of the finger have other heights: the head would be driven into the material.
+  const lowest = Math.min(focalLen, MAX_THICKNESS) + SINKING_RANGE;
+  if (Number(element.z) > lowest) throw new Error(`the head can't go down to ${element.z}`);
 }
 
 /** An engraving may be blurred on purpose. */
@@ -127,10 +133,12 @@ function applyCuttingDrop(element: ProcessElement, focalLen: number): void {
 
 function headOf(profile: ElementProfile, machine: ElementMachine): string {
   const { isWalkBorder, accessoriesConfig, airAssist, isShaking } = machine;
+  const gear = airAssist?.[profile.airAssistKey];
   return profile.head({
     isWalkBorder,
     accessoriesConfig,
-    airAssistGear: airAssist && commandNumber(airAssist[profile.airAssistKey], profile.airAssistKey),
+    // A gear that the machine has not told is not 0: the cut would go without its air.
+    airAssistGear: gear == null ? undefined : commandNumber(gear, profile.airAssistKey),
     shakeHeadConfig: isShaking ? profile.shakeCommand : '',
     gear: '',
   });

@@ -2,6 +2,7 @@ import { markRaw } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
+import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import {
   GcodeBuilder,
   type GcodeOptions,
@@ -14,6 +15,7 @@ import type { SetupResult } from '@/gcode/job/setup';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { axes } from '@/gcode/strategies/process-params';
 import { compileTemplate } from '@/gcode/template';
+import { laserOffset, pointsText } from '../calibration/offsets';
 import { frameDesignChecks } from '../checks/guards';
 import type { FennowInfo } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -104,15 +106,15 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
 
   /** The laser burns beside the red cross, by which the material was placed. A frame follows the cross itself. */
   private async placeHead(isWalkBorder: boolean): Promise<void> {
-    const { ext, logger } = this;
-    const { params } = this.parser.source;
-    const { x, y } = isWalkBorder
-      ? { x: 0, y: 0 }
-      : await ext.calibration.getOffsetDataForCorrect(params.focalLen);
+    const { ext, logger, parser } = this;
+    const { params } = parser.source;
+    const points = isWalkBorder ? undefined : await ext.calibration.getLaserCalibPoints();
+    if (points) parser.calibration = pointsText(points);
+    const { x, y } = points ? laserOffset(points, params.focalLen) : { x: 0, y: 0 };
     const offsets: Record<string, number> = { X: round3(x), Y: round3(y) };
     logger.log('laser offset: ', { calibLaserX: offsets.X, calibLaserY: offsets.Y });
     const transform = params.transform?.map((axis) => ({ ...axis, offset: offsets[axis.targetKey] ?? 0 }));
-    this.parser.source.updateProcessParams({ transform });
+    parser.source.updateProcessParams({ transform });
   }
 
   /** The user may have plugged it in since the machine was connected, and without its air a cut may catch fire. */
@@ -160,10 +162,11 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   }
 
   /** Makes the program anew for another height of the material: from the design, as its frame has been made since. */
-  async rebuildGcode(_: unknown, focalLen?: number): Promise<true> {
+  async rebuildGcode(_: unknown, focalLen?: number | null): Promise<true> {
     const { ext, parser, logger } = this;
     try {
-      if (focalLen) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
+      // On the bare bed it is 0.
+      if (focalLen || focalLen === 0) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
       await ext.programs.prepare(async () => {
         const reply = await this.processGcode();
         if (reply?.code !== 0) throw new Error('The program could not be made.', { cause: reply });
@@ -190,6 +193,10 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   }
 
   override walkBorderGcode(): Promise<void> {
-    return frameDesignChecks.run(this.ext, () => super.walkBorderGcode());
+    return frameDesignChecks.run(this.ext, () => {
+      const { ext } = this;
+      if (ext.dataParser) assertWithinBed(ext, ext.dataParser);
+      return super.walkBorderGcode();
+    });
   }
 }

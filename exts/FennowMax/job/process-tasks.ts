@@ -53,7 +53,9 @@ export interface ProcessLists {
 }
 
 const LAYER = '1';
-const wattsOf: Readonly<Partial<Record<string, number>>> = { laser_10W: 10, laser_20W: 20 };
+const watts: Readonly<Partial<Record<string, number>>> = { laser_10W: 10, laser_20W: 20 };
+/** Of the head that the element's parameters are made for, where they say so. */
+export const wattsOf = ({ laser }: ElementRow): number | undefined => watts[String(laser)];
 
 export function buildProcessLists(elements: readonly ElementRow[], mountedPower: number): ProcessLists {
   const processListData: ProcessLists['processListData'] = {};
@@ -81,7 +83,7 @@ function describeProcess(groupKey: string, first: ElementRow, mountedPower: numb
     layerTag: first.layerTag as string | undefined,
     groupKey,
     processHead,
-    LaserPower: wattsOf[String(first.laser)] ?? mountedPower,
+    LaserPower: wattsOf(first) ?? mountedPower,
     manifest: head.in,
     gcode: `${LAYER}-${out}`,
     previewPath,

@@ -57,6 +57,11 @@ test('a frame gets no air, a machine that shakes is steadied', () => {
   expect(frame.center).toBeUndefined();
 });
 
+test('a cut whose air the machine has not told is not burnt without any', () => {
+  const untold = { airAssist: { airAssistCut: undefined } };
+  expect(prepared({ processingType: 'VECTOR_CUTTING' }, untold).head).not.toContain('M15');
+});
+
 test.each([
   [{ processingType: 'VECTOR_CUTTING' }, { z: 12 }],
   [
@@ -73,6 +78,13 @@ test.each([
   expect(prepared(element)).toMatchObject(height);
 });
 
+test.each([
+  [{}, 45],
+  [{ cuttingDrop: true, sinkingMethod: 'one', cuttingDropValue: 20 }, 12],
+])('a cut with %o at %i mm does not drive the head into the material', (values, focalLen) => {
+  expect(() => prepared({ processingType: 'VECTOR_CUTTING', ...values }, { focalLen })).toThrow('go down');
+});
+
 test('a height that an older project has as text is counted as a number', () => {
   const cut = {
     processingType: 'VECTOR_CUTTING',
@@ -85,6 +97,7 @@ test('a height that an older project has as text is counted as a number', () => 
 
 test('the head needs more room the faster it is', () => {
   expect([calcOverDist(100, 2000), calcOverDist(300, 2000)]).toEqual([10, 22.5]);
+  expect(prepared({ processingType: 'BITMAP_ENGRAVING', speed: 600_000 })).toMatchObject({ overDist: 40 });
 });
 
 test('the laser’s offset follows its height, also beyond the calibrated ones', () => {

@@ -24,6 +24,9 @@ const resetChecks = withCheckKeys('connect', 'mdMode', 'isWorking', 'zAxisAbnorm
 const idleChecks = withCheckKeys('isWorking');
 const linkChecks = withCheckKeys('connect');
 
+/** No light is so far off, in mm: its cross lies on the mark of the other one. */
+const TOO_FAR = 20;
+
 /**
  * Has both lights of a laser hit the same place: each engraves a mark, the camera sees where it is, and the machine
  * keeps how far each light is off. The calls come from the native screens or from the page, in the order of this file.
@@ -112,7 +115,11 @@ export class RedBlueCalibration {
   }
 
   /** The machine gets both at once, or forgets them. When that is interrupted, none of them stays. */
-  storeOffsets(offsets?: LaserOffsets): Promise<void> {
+  async storeOffsets(offsets?: LaserOffsets): Promise<void> {
+    // Each job would be burnt that far beside its place, at the edge of the bed with the head against its stop.
+    if (offsets && !Object.values(offsets).every((value) => Math.abs(value) < TOO_FAR)) {
+      raiseCommonError(seriesErrors.CALIB_ALIGN_FAIL);
+    }
     return this.storeOnce(JSON.stringify(offsets), offsets);
   }
 

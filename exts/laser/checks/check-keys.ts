@@ -6,6 +6,7 @@ export const DeviceCheckKey = nameSet(
   'gapClose',
   'checkSize',
   'calibration',
+  'headHeight',
   'usbKeyLock',
   'zAxisAbnormality',
   'uAxisAbnormality',

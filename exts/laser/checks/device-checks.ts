@@ -24,6 +24,7 @@ export const uploadKeys: readonly DeviceCheckKey[] = [
   'boardFan',
   'checkSize',
   'calibration',
+  'headHeight',
 ];
 
 /** What is checked before each action. */

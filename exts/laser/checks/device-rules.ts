@@ -17,6 +17,11 @@ const alarm = (name: keyof ReturnType<typeof deviceErrorDescriptors>): Omit<Rule
   noNeedNativeToast: true,
 });
 
+const tell = (key: string) => (ext: SabloMaxDevice) => {
+  ext.showMessage({ key, contentI18nKey: key, type: 'info' });
+  return ext.formatMsg(key);
+};
+
 export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> = {
   ...commonCheckRules,
 
@@ -38,11 +43,11 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
       const { design } = ext.programs;
       return design?.calibration !== undefined && design.calibration !== ext.calibrationFor(design);
     },
-    handler(ext) {
-      const key = 'device.process.calibrated_since';
-      ext.showMessage({ key, contentI18nKey: key, type: 'info' });
-      return ext.formatMsg(key);
-    },
+    handler: tell('device.process.calibrated_since'),
+  },
+  headHeight: {
+    check: ({ jobHeight, programs }) => jobHeight.isWrongFor(programs.design),
+    handler: tell('device.process.wrong_head_height'),
   },
   // With the safety key on, the machine tests the key itself.
   usbKeyLock: {

@@ -4,7 +4,7 @@ import { hasPassed, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
-import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -187,7 +187,7 @@ export class LaserDeviceControl extends ZAxis {
     const request = { data: { action: 'power', ctrl: 'set', value } };
     // Standing still it burns, also while the LAN is silent.
     return value === 0
-      ? answerByEveryRoad(ext, 'controlLaserHead', request)
+      ? askByEveryRoad(ext, 'controlLaserHead', request)
       : ext.apis!.controlLaserHead!(request);
   }
 

@@ -7,13 +7,12 @@ import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
 import { fieldsOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
 
-/** The head goes no higher, in mm from the zero of the axis, and no lower than that. */
-const MAX_Z = 158;
 /** So far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
 const MOVE_MS = 60_000;
@@ -168,7 +167,7 @@ export class ZAxis {
   /** From mm above the bed to mm from the zero of the axis. Fails beyond its ends. */
   targetFor(height: number): number {
     const z = this.ext.config.PLANE_LOW_LIMIT + height;
-    if (!(z >= 0 && z <= MAX_Z)) throw new Error('AUTO_FOCUS_FAIL');
+    if (!(z >= 0 && z <= AXIS_END)) throw new Error('AUTO_FOCUS_FAIL');
     return z;
   }
 

@@ -107,6 +107,16 @@ it('the framing power of the user stays as it is, however the machine derives it
   expect(ext.gcodeBuilder.getWalkBorderParams().power).toBe(6);
 });
 
+it.each([undefined, 'LASER_PLANE'] as const)(
+  'a laser that is chosen ahead of its connection does not creep along its frames (%s)',
+  async (mode) => {
+    const ext = createFakeLaser(SabloMaxExt);
+    ext.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
+    await ext.onConnected();
+    expect(ext.gcodeBuilder.getWalkBorderParams()).toEqual({ power: 4, speed: 24_000, mode: 'rect' });
+  },
+);
+
 it('a network that the machine has left does not come back from the cloud', async () => {
   const cloud = { deviceInfo: { wlan: { ssid: 'old' }, ip: '10.0.0.1', currentStatus: 'IDLE' } };
   const ext = createFakeLaser(SabloMaxExt, { apis: { getAllDeviceInfo: () => cloud } });

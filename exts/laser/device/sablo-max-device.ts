@@ -30,6 +30,7 @@ import { rotaryStart } from '../canvas/canvas-plugins';
 import { laserCheckCodes } from '../checks/check-keys';
 import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
 import { withDeviceChecks } from '../checks/guard';
+import { JobHeight } from '../control/job-height';
 import { LaserDeviceControl } from '../control/laser-device-control';
 import { PowerFailure } from '../control/power-failure';
 import { sabloMaxBaseDefinition, sabloMaxPictures } from '../definition/base-definition';
@@ -130,6 +131,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   declare firmware: LaserFirmware;
   override events: SabloMaxDeviceEvents = new SabloMaxDeviceEvents(this);
   readonly control: LaserDeviceControl = new LaserDeviceControl(this);
+  readonly jobHeight = new JobHeight(this);
   readonly camera: LaserCamera = new LaserCamera(this);
   readonly powerFailure = new PowerFailure(this);
   readonly delivery: JobDelivery = new JobDelivery(this, {

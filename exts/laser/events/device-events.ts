@@ -98,7 +98,9 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {
     const { ext } = this;
     super.onDeviceModeChange(next, previous, options);
-    ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderSettings() as WalkBorderParams;
+    // Nobody has set them before a machine was connected: its light would creep along the frame, and burn it.
+    const areSet = ext.walkBorderParams.mode !== undefined;
+    if (areSet) ext.walkBorderParams = ext.gcodeBuilder.getWalkBorderSettings() as WalkBorderParams;
     if (!next) return;
     const allowed: readonly unknown[] =
       ext.config.process.walkBorder.default.mode[next as 'LASER_PLANE'] ?? [];

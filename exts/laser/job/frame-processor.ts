@@ -13,6 +13,11 @@ import { type FrameSelection, selectionToFrame } from './frame-selection';
 const PLAIN_TEXT = { type: 'text/plain' };
 const OUTSIDE = 'device.process.element_out_zoom';
 
+const workReports = [
+  ...['WORK_PREPARED', 'WORK_STARTED', 'WORK_PAUSED'],
+  ...['WORK_STOPED', 'WORK_FINISHED', 'WORK_FAILED'],
+] as const;
+
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
 
@@ -25,6 +30,11 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   constructor(ext: SabloMaxDevice) {
     super(ext);
     this.logger = ext.createLogger('[加工]');
+    for (const type of workReports) {
+      ext.on(type, ({ info } = {}) =>
+        ext.delivery.noteFrameHeld(type === 'WORK_PAUSED' && info === 'framing'),
+      );
+    }
   }
 
   setWalkBorderMode(mode: WalkBorderMode): void {

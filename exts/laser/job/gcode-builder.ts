@@ -13,7 +13,7 @@ import type { SetupResult } from '@/gcode/job/setup';
 import type { BorderOutline, CanvasDeviceData, ProcessingArea } from '@/gcode/job/types';
 import type { LrGcodeConfig, LrTransformOptions } from '@/gcode/series/lr/config';
 import { transformElements } from '@/gcode/series/lr/elements';
-import { buildLrHeadTail, calibrationOf, startCommands } from '@/gcode/series/lr/head-tail';
+import { buildLrHeadTail, calibrationOf, calibrationText, startCommands } from '@/gcode/series/lr/head-tail';
 import { transformProcessParams } from '@/gcode/series/lr/process-params';
 import { withDataChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -55,12 +55,12 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     };
   }
 
-  /** Neither the machine nor the cloud keep numbers to the last digit. */
+  /** What a program of this design would have of the machine's calibrations now. */
   calibrationFor(design: JobDesign): string {
     const { gcodeConfig: config } = this;
+    const { deviceInfo } = this.ext;
     const job = { processMode: design.processMode, lights: lightsOf(design) };
-    const { zCompensation, conveyor } = calibrationOf(job, { config, deviceInfo: this.ext.deviceInfo });
-    return `${zCompensation.toFixed(3)} ${conveyor ?? ''}`;
+    return calibrationText(calibrationOf(job, { config, deviceInfo }));
   }
 
   override genProcessParams({ isWalkBorder = false }: ManifestOptions = {}): void {

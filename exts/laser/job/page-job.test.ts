@@ -7,6 +7,7 @@ import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { Lr390Ext } from '../../LR390/lr390-ext';
 import { withDeviceChecks } from '../checks/guard';
+import { checkUpload } from '../checks/upload-checks';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -230,6 +231,7 @@ test('nor does one that takes the place of another', async () => {
   ext.dataParser = { processMode: 'LASER_CYLINDER' } as never;
   const replaceWalkBorder = vi.fn(async () => ({}));
   ext.apis = { replaceWalkBorder } as never;
+  Object.assign(ext.deviceInfo, { connected: true, currentStatus: 'FRAME_WORKING' });
   await ext.replaceWalkBorder('G0').catch(() => undefined);
   expect(replaceWalkBorder).toHaveBeenCalledWith(
     expect.objectContaining({ params: { fileType: 'txt', loopPrint: 0 } }),
@@ -261,8 +263,32 @@ test.each([
     await prepare();
     found.push(await refusal());
     expect(found).toEqual(refusals);
+
+    // Its program has what the machine told before.
+    const { genGCode } = phone.zqm;
+    vi.spyOn(ext.zqm, 'genGCode').mockImplementationOnce(async (request) => {
+      ext.deviceInfo = { ConveyorURate: 103 };
+      return { code: (await genGCode(request)).code };
+    });
+    await prepare();
+    expect(await refusal()).toBe(refusals[0]);
   },
 );
+
+test('a relief that is too deep for the material is refused until the head stands higher', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const params = { power: 10, sliceNumber: 256, zLayers: 1, zDecline: 0.1, zAxisMove: true };
+  const { canvasData, deviceData } = createDesign([{ ...outline, processingType: 'INTAGLIO', params }]);
+  const mode = 'RELIEF_PROCESS';
+  ext.getCanvasData = async () => canvasData as never;
+  Object.assign(ext.dataSource!.currentDeviceData, { ...deviceData, mode, data: { [mode]: {} } });
+  ext.deviceInfo = { UsbKeyLockStatus: true, flameAlarm: true, thickness: 3 };
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.processing.calculateGCode();
+  expect(await checkUpload(ext)).toEqual({ canUpload: false, failedKey: 'headHeight' });
+  ext.deviceInfo = { thickness: 20 };
+  expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
+});
 
 test('an LR330 frames a conveyor design as the attachment needs it, and not as if it lay on the bed', async () => {
   const ext = createLaser(LR330Ext, 300);

@@ -68,6 +68,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     await this.endAlignment();
     await this.refuseUnaligned();
     await ext.delivery.settleLastStop();
+    await ext.jobHeight.note(job.design);
     if (upload.isCancelled) throw false;
     const frame =
       this.isUploadWalkBorderBeforeProcess && (await ext.programs.read(job.folder + JobFile.frame));

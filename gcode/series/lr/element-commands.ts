@@ -5,7 +5,7 @@ import { isRasterElement, powerFactor } from '../../strategies/elements';
 import { compileTemplate } from '../../template';
 import { BITMAP_PROCESSING_TYPES } from '../../vocabulary';
 import type { LrTransformOptions } from './config';
-import { laserOffJumpFeed, zMove } from './z-move';
+import { AXIS_END, laserOffJumpFeed, levelMove } from './z-move';
 
 export interface ElementPasses {
   /** All passes run alike, so that the machine may repeat them by itself. */
@@ -44,7 +44,8 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
       const height = commandNumber(element.customZ, 'customZ');
       if (height >= 0) {
         element.customZ = height + PLANE_LOW_LIMIT;
-        head += zMove([`G0Z${element.customZ}F600`], jumpFeed);
+        if (element.customZ > AXIS_END) throw new Error(`The head can't get to a height of ${height} mm.`);
+        head += levelMove(element.customZ, jumpFeed);
       }
     }
     if (element.type === 'bitmap') {

@@ -17,6 +17,7 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   const isPassThrough = passThroughOf(options) !== undefined;
   const calibration = calibrationOf({ processMode, lights: parser.lightUsed }, options);
   const zCompensation = isWalkBorder ? 0 : calibration.zCompensation;
+  if (!isWalkBorder) parser.calibration = calibrationText(calibration);
 
   const gcodeHead = compileTemplate(config.templates.gCodeHead)({
     isWalkBorder,
@@ -59,6 +60,10 @@ export function calibrationOf(
     conveyor: processMode === 'CONVEYOR_EXTENSION' ? conveyorCalibration(options) : null,
   };
 }
+
+/** Neither the machine nor the cloud keep numbers to the last digit. */
+export const calibrationText = ({ zCompensation, conveyor }: ReturnType<typeof calibrationOf>) =>
+  `${zCompensation.toFixed(3)} ${conveyor ?? ''}`;
 
 function conveyorCalibration({ config, deviceInfo }: Calibrated): string {
   const { calibration } = config;

@@ -149,6 +149,15 @@ test('elements at several heights are burnt from the lowest up, each in its focu
   ]);
 });
 
+test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
+  'heights above the bed do not lead the head into an attachment (%s)',
+  async (mode) => {
+    const items = [{ ...cut, element: { id: 'at5', stroke: { customZ: 5 } } }];
+    const { program } = await generate('SabloMax', items, { mode });
+    expect(commandsOf(program)).not.toContain('G0Z');
+  },
+);
+
 const relief: DesignItem = {
   ...photo,
   element: { ...photo.element, id: 'relief' },
@@ -159,21 +168,35 @@ const relief: DesignItem = {
   },
 };
 
-test('a relief is burnt in layers, after which the head returns to its height', async () => {
-  const { program, result } = await generate('SabloMax', [relief], {
-    mode: 'RELIEF_PROCESS',
-    type: 'process',
-  });
+test.each([
+  [undefined, []],
+  [5, ['G0Z13F600']],
+])('a relief is burnt in layers, after which the head returns to its height (%s)', async (customZ, first) => {
+  const item = { ...relief, element: { ...relief.element, stroke: { customZ } } };
+  const job = { mode: 'RELIEF_PROCESS', type: 'process' };
+  const { program, result } = await generate('SabloMax', [item], job);
   expect(result).toMatchObject({ noPreview: true, gcodePreViewPath: 'file:///data/task/preview.png' });
   const moves = program.elements.map(({ filename, processDirection, head, tail }: ProcessElement) => {
     return [filename, processDirection?.angle, ...`${head}${tail}`.matchAll(/G0Z.*/g)].map(String);
   });
   expect(moves).toEqual([
-    ['relief-1.png', '100'],
+    ['relief-1.png', '100', ...first],
     ['relief-2.png', '200'],
     ['relief-3.png', '300', 'G0Z-0.5F600'],
     ['relief-4.png', '40', 'G0Z0.5F600'],
   ]);
+});
+
+test('no height of its own leads an element beyond the ends of the axis', async () => {
+  const high = { ...cut, element: { id: 'high', stroke: { customZ: 200 } } };
+  await expect(generate('SabloMax', [high])).rejects.toThrow('200 mm');
+  const params = { ...relief.params, zDecline: 12 };
+  const burnAt = (customZ: number) => {
+    const deep = { ...relief, params, element: { ...relief.element, stroke: { customZ } } };
+    return generate('SabloMax', [deep], { mode: 'RELIEF_PROCESS' });
+  };
+  await expect(burnAt(3)).rejects.toThrow('12 mm');
+  expect((await burnAt(4)).program.elements).toHaveLength(4);
 });
 
 test('a relief with a missing layer is not burnt', async () => {
@@ -248,6 +271,12 @@ function onOfficialMaterial(items: DesignItem[], official?: object) {
   }
   return design;
 }
+
+test('a cut that has the mode of a photo among its values keeps its power', async () => {
+  const item = { ...cut, params: { ...cut.params, bitmapMode: 'grayscale' } };
+  const { program } = await generate('SabloMax', [item], { type: 'process' });
+  expect(program.elements).toMatchObject([{ power: 500 }]);
+});
 
 test('while the values of a material are missing, those of the user count', async () => {
   const design = onOfficialMaterial([cut, fill]);

@@ -5,7 +5,7 @@ import { GcodeFileLayout } from '../../job/file-layout';
 import type { SliceKit } from '../../job/generator-data-parser';
 import type { ProcessElement } from '../../job/types';
 import type { DeviceInfo } from '../../strategies/transforms';
-import { laserOffJumpFeed, zMove } from './z-move';
+import { laserOffJumpFeed, levelMove, zMove } from './z-move';
 
 export interface SliceTools {
   readonly fs: { exists(path: string): Promise<boolean> };
@@ -27,11 +27,14 @@ export async function genReliefData(
     ['RELIEF', 'INTAGLIO'].includes(processingType),
   );
   let layer = source.elements.length;
+  parser.descent = 0;
   for (const relief of reliefs) {
     const hasImages = relief.processingType === 'RELIEF';
     if (hasImages) await sliceImage(relief, tools);
     layer++;
-    const slices = makeSliceElementsData(relief, { layer, hasImages, jumpFeed });
+    const { slices, descent } = makeSliceElementsData(relief, { layer, hasImages, jumpFeed });
+    // One with a height of its own does not begin where the head stands.
+    if (relief.customZ === undefined) parser.descent = Math.max(parser.descent, descent);
     for (const slice of slices) source.updateElementData(slice, true, false);
   }
   source.filterElementData(reliefs.map(({ id }) => id!));
@@ -57,11 +60,10 @@ interface SliceOptions {
 }
 
 /** The last layer takes the head back up. */
-function makeSliceElementsData(
-  relief: ProcessElement,
-  { layer, hasImages, jumpFeed }: SliceOptions,
-): ProcessElement[] {
-  const { id, head = '', tail = '', processDirection, zAxisMove } = relief;
+function makeSliceElementsData(relief: ProcessElement, { layer, hasImages, jumpFeed }: SliceOptions) {
+  const { id, head = '', tail = '', processDirection, zAxisMove, customZ = 0 } = relief;
+  // Every further layer would begin at the surface again.
+  const furtherHead = head.replace(levelMove(customZ, jumpFeed), '');
   const count = sliceCount(relief);
   const step = commandNumber(relief.zDecline, 'zDecline');
   const angle = Number(relief.processAngle ?? 0);
@@ -71,7 +73,7 @@ function makeSliceElementsData(
     const element = {
       ...relief,
       id: `${id}-${slice}`,
-      head,
+      head: slice > 1 ? furtherHead : head,
       tail,
       layer_id: layer,
       merge_id: slice,
@@ -80,12 +82,13 @@ function makeSliceElementsData(
     };
     if (zAxisMove && slice > 1 && (slice - 1) % Number(relief.zLayers) === 0) {
       descent += step;
-      element.head = goDown(head, zMove(['G91', `G0Z-${step}F600`, 'G90'], jumpFeed));
+      element.head = goDown(furtherHead, zMove(['G91', `G0Z-${step}F600`, 'G90'], jumpFeed));
     }
     if (slice === count) element.tail += zMove(['G91', `G0Z${round3(descent)}F600`, 'G90'], jumpFeed);
     slices.push(element);
   }
-  return slices;
+  if (customZ > 0 && descent > customZ) throw new Error(`The head can't go down ${round3(descent)} mm.`);
+  return { slices, descent: round3(descent) };
 }
 
 /** Behind the head, but ahead of what the machine repeats by itself. */

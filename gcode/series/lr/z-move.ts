@@ -1,6 +1,9 @@
 import { commandNumber } from '../../command-number';
 import type { DeviceInfo } from '../../strategies/transforms';
 
+/** The head goes no higher, in mm from the zero of the axis. */
+export const AXIS_END = 158;
+
 /** The feed of moves with the laser off, in mm/min. */
 export function laserOffJumpFeed({ delayTimeData }: DeviceInfo): number {
   const delays = delayTimeData as { blue?: { laserOffJumpSpeed?: unknown } } | undefined;
@@ -11,3 +14,6 @@ export function laserOffJumpFeed({ delayTimeData }: DeviceInfo): number {
 export function zMove(moves: readonly string[], feed: number): string {
   return ['G102', ...moves, 'G103', `G0F${feed}`, ''].join('\n');
 }
+
+/** Brings the head to a height of its own ahead of an element. */
+export const levelMove = (customZ: number, feed: number) => zMove([`G0Z${customZ}F600`], feed);

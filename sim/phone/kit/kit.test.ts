@@ -153,6 +153,11 @@ test('the darker a picture, the stronger the laser', async () => {
   expect(job.strokes[0]!.feed).toBe(4800);
 });
 
+test('a picture of an older project, which calls the grey levels otherwise, is burnt alike', async () => {
+  const halfDark = (bitmapMode: string) => generate(picture(() => 128, { bitmapMode }));
+  expect((await halfDark('Grayscale')).job.program).toBe((await halfDark('grayscale')).job.program);
+});
+
 test.each(['Bayer', 'Floyd', 'Stucki', 'Atkinson', 'Jarvis', 'Sierra', 'random'])(
   '%s makes a half-dark picture of dots at full power',
   async (bitmapMode) => {

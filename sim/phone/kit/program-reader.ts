@@ -25,8 +25,14 @@ export class ProgramReader {
   private power = 0;
   private light: Move['light'] = 'blue';
   private isRelative = false;
+
   /** What the machine runs several times, which it does by itself. */
   private block: { passes: number; commands: string[] } | undefined;
+
+  /** The head may stand at some height already. */
+  constructor(height = 0) {
+    this.position = { ...this.position, Z: height };
+  }
 
   /** The moves that the line makes. The end of a block makes all of its further passes. */
   read(line: string): readonly Move[] {
@@ -95,8 +101,8 @@ function wordsOf(command: string): Words {
   return words;
 }
 
-export function* readMoves(program: string): Generator<Move> {
-  const reader = new ProgramReader();
+export function* readMoves(program: string, height?: number): Generator<Move> {
+  const reader = new ProgramReader(height);
   for (const line of program.split('\n')) yield* reader.read(line);
 }
 

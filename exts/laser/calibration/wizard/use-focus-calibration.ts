@@ -1,9 +1,11 @@
 import { computed, onBeforeUnmount, reactive, ref, watch } from 'vue';
 import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
+import { watchLateTaps } from '@/ui/foundation/late-taps';
 import { clampNumber } from '@/ui/input/numbers';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { FocusMaterial } from '../focus-calibration';
 import { stopBehindPage } from '../warn-of-machine';
+import { failureText } from './failure-text';
 import {
   focusPages,
   LINE_STEP,
@@ -50,7 +52,8 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     } catch (error) {
       ext.logError('focus calibration:', error);
       // Who has left has ended it himself.
-      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : failure);
+      const goesOn = hasProgram.value || isFraming.value;
+      if (!hasLeft) ext.message.warning(goesOn ? NOT_STOPPED : await failureText(ext, failure));
     } finally {
       isBusy.value = false;
     }
@@ -61,10 +64,16 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
       hasReset.value = await service.reset();
     });
 
-  const frame = () =>
-    work(async () => {
+  // Where "stop" was, there is a button by now that has the machine begin anew.
+  const taps = watchLateTaps();
+  watch([isFraming, hasProgram], taps.renew, { flush: 'sync' });
+
+  const frame = async () => {
+    if (!isFraming.value && taps.isLate()) return;
+    await work(async () => {
       if (!ext.md?.blockWalkBorder()) await service.walkBorder();
     });
+  };
 
   const toggleEngraving = () =>
     work(async () => {
@@ -78,8 +87,10 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     }, 'device.process.gcode_upload_fail');
 
   /** Who taps again wants the stop now: its first request may be lost. */
-  const engrave = () =>
-    isBusy.value && hasProgram.value ? service.cancel().catch(() => undefined) : toggleEngraving();
+  async function engrave() {
+    if (!hasProgram.value && taps.isLate()) return;
+    await (isBusy.value && hasProgram.value ? service.cancel().catch(() => undefined) : toggleEngraving());
+  }
 
   const leaving: Partial<Record<(typeof pages)[number]['step'], () => Promise<unknown>>> = {
     PREPARATIONS: () => service.focusMoveZ(material.platformThickness + material.thickness),

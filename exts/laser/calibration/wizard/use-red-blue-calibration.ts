@@ -1,11 +1,13 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue';
 import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
 import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
+import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 import { detectMarks } from '../detect-marks';
 import { stopBehindPage } from '../warn-of-machine';
 import { useCrosses } from './crosses';
+import { failureText } from './failure-text';
 import { loadPhoto } from './load-photo';
 import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
 import { isTestMode, type WizardButton } from './wizard-frame';
@@ -33,6 +35,11 @@ export function useRedBlueCalibration(
   const imageUrl = shallowRef('');
   const isOverlapped = ref<boolean | null>(null);
   const hasProgram = computed(() => engraving.state.value === 'armed');
+  // Where "cancel" was, there is a button by now that sends the marks anew.
+  const taps = watchLateTaps();
+  watch(hasProgram, taps.renew, { flush: 'sync' });
+  // And where "calibrate" was, one that has the head move.
+  taps.renew();
 
   async function findMarks(lights: readonly Light[]) {
     if (looksTwice) {
@@ -62,7 +69,7 @@ export function useRedBlueCalibration(
     } catch (error) {
       ext.logError('red blue calibration:', error);
       // Who has left has ended it himself.
-      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : FAILED);
+      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : await failureText(ext, FAILED));
     } finally {
       isBusy.value = false;
     }
@@ -91,6 +98,7 @@ export function useRedBlueCalibration(
 
   async function toggleEngraving() {
     if (hasProgram.value) return service.cancelEngraving();
+    if (taps.isLate()) return;
     if (ext.isInProcessing) return ext.message.info(WORKING);
     // An older result would be engraved with the marks.
     if (looksTwice) await service.resetToReady();
@@ -121,7 +129,7 @@ export function useRedBlueCalibration(
 
   const next: Record<RedBluePage, () => Promise<unknown> | unknown> = {
     prepare: async () => {
-      if (!(await isReady())) return;
+      if (taps.isLate() || !(await isReady())) return;
       await service.resetToReady();
       goTo('engrave');
     },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
@@ -49,6 +50,10 @@ async function openWizard() {
   service.engraving.state.value = 'finished';
   showRedBlueModal(ext);
   await vi.waitFor(() => byId('red-blue-start').click());
+  // The second one of a double tap: nobody has read yet that it deletes the earlier result.
+  await next();
+  await sleep(500);
+  expect(calls.reset).not.toHaveBeenCalled();
   await next();
   await vi.waitFor(() => expect(calls.reset).toHaveBeenCalled());
   await shows('calibration_2_1');
@@ -122,6 +127,43 @@ test('marks that were left to the machine can be stopped, and their end is none 
   page.unmount();
 });
 
+function openFocusWizard(ext: Parameters<typeof useFocusCalibration>[0]) {
+  let wizard!: ReturnType<typeof useFocusCalibration>;
+  const page = mountForTest({
+    setup() {
+      wizard = useFocusCalibration(ext, () => {});
+      return () => null;
+    },
+  });
+  return { wizard, page };
+}
+
+test('whoever taps twice on a stop has the machine begin nothing anew', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const { focusCalibration: service } = ext;
+  const { state } = service.engraving;
+  const frame = vi.spyOn(service, 'walkBorder').mockImplementation(async () => {
+    ext.updateDeviceInfo({ currentStatus: service.isFraming ? 'IDLE' : 'FRAME_WORKING' });
+    return true;
+  });
+  vi.spyOn(service, 'cancel').mockImplementation(async () => {
+    state.value = 'none';
+    return true;
+  });
+  const engrave = vi.spyOn(service, 'uploadFocusGcode').mockResolvedValue(true);
+  ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
+  const { wizard, page } = openFocusWizard(ext);
+  for (let taps = 1; taps <= 3; taps++) await wizard.frame();
+  expect(frame).toHaveBeenCalledOnce();
+  state.value = 'armed';
+  for (let taps = 1; taps <= 3; taps++) await wizard.engrave();
+  expect(engrave).not.toHaveBeenCalled();
+  await sleep(500);
+  await wizard.frame();
+  expect(frame).toHaveBeenCalledTimes(2);
+  page.unmount();
+});
+
 test('whoever leaves while the frame ends gets no marks to the machine', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
@@ -132,13 +174,7 @@ test('whoever leaves while the frame ends gets no marks to the machine', async (
     }),
   );
   const engrave = vi.spyOn(ext.focusCalibration, 'uploadFocusGcode').mockResolvedValue(true);
-  let wizard!: ReturnType<typeof useFocusCalibration>;
-  const page = mountForTest({
-    setup() {
-      wizard = useFocusCalibration(ext, () => {});
-      return () => null;
-    },
-  });
+  const { wizard, page } = openFocusWizard(ext);
   const engraved = wizard.engrave();
   expect(frame).toHaveBeenCalled();
   page.unmount();
