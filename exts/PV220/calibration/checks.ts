@@ -2,9 +2,11 @@ import { printKitOf } from '../../printer-core/phone';
 import { isHeadSleeping } from '../checks/heads';
 import { areDoorsOpen, readPeripherals } from '../checks/peripherals';
 import { getCurrentPallet } from '../checks/plates';
+import { waitForMode } from '../checks/settle';
 import { isLidOpen } from '../checks/supplies';
-import { WORKING_STATUSES } from '../model/device-states';
+import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
 import { type HeadSelector, PalletKind } from '../model/hardware';
+import { PROCESSING_INDEX } from '../queue/uv-task';
 import type { UvPrinter } from '../uv-printer';
 import { CANCELLED, LID_KEY } from './failures';
 
@@ -51,9 +53,24 @@ export const isInLan: Check = ({ deviceInfo }) =>
 
 /** By this app, which has it print or do something else. */
 const isTaken = (ext: UvPrinter) => ext.runs.isUnderWay() || ext.taskQueue.isBringingPrint;
-export const isPrinting = ({ deviceInfo }: UvPrinter) => WORKING_STATUSES.includes(deviceInfo.currentStatus);
+/** Also while a print dries or is held by a printer that sleeps, or the heads are cared for ahead of one. */
+export function isPrinting({ deviceInfo, taskQueue }: UvPrinter): boolean {
+  const { currentStatus, currentDeviceMode } = deviceInfo;
+  const isCaring = currentDeviceMode === UvDeviceState.CLEAN;
+  const hasTask = taskQueue.deviceProTasks.some(({ index }) => isCaring || index === PROCESSING_INDEX);
+  return hasTask || WORKING_STATUSES.includes(currentStatus);
+}
+
+/** By itself or for another phone: nothing else may move its head meanwhile. */
+const closedModes: readonly string[] = [UvDeviceState.INITIAL, UvDeviceState.CLEAN, UvDeviceState.UPGRADE];
+/** The report of its end may be on its way. */
+const MODE_MS = 1000;
+
 /** Neither prints nor is looked after already. */
-export const isFree: Check = (ext) => (isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined);
+export const isFree: Check = async (ext) => {
+  const isOpen = await waitForMode(ext, (mode) => !closedModes.includes(mode), MODE_MS);
+  return !isOpen || isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined;
+};
 
 /** The phone reads what the sensor has seen. */
 export const hasAlgorithm: Check = (ext) =>

@@ -90,6 +90,39 @@ test('white ink is pumped around, after the garment head got its liquid', async 
   ]);
 });
 
+test.each(['Clean', 'Upgrade', 'Initial'])(
+  'the head of a printer at "%s" stays where it is',
+  async (mode) => {
+    const { guide, ext, orders } = createGuide();
+    ext.updateDeviceInfo({ currentDeviceMode: mode });
+    const parked = guide.parkPrintHead();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([await parked, orders]).toEqual([{ success: false, reason: 'DEVICE_BUSY' }, []]);
+    // It has ended, and its report is just coming.
+    const started = guide.startWhiteInkCycle(false);
+    ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+    expect(await started).toEqual({ accepted: true });
+  },
+);
+
+test('a head that waits for the end of a cleaning stays where it is once the guide is left', async () => {
+  const { guide, ext, orders } = createGuide();
+  ext.updateDeviceInfo({ currentDeviceMode: 'Clean' });
+  const parked = guide.parkPrintHead();
+  guide.invalidate();
+  ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await parked, orders]).toEqual([{ success: false, reason: 'CANCELLED' }, []]);
+});
+
+test('skipping the white ink moves no head beneath a lid that is opened meanwhile', async () => {
+  const { guide, ext, orders } = createGuide();
+  ext.updateDeviceInfo({ currentDeviceMode: 'Clean' });
+  const skipped = guide.startWhiteInkCycle(true);
+  ext.updateDeviceInfo({ currentDeviceMode: 'Idle', lid: true });
+  expect([await skipped, orders]).toEqual([{ accepted: true }, []]);
+});
+
 test('a job keeps the head where it is, also when the user skips the white ink', async () => {
   const { guide, ext, stored, orders } = createGuide();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });

@@ -53,7 +53,7 @@ export class InkGuideService {
   /** Ends when the head is out of the way of a hand. */
   async parkPrintHead(): Promise<{ success: boolean; reason?: string }> {
     const { ext } = this;
-    const refusal = await isFree(ext);
+    const refusal = await refusalToStart(ext, TAG, [isFree]);
     if (refusal) return { success: false, reason: refusal };
     const end = await moveHeadAside(ext, TAG, MOTION_FAILED);
     return end.success ? end : { success: false, reason: end.code };
@@ -97,7 +97,8 @@ export class InkGuideService {
   private async skipWhiteInkCycle(): Promise<StartAck> {
     const { ext, store } = this;
     const logFailure = (error: unknown) => ext.logError(`${TAG} white ink cycle skip`, error);
-    if (!ext.deviceInfo.lid && !(await isFree(ext))) {
+    // The lid may be opened while the first one waits.
+    if (!(await isFree(ext)) && !ext.deviceInfo.lid) {
       void ext.apis?.inkStackHeadCover({ data: { action: 'seal' } }).catch(logFailure);
     }
     await store.advanceTo(InkGuideStep.ManualInk).catch(logFailure);

@@ -59,7 +59,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     deviceControl.stops++;
     const cooling = processManager.isStarting ? undefined : deviceControl.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
-    return cooling ? Promise.allSettled([ending, cooling]) : ending;
+    const halting = deviceControl.letGo();
+    return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
   }
 
   /** For the screens it is a cancel of the user's. */

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeUvPrinter } from '../fake-printer';
+import { UvSku } from '../model/hardware';
 import type { UvTask } from '../queue/uv-task';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -27,4 +28,24 @@ test.each([
   ext.taskQueue.deviceProTasks = deviceProTasks as UvTask[];
   await ext.endFrameAndRuns();
   expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: target });
+});
+
+test.each([
+  ['runs', 'START_PROCESS'],
+  ['is still sent', 'TRANSFERRING'],
+  ['waits for the care of its head', 'CLEAN'],
+] as const)('the next print takes no warmth from the one that %s', async (_, currentStatus) => {
+  const startHeating = vi.fn((_request: { data: object }) => ({}));
+  const { ext } = createFakeUvPrinter({ startHeating });
+  ext.updateDeviceInfo({ sku: UvSku.DOUBLE_UV, currentStatus });
+  ext.taskQueue.deviceProTasks = [{ id: 'T1' }] as UvTask[];
+  await ext.startHeating(2);
+  await ext.stopHeating();
+  expect(startHeating.mock.calls.map(([{ data }]) => data)).toEqual([
+    expect.objectContaining({ target_temp1: 30, target_temp2: 30 }),
+  ]);
+  ext.taskQueue.deviceProTasks = [];
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  await ext.stopHeating();
+  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 25, target_temp2: 25 });
 });

@@ -1,6 +1,6 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { heatingTargetOf } from '../checks/heads';
 import { HeadSelector } from '../model/hardware';
 import { HEAT_STOP_TARGET } from '../model/limits';
@@ -25,9 +25,11 @@ export async function startHeating(ext: UvPrinter, headType = 0, targetOverride?
   const targetOf = (index: 0 | 1) => targetOverride ?? heatingTargetOf(index, ext.deviceInfo.sku);
   const first = headType === HeadSelector.HEAD2 ? HEAT_STOP_TARGET : targetOf(0);
   const second = headType === HeadSelector.HEAD1 ? HEAT_STOP_TARGET : targetOf(1);
+  // It would cool them again.
+  await settleCopies(ext);
   await ext.apis!.startHeating(describe(ext, first, second));
 }
 
 /** Also through the cloud while the LAN keeps silent. */
-export const stopHeating = (ext: UvPrinter): Promise<void> =>
-  answerByEveryRoad(ext, 'startHeating', describe(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET));
+export const stopHeating = (ext: UvPrinter): Promise<unknown> =>
+  askByEveryRoad(ext, 'startHeating', describe(ext, HEAT_STOP_TARGET, HEAT_STOP_TARGET));

@@ -7,6 +7,7 @@ import {
   UnansweredError,
   type Work,
 } from '@/ext-framework/processing/delivery/job-requests';
+import { settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
@@ -88,6 +89,7 @@ export class JobControl implements TaskCommands {
 
   /** Whoever has paused it, the head only moves below a closed lid. */
   async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
+    await settleCopies(this.ext);
     // A print may be paused for longer than the printer stays awake.
     const sleeping = await wakeDeviceIfSleeping(this.ext);
     if (sleeping) this.refuse(this.ext.formatMsg(sleeping));

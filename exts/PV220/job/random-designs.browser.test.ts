@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { UvSku } from '../model/hardware';
 import { type FakeElement, openOnPrinter } from './fake-printer';
 import { newCanvas } from './print-images';
 
@@ -95,4 +96,46 @@ test.for(seeds)('the print of design %i looks like the canvas', async (seed) => 
   const expected = canvasOf(elements, isMirrored);
   const printed = await print(elements, isMirrored).catch(({ code }) => code);
   expect(printed).toEqual(expected.size ? expected : 'NO_PROCESSABLE_ELEMENT');
+});
+
+const raised = { processingType: 'VECTOR_TEXTURE_PRINT' };
+
+/** What counts for a print on something that turns, by a printer with two UV heads. */
+const looks: Pick<FakeElement, 'processingType' | 'customize'>[] = [
+  ...[{}, {}, { 'inkLayer-1': 3 }, { inkMode: 'CW' }, { inkMode: 'WCV' }, { imageCorrection: true }],
+  ...[{ inkMode: 'WCV', glossType: 'fluorescentRed' }, { whiteInkType: 'HW' }, { whiteEdgeReduction: 0.1 }],
+].map((customize) => ({ customize: { inkMode: 'WC', imageCorrection: false, ...customize } }));
+for (const customize of [
+  {},
+  {},
+  { printThickness: 1 },
+  { smoothness: 3 },
+  { inverted: true },
+  { sidePrintColor: true },
+])
+  looks.push({ ...raised, customize: { inkMode: 'WC', imageCorrection: false, ...customize } });
+
+/** By element, how it is printed, wherever that is. */
+async function readLooks(elements: FakeElement[]) {
+  const design = { mode: 'ROTATE_ATTACHMENT', settings: { frameWidth: 100, frameHeight: 100 }, elements };
+  const { ext, files, processing } = await openOnPrinter(design, { sku: UvSku.DOUBLE_UV });
+  await processing.parseData({ isWalkBorder: false });
+  const slices: object[] = await files.read2JSON(`${ext.previewPath}/slice_param.json`);
+  return processing.uvElements.flatMap(({ id: ids, index, printPos: _place, reliefPara, ...look }) => {
+    const { smoothness, edge_color, layerCount } = reliefPara;
+    const slice = { ...slices[index], input_dir: '', output_dir: '' };
+    return ids.split('+').map((id) => ({ id, ...look, smoothness, edge_color, layerCount, slice }));
+  });
+}
+
+test.for(seeds.slice(0, 15))('each element of design %i is printed as if it were alone', async (seed) => {
+  const below = randomBy(seed * 7919);
+  const elements = Array.from({ length: 5 }, (_, at): FakeElement => {
+    const place = { x: at * 6, y: 5, width: 5, height: 4 };
+    return { id: `element-${at}`, zOrder: at, ...place, ...looks[below(looks.length)] };
+  });
+  const together = await readLooks(elements);
+  for (const element of elements) {
+    expect(together.filter(({ id }) => id === element.id)).toEqual(await readLooks([element]));
+  }
 });

@@ -2,6 +2,7 @@ import { sleep } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
 import { startHeating, stopHeating } from '../heat/heating';
+import { HeadSelector } from '../model/hardware';
 import { motionWaits } from '../model/limits';
 import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
 import type { PushTopic } from '../model/push-topics';
@@ -31,6 +32,8 @@ const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 export class DeviceControl extends ScanControl {
   /** Grows with each stop: what was asked for ahead of it must not begin after it. */
   stops = 0;
+  /** Moves that go on until a finger is lifted. */
+  private held = 0;
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
   private readonly heatOrders = new StoppableOrders();
@@ -85,7 +88,10 @@ export class DeviceControl extends ScanControl {
         ordered = this.ext.apis!.motionAbsoluteMove({ data });
         return ordered;
       };
-      this.awaitMotionComplete(order).catch((error) => this.log.info('startMoveToBoundary ended', error));
+      this.held++;
+      this.awaitMotionComplete(order)
+        .catch((error) => this.log.info('startMoveToBoundary ended', error))
+        .finally(() => this.held--);
       await ordered;
       return { success: true };
     } catch (error) {
@@ -103,7 +109,9 @@ export class DeviceControl extends ScanControl {
 
   /** How far it can go that way, in mm; without end when the printer doesn't tell where it stands. */
   private async findRoom(axis: Axis, dir: Direction, { min, max }: Limits): Promise<number> {
-    const at = (await this.getAxisPosition())?.[axis] ?? Number.NaN;
+    // A lost answer must not lift a garment's plate against the head.
+    const position = (await this.getAxisPosition()) ?? (await this.getAxisPosition());
+    const at = position?.[axis] ?? Number.NaN;
     const room = dir === 1 ? max - at : at - min;
     return Number.isNaN(room) ? Number.POSITIVE_INFINITY : Math.round(room * 100) / 100;
   }
@@ -116,6 +124,11 @@ export class DeviceControl extends ScanControl {
     } catch (error) {
       return this.normalizeMotionError(error, 'device.pv220.motion_not_stopped');
     }
+  }
+
+  /** The printer is left: nobody lifts the finger any more that would stop the head. */
+  letGo(): Promise<MotionResult> | undefined {
+    return this.held > 0 ? this.stopMotion() : undefined;
   }
 
   async homeAxis(axis: Axis): Promise<MotionResult> {
@@ -176,22 +189,29 @@ export class DeviceControl extends ScanControl {
     return { success: false, reason, ...(typeof code === 'number' && { errCode: code }) };
   }
 
+  /** Also one that is still sent, or for which the printer cares for its heads. */
+  private get hasPrint(): boolean {
+    const { taskQueue } = this.ext;
+    return taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0 || isPrinting(this.ext);
+  }
+
+  /** Beside a print all heads stay warm: one that isn't chosen may be printing. */
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
     this.heated.put(HEADS);
-    return this.heatOrders.send(() => startHeating(this.ext, headType, targetOverride));
+    const heads = this.hasPrint ? HeadSelector.ALL : headType;
+    return this.heatOrders.send(() => startHeating(this.ext, heads, targetOverride));
   }
+  /** Whoever gives up the next print takes no warmth from the one that runs. */
   async stopHeating(): Promise<void> {
+    if (this.hasPrint) return;
     await this.heatOrders.cancel(() => stopHeating(this.ext));
     this.heated.remove(HEADS.id);
   }
 
   /** The printer is left: without a print its heads would stay warm. */
   coolUnused(): Promise<void> | undefined {
-    const { ext } = this;
-    const { taskQueue, deviceInfo } = ext;
-    const hasPrint = taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0 || isPrinting(ext);
     // Until it has told what it is at it may be printing.
-    const isUnused = Boolean(deviceInfo.currentDeviceMode) && !hasPrint;
+    const isUnused = Boolean(this.ext.deviceInfo.currentDeviceMode) && !this.hasPrint;
     return isUnused && this.heated.all.length > 0 ? this.stopHeating() : undefined;
   }
 }

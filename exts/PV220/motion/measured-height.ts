@@ -45,7 +45,8 @@ export class MeasuredHeight {
       () => ext.deviceInfo.localConnected,
       (now) => now === false,
     );
-    forgetWhen(() => ext.currentModeData.mode, isOther);
+    // Before a project is opened, what was measured lay flat on its plate.
+    forgetWhen(() => ext.currentModeData.mode || 'UV_PRINT', isOther);
   }
 
   get known(): LiftHeightData | undefined {

@@ -137,8 +137,10 @@ test.each<[string, UvInfo, 'y' | 'z', number]>([
   ],
 ])('a step by hand ends where %s', async (_, info, axis, end) => {
   const at = { x: 0, y: 0, z: 0, [axis]: end - 5 };
+  const getAxisPosition = vi.fn(async () => at);
+  getAxisPosition.mockResolvedValueOnce(at).mockRejectedValueOnce(new Error('the answer is lost'));
   const { ext, orders } = createMovingPrinter({
-    getAxisPosition: () => at,
+    getAxisPosition,
     motionRelativeMove: ({ data }: { data: { coor: object } }) => orders.push(JSON.stringify(data.coor)),
   });
   ext.updateDeviceInfo(info);

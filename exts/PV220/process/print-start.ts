@@ -130,7 +130,7 @@ export class PrintStart {
       if (isPreparedForAnother(ext, goesOn))
         throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
-      await ext.taskQueue.forgetRollHeight();
+      await ext.taskQueue.findRollHeight();
       this.giveAnswers(request);
       if (ordered.aborted) return this.cancel();
       const created = (await ext.startPrintingCheck(request.type!)) as CreatedTask;

@@ -70,11 +70,14 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   /** What the printer reports of the tasks of other phones leaves the stage as it is. */
   override shouldApplyDeviceStatus({ currentStatus, taskId }: UvInfo): boolean {
     if (currentStatus === 'IDLE' || currentStatus === 'DISCONNECT') return true;
-    const processing = this.ext.taskQueue.getProcessingTask()?.id;
+    const { taskQueue, endedTaskId } = this.ext;
+    const processing = taskQueue.getProcessingTask()?.id;
+    // One that has ended stands in the queue until that is read anew.
+    const isOver = processing === endedTaskId;
+    const next = taskQueue.deviceProTasks.find(({ id }) => id !== endedTaskId)?.id;
+    let ids = isOver ? [taskId, next] : [processing, taskId];
     // The printer may be at the next task already when it tells of the end of one.
-    const ids = terminalTaskStatuses.includes(currentStatus ?? '')
-      ? [taskId, processing]
-      : [processing, taskId];
+    if (terminalTaskStatuses.includes(currentStatus ?? '')) ids = [taskId, processing];
     const reported = String(ids.find(Boolean) ?? this.ext.deviceInfo.taskId ?? '');
     if (!reported) return Boolean(this.activeTaskId) && this.isLocalTask;
     if (this.isOwnTask(reported)) return true;
@@ -93,7 +96,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   /** The printer is at the next task already: of the end of this one it tells nothing that would be shown. */
   endTask(stage: MachineState): void {
     if (endStages.includes(this.state.stage)) return;
-    this.applyProcessingStatus(stage, { taskId: this.activeTaskId });
+    this.applyProcessingStatus(stage, { taskId: this.resolveTaskId() });
   }
 
   override resolveTaskId(taskId?: string): string {

@@ -115,9 +115,11 @@ export abstract class QueueLists {
     return Boolean(taskId) && !this.findTaskAhead(taskId);
   }
 
-  /** Never fails: without an answer the lists stay as they are. */
+  /** Never fails: without an answer the lists stay as they are for now. An ended task would keep the printer busy. */
   async updateTaskData(): Promise<void> {
-    await this.readTasks().catch(() => undefined);
+    await this.readTasks().catch(() => {
+      if (!this.ext.isDeviceDisconnected()) this.readAgain();
+    });
   }
 
   /** Fails without an answer: that there is no task is only known from a queue that was read. */

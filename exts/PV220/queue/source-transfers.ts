@@ -5,6 +5,7 @@ import { showNativeWarning } from '@/ext-framework/core/messages/native-warning'
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
+import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
 import { hasParameters } from './interrupted-job';
@@ -120,10 +121,7 @@ export abstract class SourceTransfers extends QueueLists {
     const onSent = () => {
       const isNext = !this.findTaskAhead(id);
       const reason = obstacles.find(isNext);
-      if (reason) {
-        this.tell(reason);
-        throw new Error(this.ext.formatMsg(reason));
-      }
+      if (reason) this.drop(reason);
       if (isNext) whenOpenedAhead(this.ext, () => this.dropOpened(id));
     };
     let outcome = { code: 0, msg: 'success' };
@@ -154,6 +152,11 @@ export abstract class SourceTransfers extends QueueLists {
   private tell(reason: string): void {
     this.ext.message.warning(reason);
     showNativeWarning(this.ext, reason);
+  }
+
+  private drop(reason: string): never {
+    this.tell(reason);
+    throw new Error(this.ext.formatMsg(reason));
   }
 
   private dropOpened(id: string): void {
@@ -192,6 +195,10 @@ export abstract class SourceTransfers extends QueueLists {
     const params = { filetype: JOB_FILE, filename: `${id}/${uvFiles.input}` };
     await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });
     logger.log(UPLOAD, 'step:upload.done', id);
+    // Asleep over a long transfer, it would begin whenever somebody wakes it.
+    const sleeping = !this.findTaskAhead(id) && (await wakeDeviceIfSleeping(ext));
+    signal.throwIfAborted();
+    if (sleeping) this.drop(sleeping);
     onSent();
     const data = { id, fileType: 'RIP_INPUT_READY', passIndex: 0 };
     await ext.apis!.notifyTaskInfo({ params: {}, data }).catch(async (error) => {

@@ -315,6 +315,21 @@ test('a print that was printed to its end counts as finished, though the printer
   expect(stages).toContain('FINISH_PROCESS');
 });
 
+test('an ended print does not keep the printer busy when its queue could not be read at once', async () => {
+  const { ext, add, end, print } = createQueuePrinter();
+  const { id } = add('Door signs');
+  print();
+  await ext.taskQueue.updateTaskData();
+  end(id, 'FINISHED');
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockRejectedValueOnce(new Error('timeout'));
+  await ext.taskQueue.updateTaskData();
+  expect(ext.taskQueue.getProcessingTask()).toMatchObject({ id });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(ext.taskQueue.getProcessingTask()).toBeUndefined();
+});
+
 test('a second cancel is for the job that comes next', async () => {
   const { ext, tasks, print } = createQueuePrinter();
   await ext.processManager.startTask();

@@ -4,12 +4,14 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
+import type { LiftHeightData } from '../motion/measured-height';
 import type { PowerDownRecord } from './interrupted-job';
 import { watchPlate } from './plate-watch';
 import { PowerDownResume, type ResumePreparation, type ResumeStart } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { repeatTask } from './repeat-task';
 import { SourceTransfers } from './source-transfers';
+import { StoredRecords } from './stored-records';
 import { isTaskId } from './task-folders';
 import { terminalTaskStatuses } from './task-status';
 import type { CreatedTask, UvTask } from './uv-task';
@@ -50,12 +52,14 @@ const idOf = (answer?: CreateAnswer) => String(answer?.id ?? '');
 /** The printer's queue, and the way of this phone's jobs into it. */
 export class TaskQueue extends SourceTransfers {
   private readonly resume: PowerDownResume;
-  private rollHeight?: string;
+  /** By the prints that the phone has ordered on a roll, which outlast a lost link and the app. */
+  private readonly rollHeights: StoredRecords<{ id: string; height: LiftHeightData }>;
   private isOrdering = false;
   private cleanupListenerUnsub: (() => void) | null = null;
 
   constructor(ext: PrintingPrinter) {
     super(ext);
+    this.rollHeights = new StoredRecords(ext, 'rollHeights');
     this.resume = new PowerDownResume(ext, this);
   }
 
@@ -100,7 +104,7 @@ export class TaskQueue extends SourceTransfers {
     plate.end();
     if (plate.isTouched) this.touched.add(taskId);
     this.prepareTask.delete(taskId);
-    this.keepHeight();
+    this.keepHeight(taskId);
     return { code: 0, msg: 'success', taskId };
   }
 
@@ -137,21 +141,28 @@ export class TaskQueue extends SourceTransfers {
   }
 
   /** By the next print another thing may lie there. Only a roll stays while prints wait, and can't be measured then. */
-  private keepHeight(): void {
+  private keepHeight(id: string): void {
     const { deviceControl, currentModeData } = this.ext;
+    const height = deviceControl.getLiftHeightData();
     if (currentModeData.mode !== 'ROLL_MATERIAL') deviceControl.clearLiftHeightData();
-    else this.rollHeight = JSON.stringify(deviceControl.getLiftHeightData());
+    else if (height) this.rollHeights.put({ id, height: height as LiftHeightData });
   }
 
-  /** Belongs ahead of the checks: the roll may have been changed since the last print. */
-  async forgetRollHeight(): Promise<void> {
-    if (!this.rollHeight) return;
+  /** Belongs ahead of the checks: the roll may have been changed since the last print, but not beneath one that runs. */
+  async findRollHeight(): Promise<void> {
+    const { rollHeights, ext } = this;
+    const { all: kept } = rollHeights;
+    if (!kept.length) return;
     await this.updateTaskData();
-    const { deviceControl } = this.ext;
+    const known = ext.deviceControl.getLiftHeightData();
+    // Beneath a print that is held another one may have been put in.
+    const printing = this.deviceProTasks.find(({ status }) => status === 'PRINTING');
+    const roll = kept.find(({ id }) => id === printing?.id);
+    if (roll && !known && ext.currentModeData.mode === 'ROLL_MATERIAL') ext.height.known = roll.height;
     if (this.deviceProTasks.length > 0) return;
-    if (this.rollHeight === JSON.stringify(deviceControl.getLiftHeightData()))
-      deviceControl.clearLiftHeightData();
-    this.rollHeight = undefined;
+    const isOld = kept.some(({ height }) => JSON.stringify(height) === JSON.stringify(known));
+    if (isOld) ext.deviceControl.clearLiftHeightData();
+    for (const { id } of kept) rollHeights.remove(id);
   }
 
   private describePreparedJob() {
@@ -191,7 +202,7 @@ export class TaskQueue extends SourceTransfers {
     // Nobody was there to hear of its end.
     const isMissed = shown === 'DISCONNECT' || shown === 'IDLE';
     const isTold = taskId === this.ext.endedTaskId;
-    if (isMissed || taskId !== processManager.activeTaskId) processManager.ledger.forget(taskId);
+    if (isMissed || taskId !== processManager.resolveTaskId()) processManager.ledger.forget(taskId);
     else if (stage && !isTold && this.getProcessingTask()) processManager.endTask(stage);
     this.remains.clear(taskId, 'leftQueue');
   }

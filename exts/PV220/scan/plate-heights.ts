@@ -53,7 +53,8 @@ export class PlateHeights extends ScanSession {
   ): Promise<ScannedHeight | null> {
     const { choice, ext } = this;
     const processingMode = options.processingMode ?? choice.processingMode ?? 'UV_PRINT';
-    const meshSize = options.meshSize ?? choice.meshSize;
+    // Projects may have it as text: the far half of a large plate would go unmeasured.
+    const meshSize = Number(options.meshSize ?? choice.meshSize);
     const isLarge = processingMode === 'DTG_PRINT' || meshSize === MeshSize.MESH_SIZE_BIG;
     const scanMode = isLarge ? CisScanMode.LARGE_BOARD : CisScanMode.SMALL_BOARD;
     ext.logInfo(MEASURE_TAG, { processingMode, meshSize, scanMode });
@@ -151,7 +152,7 @@ export class PlateHeights extends ScanSession {
     }
     const isOther = !Object.hasOwn(plateModes, processingMode);
     const [small, large] = plateModes[isOther ? 'UV_PRINT' : processingMode]!;
-    const bySize = meshSize === MeshSize.MESH_SIZE_SMALL ? SMALL_BOARD : LARGE_BOARD;
+    const bySize = Number(meshSize) === MeshSize.MESH_SIZE_SMALL ? SMALL_BOARD : LARGE_BOARD;
     const scanMode = isOther ? this.configManager.get('scanMode') : bySize;
     const modeDisplayName = scanMode === LARGE_BOARD ? large : small;
     return { scanMode, modeDisplayName, processingMode };

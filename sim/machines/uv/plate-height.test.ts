@@ -1,9 +1,10 @@
 import { zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
 import { sleepPhone } from '../fast-clock';
-import { preparePrints } from './prepared-print';
+import { giveJob, preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
 const printer = await startTestPrinter({ job: 60_000, headMove: 100 });
@@ -26,6 +27,13 @@ test.each([
   await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
+test('a large plate is measured at both places, also when the project has its size as text', async () => {
+  const { ext } = await connect({ plate: LARGE, objectHeight: OBJECT });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: String(LARGE) };
+  expect(await measureBoard(ext)).toBe(true);
+  expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ heightMeasureChoice: 2 });
+});
+
 test('for a bottle a raised plate is lowered first, and a forgotten garment plate not lifted against the head', async () => {
   const { ext } = await connect({ plate: GARMENT, nothingFound: true });
   // The LAN was lost for a moment.
@@ -37,6 +45,29 @@ test('for a bottle a raised plate is lowered first, and a forgotten garment plat
   expect(move.mock.calls[0]).toMatchObject([{ data: { coor: { z: 0 } } }]);
   expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ z: 80 });
 });
+
+test.each(['the link was lost', 'the app has started anew'])(
+  'a print can still be queued on a roll after %s',
+  async (what) => {
+    const stored = new Map<string, unknown>();
+    const { ext, join, pullCable } = await connect({}, stored);
+    const print = async (app: typeof ext) => {
+      giveJob(app);
+      app.currentModeData = { mode: 'ROLL_MATERIAL' };
+      const startPrintingCheck = () => prePrintingCheck(app, () => app.taskQueue.createTask('RIP_DEVICE'));
+      Object.assign(app, { startPrintingCheck });
+      expect(await app.processManager.startTask()).toMatchObject({ code: 0 });
+    };
+    await print(ext);
+    await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+    pullCable();
+    if (what === 'the link was lost') await join();
+    const app = what === 'the link was lost' ? ext : (await connect({}, stored)).ext;
+    const moves = watchHead();
+    await print(app);
+    expect([await states(), moves]).toEqual([['PRINTING', expect.any(String)], []]);
+  },
+);
 
 test('a known height is measured anew only when something else may lie there', async () => {
   const { ext, join, pullCable } = await connect({ plate: LARGE });
@@ -82,6 +113,20 @@ test('a known height is measured anew only when something else may lie there', a
     await change();
     expect({ [name]: await measures() }).toEqual({ [name]: true });
   }
+});
+
+test.each([
+  ['UV_PRINT', measureBoard, false],
+  ['ROTATE_ATTACHMENT', measureHeight, true],
+] as const)('after a picture ahead of the first project: %s', async (mode, measure, isAnew) => {
+  const { ext } = await connect({ plate: LARGE, objectHeight: 3 });
+  await ext.cisScanManager.getBigBoardBgImg();
+  // The plate has come out, and a bottle may have taken the place of what lay there.
+  turn({ objectHeight: OBJECT });
+  ext.currentModeData = { mode };
+  const moves = watchHead();
+  expect(await measure(ext)).toBe(true);
+  expect(moves.length > 0).toBe(isAnew);
 });
 
 test("a lid opened while the plate of a picture comes out: what was measured doesn't count", async () => {

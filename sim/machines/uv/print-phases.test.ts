@@ -23,6 +23,31 @@ test.each([
 });
 
 test.each([
+  ['dries a print', 'workdrying', { drying: 20 }],
+  ['cares for its heads ahead of a print', 'clean', { headCare: 20 }],
+  ['sleeps over a paused print', 'workplay', {}],
+])('nobody calibrates it or moves its head aside while the printer %s', async (_, phase, switches) => {
+  turn(switches);
+  const { ext, state, reconnect } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode?.toLowerCase()).toBe(phase));
+  if (phase === 'workplay') {
+    await ext.pauseProcessing();
+    turn({ asleep: true });
+    await reconnect();
+    await vi.waitFor(() => expect(state().stage).toBe('PAUSED'));
+  }
+  await after(1000);
+  const refusal = { accepted: false, code: 'DEVICE_BUSY' };
+  expect(await ext.scanAlign.startCalibration()).toEqual(refusal);
+  expect(await ext.inkGuide.startWhiteInkCycle(false)).toEqual(refusal);
+  expect(await ext.inkGuide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
+  await ext.processManager.cancel();
+  turn({ asleep: false });
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+});
+
+test.each([
   ['CLEAN', { headCare: 10 }],
   ['START_PROCESS', { headCare: 0 }],
 ])(
@@ -55,6 +80,32 @@ test('a pause while the printer cares for its heads is refused, and the print do
   expect(await states()).toEqual(['PAUSED']);
 });
 
+test.each([
+  ['names', (state: object) => state],
+  ["doesn't name", (state: object) => ({ ...state, taskId: undefined })],
+])(
+  "behind the own print, the next one of another phone doesn't pass for it: its state %s it",
+  async (_, tell) => {
+    const { ext, state } = await connectPrepared();
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    turn({ otherPhonePrints: true });
+    const notice = machine.notice.bind(machine);
+    vi.spyOn(machine, 'notice').mockImplementation((path, type, info) =>
+      notice(path, type, path.endsWith('/device/state') ? tell(info as object) : info),
+    );
+    // The printer comes to it before the app has read the queue.
+    const { getDeviceTasks } = ext.apis!;
+    vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementation((async () => {
+      await after(500);
+      return getDeviceTasks();
+    }) as typeof getDeviceTasks);
+    await vi.waitFor(() => expect(ext.taskQueue.getProcessingTask()?.name).toBe('Door signs'));
+    await after(3000);
+    expect([machine.ways.phase!(), state().stage]).toEqual(['workplay', 'FINISH_PROCESS']);
+  },
+);
+
 test('the lost print of another phone is not told as the end of the own one before', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -67,6 +118,27 @@ test('the lost print of another phone is not told as the end of the own one befo
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
   await after(5000);
   expect(told).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['is woken for it', true],
+  ["doesn't wake: it is dropped and told", false],
+])('a printer that has gone to sleep while it was sent a print %s', async (_, wakes) => {
+  const { ext, state } = await connectPrepared();
+  const { processingUpload } = ext.apis!;
+  vi.spyOn(ext.apis!, 'processingUpload').mockImplementation((async (request) => {
+    turn({ asleep: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+    return processingUpload(request);
+  }) as typeof processingUpload);
+  if (!wakes) vi.spyOn(ext.apis!, 'deviceWakeup').mockResolvedValue(undefined as never);
+  const told = vi.spyOn(ext.message, 'warning');
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe(wakes ? 'START_PROCESS' : 'CANCEL_PROCESS'));
+  expect(told.mock.calls).toEqual(wakes ? [] : [['device.pv220.head_sleeping_wake']]);
+  expect(await states()).toHaveLength(Number(wakes));
+  turn({ asleep: false });
+  await vi.waitFor(() => expect(machine.ways.phase!()).not.toBe('initial'));
 });
 
 test('a paused print goes on though the printer has gone to sleep meanwhile', async () => {

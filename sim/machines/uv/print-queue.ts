@@ -148,6 +148,8 @@ export class UvPrintQueue {
     const path = this.machine.files.path(JOB_FILE, `${id}/input.zip`);
     await this.machine.files.size(path);
     const archive = unzipSync(await readFile(path));
+    // It may have been cancelled meanwhile.
+    this.find(id);
     const order = readPrintOrder(archive);
     if (!order || order.public?.onlyWorkDes) throw new MachineRefusal(400, 'no print parameters');
     this.assertHeight(order.public?.zValue);

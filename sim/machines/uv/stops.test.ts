@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { Ext } from '@/exts/PV220';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
@@ -115,6 +115,16 @@ test('a move that is still being checked does not begin when its user leaves the
   const moved = ext.deviceCtrlHomeAll();
   await ext.endFrameAndRuns();
   expect(await moved).toEqual({ success: false });
+});
+
+test('a head that a finger keeps moving stops when its user leaves the printer', async () => {
+  const { ext } = await connect();
+  machine.times.headMove = 60_000;
+  onTestFinished(() => void delete machine.times.headMove);
+  expect(await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })).toEqual({ success: true });
+  expect(machine.ways.phase?.()).toBe('motion');
+  await ext.endFrameAndRuns();
+  expect(machine.ways.phase?.()).toBe('idle');
 });
 
 test('a calibration that is cancelled while its start gets lost is not started once more', async () => {

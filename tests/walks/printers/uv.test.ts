@@ -3,6 +3,7 @@ import { beforeAll, beforeEach, vi } from 'vitest';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { measureBoard } from '@/exts/PV220/checks/height-rules';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { CleanKind } from '@/exts/PV220/model/hardware';
 import { startFastClock } from '@/sim/machines/fast-clock';
@@ -76,10 +77,18 @@ function measureFirst(ext: UvPrinterExt): void {
   Object.assign(ext, { startPrintingCheck });
 }
 
+/** Prints wait for each other there. */
+function queueOnRoll(ext: UvPrinterExt): void {
+  ext.currentModeData = { mode: 'ROLL_MATERIAL' };
+  const startPrintingCheck = () => prePrintingCheck(ext, () => ext.taskQueue.createTask('RIP_DEVICE'));
+  Object.assign(ext, { startPrintingCheck });
+}
+
 const MEASURING = 'PV220 with a plate';
+const QUEUEING = 'PV220 with a roll';
 
 testWalks({
-  machines: ['PV220', MEASURING],
+  machines: ['PV220', MEASURING, QUEUEING],
   usual: 'PV220',
   table,
   async run(name, steps) {
@@ -89,6 +98,7 @@ testWalks({
       const ext = createApp(kept);
       giveJob(ext);
       if (name === MEASURING) measureFirst(ext);
+      if (name === QUEUEING) queueOnRoll(ext);
       return ext;
     });
     return walk(scene, table, steps);
