@@ -201,7 +201,6 @@ const flames: Record<string, ((ext: Ext) => void)[]> = {
 
 describe.each(Object.keys(flames))('a flame of a %s', (model) => {
   const levels = flames[model]!;
-  const gravest = levels.at(-1)!;
 
   test.each([true, false])(
     'shows its gravest level at once, with the machine as the current one: %s',
@@ -229,7 +228,7 @@ describe.each(Object.keys(flames))('a flame of a %s', (model) => {
       : (['handleConfirmEvent'] as const);
   test.each(answers)('comes back after %s', async (answer) => {
     const { ext, errors, shown } = await createMachine(model);
-    for (const report of [...levels, gravest]) {
+    for (const report of [...levels, ...levels]) {
       report(ext);
       expect(shown()).toBeDefined();
       errors[answer]();

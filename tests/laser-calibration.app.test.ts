@@ -19,7 +19,8 @@ test('the lights of a laser are aligned from its settings', async () => {
   await button('Calibration').click();
   await page.getByTestId('setting-start-calibration-btn').click();
   await page.getByTestId('red-blue-start').click();
-  await next.click();
+  // Somebody who reads what it says: a second tap at once would not count.
+  await next.click({ delay: 500 });
 
   await page.getByTestId('red-blue-engrave').click();
   await expect.poll(() => laser.job.phase).toBe('ready');

@@ -56,7 +56,7 @@ describe('a calibration', () => {
     if (!(await begin.isVisible())) await openSettings();
     await begin.click();
     await page.getByTestId('red-blue-start').click();
-    await next.click();
+    await next.click({ delay: 500 });
     await nap();
     await page.getByTestId('red-blue-engrave').click();
     await expect.poll(() => laser.job.phase).toBe('ready');

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ref } from 'vue';
+import { sleep } from '@/common/timing';
 import { hostPage } from '../contract/host-page';
 import { extAppContextHolder } from '../core/base/ui-app-context';
 import { DeviceErrorManager } from '../core/errors/device-error-manager';
@@ -127,9 +128,14 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   expect(texts('.device-modal__text')).toEqual(['b.content (t7k_app.error_code_1 B)']);
   expect(findAll('.cancel-button')).toEqual([]);
 
+  await sleep(500);
   press('confirm');
   await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
   expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
+  // The second one of a double tap.
+  press('confirm');
+  await sleep(500);
+  expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']);
   press('confirm');
   await isGone('.device-error-modal');
 });
@@ -146,8 +152,10 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
     await isGone('.tip-modal');
     expect(errors.errorModalList.map(({ code }) => code)).toEqual(['B', 'fire']);
 
+    await sleep(500);
     press('confirm');
     await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0fire.title】']));
+    await sleep(500);
     press('cancel');
     find('.tip-modal .ovd-button').click();
     await isGone('.device-error-modal');
@@ -155,6 +163,23 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   } finally {
     Object.assign(hostPage, { sensors: undefined });
   }
+});
+
+test('no tap for another alarm puts away a flame, which may be told again and again', async () => {
+  const { errors } = deviceWithErrors();
+  const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
+  errors.insertDeviceError({ code: 'A', title: 'Fan' });
+  errors.insertDeviceError(flame);
+  const pressLast = () => findAll('.device-error-modal .confirm-button').at(-1)!.click();
+  await vi.waitFor(() => expect(errorTitle().at(-1)).toContain('Flame'));
+  pressLast();
+  expect(errors.hasFlame).toBe(true);
+  await sleep(500);
+  errors.insertDeviceError({ ...flame });
+  pressLast();
+  expect(errors.hasFlame).toBe(false);
+  errors.forget();
+  await isGone('.device-error-modal');
 });
 
 test('the lesser alarm of another machine does not hide a flame, nor what is asked about it', async () => {

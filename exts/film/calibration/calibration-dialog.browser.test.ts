@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
 import type { FilmPrinter } from '../film-printer';
 import { createCalibratedPrinter } from './fake-calibration';
@@ -24,6 +25,10 @@ async function begin(
   calibration.toggleCalibrationModal(true);
   await shows('device.pv210.please_perform_calibration');
   press(1);
+  await shows('device.pv210.disconnect_during_calibration');
+  // The second one of a double tap: nobody has read that yet.
+  press(1);
+  await sleep(500);
   await shows('device.pv210.disconnect_during_calibration');
   press(1);
   await shows(firstStep);
@@ -66,6 +71,11 @@ test('only a cancel ends the calibration, but not one whose result is there alre
   await isGone();
   await begin(calibration);
   goBack();
+  press(0);
+  await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
+  goBack();
+  await vi.waitFor(() => expect(findAll('.ovd-dialog')).toHaveLength(0));
+  await shows('device.pv210.calibrating_2');
   press(0);
   await vi.waitFor(() => expect(findAll('.ovd-dialog__cancel')).toHaveLength(1));
   calibration.calibResCard('success', 'success');

@@ -3,7 +3,7 @@ import type { FilmPrinter } from '../film-printer';
 
 type CalibratedPrinter = Pick<
   FilmPrinter,
-  'connected' | 'isCloudOnly' | 'reactiveData' | 'assertNotBusy' | 'calibration'
+  'connected' | 'isCloudOnly' | 'isDeviceStartup' | 'reactiveData' | 'assertNotBusy' | 'calibration'
 >;
 
 /** The calibration as native screens ask for it. They get a refusal as a failure, and its course as messages. */
@@ -18,6 +18,8 @@ export class NativeCalibration {
     if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     if (ext.isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
     ext.assertNotBusy('calibration');
+    // Its user is still led through its set-up, with a hand in it.
+    if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
     const { calibration } = ext;
     await calibration.startAutoCalibrationForNative();
     await calibration.answered;

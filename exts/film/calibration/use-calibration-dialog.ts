@@ -2,6 +2,7 @@ import { showDialog } from '@ovd/ui';
 import { computed, ref, watch } from 'vue';
 import { openLink } from '@/ext-framework/widgets/open-link';
 import { translate } from '@/ext-framework/widgets/translate';
+import { watchLateTaps } from '@/ui/foundation/late-taps';
 import { copyToClipboard } from '../../printer-core/setting-rows';
 import { printerHelp, SUPPORT_EMAIL } from '../installation';
 import type { CalibratedPrinter } from './calibrated-printer';
@@ -48,13 +49,16 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
     close();
   }
 
+  const taps = watchLateTaps();
   function prepare() {
     markCalibrated(ext);
     step.value = PREPARE;
+    taps.renew();
   }
 
+  /** Whoever taps twice has not read yet what the printer needs for it. */
   async function start() {
-    if (!ext.isDeviceAvailable({ action: 'calibration' })) return;
+    if (taps.isLate() || !ext.isDeviceAvailable({ action: 'calibration' })) return;
     step.value = CALIBRATING;
     try {
       await calibration.startAutoCalibration((result, action) => {
@@ -88,7 +92,8 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
       signal: answered.signal,
     }).then(
       () => true,
-      () => false,
+      // Who goes back from the question has not answered it.
+      (way) => way !== 'cancel',
     );
     stopWatching();
     ext.logInfo(isKept ? '==>cancelCalibration 继续校准' : '==>cancelCalibration 取消校准');

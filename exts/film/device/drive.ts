@@ -3,29 +3,32 @@ import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
-import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
-
-type DrivingPrinter = Pick<FilmPrinter, 'apis' | 'config' | 'connector' | 'runs' | 'logError'>;
 
 /** The kind of the runs. */
 export const DRIVE = 'drive';
 
 type Speed = Record<string, unknown> & { value: number };
 
-/** No speed is a stop, which must not wait for a line that is dead. */
-const setSpeed = (ext: DrivingPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed) =>
-  data.value ? ext.apis![name]({ data }) : answerByEveryRoad(ext, name, { data });
+/** No speed is a stop, which must not wait for a line that is dead. One that is late would hold the film in the roaster. */
+async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed): Promise<void> {
+  if (!data.value) await askByEveryRoad(ext, name, { data });
+  else {
+    await settleCopies(ext);
+    await ext.apis![name]({ data });
+  }
+}
 
 /** How fast film goes through the roaster. */
-export const filmFeed = (ext: DrivingPrinter) =>
+export const filmFeed = (ext: FilmPrinter) =>
   borrowed<number>({
     name: 'filmFeed',
     former: () => 0,
     write: (value) => setSpeed(ext, 'motionAlwaysGo', { axis: 'film', dir: 1, value }),
   });
 
-export const powderFlow = (ext: DrivingPrinter, type = 'loop') =>
+export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
   borrowed<number>({
     name: `powder ${type}`,
     former: () => 0,
@@ -38,7 +41,7 @@ export class Drive {
   private run?: MachineRun;
 
   constructor(
-    private readonly ext: DrivingPrinter,
+    private readonly ext: FilmPrinter,
     private readonly speed: Borrowed<number>,
   ) {}
 

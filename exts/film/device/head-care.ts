@@ -28,6 +28,7 @@ type CaredPrinter = Pick<
   | 'deviceInfo'
   | 'isDeviceDisconnected'
   | 'isDeviceAvailable'
+  | 'isDeviceStartup'
   | 'getBusyTipsForAction'
   | 'updateDeviceInfo'
   | 'updateReactiveData'
@@ -57,7 +58,7 @@ export class HeadCare {
   async clean({ action, head }: { action?: string; head?: number }): Promise<CleaningResult> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
-    const tip = ext.getBusyTipsForAction('clean');
+    const tip = ext.getBusyTipsForAction('clean') || (ext.isDeviceStartup && 'device.pv210.occupied');
     if (tip) return { success: false, reason: ext.formatMsg(tip), code: 'DEVICE_BUSY' };
     ext.calibration.calibCleanNum = 0;
     const value = action === 'powerful' ? 1 : 0;

@@ -7,25 +7,12 @@ import { Drive, filmFeed, powderFlow } from './drive';
 /** How fast the roaster moves its powder; the second kind runs backwards. */
 const POWDER_SPEED = { loop: 380, other: -20 };
 
-type EquippedPrinter = Pick<
-  FilmPrinter,
-  | 'apis'
-  | 'config'
-  | 'connector'
-  | 'isCuttingFlag'
-  | 'isMovePapelFlag'
-  | 'isDeviceAvailable'
-  | 'runs'
-  | 'updateDeviceInfo'
-  | 'logError'
->;
-
 /** Film, knife, roaster, light and sound of a film printer. */
 export class Peripherals {
   private readonly film: Drive;
   private readonly powder = new Map<string, Drive>();
 
-  constructor(private readonly ext: EquippedPrinter) {
+  constructor(private readonly ext: FilmPrinter) {
     this.film = new Drive(ext, filmFeed(ext));
   }
 

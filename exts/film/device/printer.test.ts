@@ -33,9 +33,11 @@ describe('a busy printer', () => {
     expect(ext.getBusyTipsForAction(operation)).toBe(tip);
   });
 
-  it('takes no orders while it starts up, and says nothing while it is gone', () => {
+  it('takes no orders while it starts up, and says nothing while it is gone', async () => {
     const { ext, toasts } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_STARTUP' };
+    await expect(ext.startAutoCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    expect(await ext.cleanPrintHead({ head: 0 })).toMatchObject({ code: 'DEVICE_BUSY' });
     expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
     expect(toasts).toHaveBeenCalledWith('info', key('occupied'));
     expect(ext.isDeviceAvailable({ action: 'print', isStartUpCheck: false })).toBe(true);

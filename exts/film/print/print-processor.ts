@@ -10,7 +10,7 @@ import {
   UnansweredError,
   type Work,
 } from '@/ext-framework/processing/delivery/job-requests';
-import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
+import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertGivenUp, assertLeftOff } from '../../printer-core/left-off';
@@ -99,6 +99,7 @@ export class FilmPrintProcessor {
     isShown = true,
     send: Send = this.lastWord.beginStart(),
   ): Promise<unknown> {
+    await settleCopies(this.ext);
     await this.assertCommandable(taskId, true);
     if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
     const work: Work = { kind: 'job', taskId, undo: 'pause' };

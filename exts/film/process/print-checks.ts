@@ -66,12 +66,12 @@ export async function assertPrintable(
     const msg = ext.formatMsg('device.pv210.upgraded_firmware_version');
     raiseCommonError({ ...CommonError.OPERATION_FAIL, msg });
   }
-  await assertReady(ext, logger, '中止加工（不传输）');
   const { processUtils } = ext;
-  // By now another design may be open.
+  // Of the print before, another design may be open; and while the printer wakes, the next one may be opened.
   const material = isAgain
     ? await processUtils.folder.readFilm()
     : (await processUtils.getCurrentModeData()).material;
+  await assertReady(ext, logger, '中止加工（不传输）');
   await assertFilmFits(ext, logger, material);
   return material;
 }

@@ -128,6 +128,17 @@ test('a print whose printer has to wake first is of its own design, though the n
   await ext.processManager.cancel(taskId);
 });
 
+test('a print whose printer has to wake first is checked for its own film, though another design is opened meanwhile', async () => {
+  const ext = await startApp('PV210');
+  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+  await prepare(ext, { material: 3667 });
+  machineOf('PV210').setSwitches({ asleep: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  const started = ext.processManager.startRipProcessForKws();
+  await openDesign(phone, { ...settings, material: 3666 });
+  await expect(started).rejects.toMatchObject({ message: 'device.pv210.materials_please_confirm' });
+});
+
 test('what a printer does not tell is not made up for its job', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
