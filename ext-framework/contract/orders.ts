@@ -67,8 +67,9 @@ export class Orders {
     return this.orderOf(kind).controller.signal;
   }
 
-  /** Begins a change of what the machine is at: once the user has withdrawn that, the signal has aborted already. */
-  beginChange(kind: OrderKind): AbortSignal {
+  /** Begins a change of what the machine is at: once that is withdrawn or over, the signal has aborted already. */
+  beginChange(kind: OrderKind, isOver = false): AbortSignal {
+    if (isOver) return AbortSignal.abort(new OrderWithdrawn(`the ${kind} is over`));
     return this.withdrawn.get(kind) ?? this.begin(kind);
   }
 

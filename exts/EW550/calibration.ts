@@ -146,8 +146,9 @@ export class VacuumCalibration {
     return this.orders.stop(() => this.tell({ action: 'cancel' }));
   }
 
-  /** Each step has the press move: a cancel may overtake it. */
-  send(data: VacuumCalibrationRequest): Promise<void> {
+  /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
+  async send(data: VacuumCalibrationRequest): Promise<void> {
+    if (this.ext.deviceInfo.status?.workStatus !== 'P_TESTING') this.ext.checkIdle();
     return this.orders.send(() => this.tell(data));
   }
 

@@ -602,7 +602,28 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       }
       // The native screens hold the last change back for a moment.
       left = 0;
-      await frame.end();
+      for (const end of [() => frame.end(), () => machine.job.stop()]) {
+        await end();
+        await sleep(SETTLING);
+        expect(await outcome(frame.replace(OTHER_FRAME))).not.toBe('done');
+        expect(machine.job.phase).toBe('idle');
+        expect(await outcome(frame.start(FRAME))).toBe('done');
+        await sleep(SETTLING);
+      }
+    });
+
+    test('takes another outline while its button holds the frame, and none once that has ended', async () => {
+      const { frame, machine } = await connect(line);
+      expect(await outcome(frame.start(FRAME))).toBe('done');
+      await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+      machine.pressButton();
+      for (const outline of [OTHER_FRAME, FRAME]) {
+        await sleep(SETTLING);
+        expect(await outcome(frame.replace(outline))).toBe('done');
+        expect(machine.program?.motion).toBe(outline);
+      }
+      machine.job.stop();
+      await sleep(SETTLING);
       expect(await outcome(frame.replace(OTHER_FRAME))).not.toBe('done');
       expect(machine.job.phase).toBe('idle');
     });

@@ -213,9 +213,12 @@ describe('a job', () => {
     expect(await ext.processingJob.precheckUpload({ ignoredKeys: ['gapClose'] })).toEqual({ success: true });
     machine.setSwitches({ lidOpen: false, keyInserted: false });
     await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(false));
-    await expect(ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).rejects.toMatchObject({
-      code: 'COMMON_NO_KEY_LOCK',
-    });
+    const withoutKey = [
+      () => ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' }),
+      () => ext.processManager.continueProcess(),
+    ];
+    for (const begin of withoutKey)
+      await expect(begin()).rejects.toMatchObject({ code: 'COMMON_NO_KEY_LOCK' });
     machine.setSwitches({ keyInserted: true });
     await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(true));
     await expect(ext.processingJob.uploadJob({ gcodePath: 'gone' })).rejects.toMatchObject({

@@ -67,8 +67,8 @@ testStops<Gavro>('gavro', {
       machine,
       async close() {
         await partMachine(ext, machine, part);
-        // It forgets its modes and lights.
-        machine.setSwitches({ power: false });
+        // It forgets its modes and lights. The next job is made for a laser.
+        machine.setSwitches({ power: false, module: LASER } as object);
         machine.setSwitches({ power: true });
       },
     };

@@ -90,7 +90,11 @@ describe.each(laserLines.slice(0, 2))('$name', ({ sn, Ext }) => {
       return {
         ext,
         machine,
-        close: () => partMachine(ext, machine, part),
+        async close() {
+          await partMachine(ext, machine, part);
+          // Nothing else stops its head, whose end the next phone would hear of.
+          for (const focusButton of [true, false]) machine.setSwitches({ focusButton } as object);
+        },
       };
     },
     works,

@@ -102,7 +102,8 @@ export async function tryStop<E extends DeviceExtBase>(
     if (isPhoneAtIt || ++count !== at) return send();
     if (fate === 'the machine is at it') {
       const answer = await send();
-      void sleep(MOMENT_MS).then(() => stopAt(entry.name));
+      // The work may be over by then.
+      stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
       return answer;
     }
     const told = stopAt(entry.name);

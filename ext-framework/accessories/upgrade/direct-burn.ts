@@ -1,5 +1,6 @@
 import type { AwakeTime } from '@/common/sleep-watch';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog, accLogError } from '../accessory-log';
 import type { Clock } from '../clock';
 import { accessoryPresentInDeviceInfo } from './presence';
@@ -25,7 +26,7 @@ interface DeviceProgress {
 const ratioOf = ({ curr_progress, total_progress }: DeviceProgress) =>
   Number(curr_progress) / Number(total_progress);
 
-/** Hands the file to the machine and follows the burning by what the machine tells. Only a refused upload fails. */
+/** Hands the file to the machine and follows the burning by what the machine tells. Only what keeps it from burning fails. */
 export async function burnAccessoryFirmwareDirect(
   ext: DeviceExtBase,
   burn: AccessoryBurn,
@@ -51,6 +52,8 @@ export async function burnAccessoryFirmwareDirect(
   if (!strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
   const baseline = await readRatio(ext).catch(() => Number.NaN);
   accLog(ext, logTag, 'progress baseline', baseline);
+  // Without its purifier a job begun since would fill the room with smoke.
+  assertStillFree(ext);
   void orderBurning(ext, strategy, burnParameters(id, filename));
   const time = clock.measureAwake(MAX_POLLS * POLL_MS);
   return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());

@@ -1,5 +1,6 @@
 import { isRecord } from '@/common/records';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { isNotTaken } from '../../processing/delivery/job-requests';
 import { accLog } from '../accessory-log';
 import type { Clock } from '../clock';
@@ -51,6 +52,8 @@ export class PlatformAccessoryUpgrader {
       throw new Error('accessory platform firmware upload failed');
     }
     accLog(ext, TAG, 'file uploaded');
+    // Without its purifier a job begun since would fill the room with smoke.
+    assertStillFree(ext);
     const order = { params: { id }, data: { filename: md5 } };
     const answer = await startAccessoryFirmwareUpgrade?.(order).catch((error) => {
       if (isNotTaken(error)) throw error;

@@ -97,6 +97,22 @@ test('a refused upload is never burnt', async () => {
 
 const platform = { useAccessoryPlatformApi: true };
 
+test.each([
+  ['by itself', {}],
+  ['on its platform', platform],
+])('nothing is burnt %s once a job has begun', async (_, config) => {
+  const { ext, apis, burn } = createMachine(config);
+  const begin = async () => {
+    ext.deviceInfo.currentStatus = 'START_PROCESS';
+    return true;
+  };
+  apis.uploadAccessoryFirmware.mockImplementation(begin);
+  apis.updateFirmwareForV2Platform.mockImplementation(begin);
+  await expect(burn()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(apis.updateAccessoryFirmware).not.toHaveBeenCalled();
+  expect(apis.startAccessoryFirmwareUpgrade).not.toHaveBeenCalled();
+});
+
 test('a machine with an accessory platform reports how far it is', async () => {
   const { clock, burn, hooks, progress } = createMachine(platform);
   const reports = [{ progress: '0.5' }, [], { progress: 'x' }, { dev_id: 69, progress: 1 }];

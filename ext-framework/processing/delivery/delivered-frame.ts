@@ -9,6 +9,9 @@ export interface FrameOptions {
 
 /** The frame of a machine that gets it by its `delivery`. A model brings its checks and what sends a program. */
 export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> implements MachineFrame {
+  /** How many are being checked or sent. */
+  private starts = 0;
+
   constructor(protected readonly ext: E) {}
 
   /** The signal belongs into every request, and is asked behind every check. */
@@ -31,12 +34,21 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   async start(program: string, options: FrameOptions = {}): Promise<void> {
     const ordered = this.ext.orders.begin('frame');
     if (!program?.trim()) throw new Error('There is no framing program.');
-    await sendOrdered(ordered, () => this.send(program, ordered, options));
+    this.starts++;
+    try {
+      await sendOrdered(ordered, () => this.send(program, ordered, options));
+    } finally {
+      this.starts--;
+    }
   }
 
-  /** Native screens hold changes of the outline back for a moment: the last one may come behind the end of the frame. */
+  /**
+   * Native screens hold changes of the outline back for a moment: the last one may come behind the end of the frame, also
+   * behind one at the machine, where somebody may have a hand in it.
+   */
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
-    const ordered = this.ext.orders.beginChange('frame');
+    const isOver = this.starts === 0 && this.ext.delivery.isFrameOver;
+    const ordered = this.ext.orders.beginChange('frame', isOver);
     ordered.throwIfAborted();
     await sendOrdered(ordered, () => this.sendInPlace(program, ordered, options));
   }

@@ -472,6 +472,42 @@ test.each([
   expect(stops).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
 });
 
+test('the next job waits for the copy of a stop that is still on its way through the cloud', async () => {
+  const { delivery, heard, order, pass } = createMachine({
+    stop: () => sleep(1500),
+    cloudStop: () => sleep(3000),
+  });
+  const cancelled = settled(delivery.cancel());
+  await pass(1500);
+  expect(await cancelled).toBe('done');
+  const job = order('T2');
+  await pass(2400);
+  expect(heard).toEqual(['stop', 'cloud /new/stop']);
+  await pass(100);
+  expect(heard.at(-1)).toBe('T2');
+  job.answer();
+  expect(await job.ended).toBe('done');
+});
+
+test('it also waits for the copy that a second tap on stop may still need, and no longer once it is withdrawn', async () => {
+  const answers = [700, 1400, 0];
+  const { delivery, heard, order, pass } = createMachine({
+    stop: () => sleep(answers.shift()!),
+    cloudStop: () => sleep(3000),
+  });
+  const cancelled = settled(delivery.cancel());
+  await pass(500);
+  void settled(delivery.cancel());
+  await pass(200);
+  expect(await cancelled).toBe('done');
+  const job = order('T2');
+  await pass(2000);
+  expect(heard).toEqual(['stop', 'stop', 'cloud /new/stop']);
+  void settled(delivery.cancel());
+  await pass();
+  expect(await job.ended).toBe('the job was cancelled');
+});
+
 describe('a cancelled upload', () => {
   it.each([
     ['waits on the machine', [['BEFORE_START', 'T1']], 1],

@@ -16,6 +16,9 @@ interface Frame {
 /** Tells whether the frame that the machine runs is the one that this app has sent last. */
 export class FrameWatch {
   private frame?: Frame;
+  private wasFraming = false;
+  private hasEnded = true;
+  private isHeld = false;
 
   constructor(private readonly isFraming: () => boolean) {}
 
@@ -25,22 +28,37 @@ export class FrameWatch {
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
     this.frame?.age.end();
     this.frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+    this.hasEnded = false;
   }
 
   forget(): void {
     this.frame = undefined;
   }
 
+  /** For machines that report themselves idle meanwhile. */
+  hold(isHeld: boolean): void {
+    if (this.isHeld) this.hasEnded = true;
+    this.isHeld = isHeld;
+  }
+
   follow(state: string): void {
+    const isFraming = this.isFraming();
+    if (this.wasFraming && !isFraming) this.hasEnded = true;
+    this.wasFraming = isFraming;
     const { frame } = this;
     if (!frame) return;
-    if (this.isFraming()) frame.isSeen ||= frame.age.elapsed < LATE_MS;
+    if (isFraming) frame.isSeen ||= frame.age.elapsed < LATE_MS;
     else if (endStages.includes(state)) {
       frame.isInPlace = false;
       if (!frame.isSeen) return;
       if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
       else this.frame = undefined;
     }
+  }
+
+  /** The machine has told the end of the last one, whoever's it was, and was sent no other. */
+  get isOver(): boolean {
+    return this.hasEnded && !this.isHeld && !this.isFraming();
   }
 
   /** The machine has not told of it yet. */

@@ -248,6 +248,15 @@ export class JobDelivery {
     return this.line.tasks.frames.isDue;
   }
 
+  get isFrameOver(): boolean {
+    return this.line.tasks.frames.isOver;
+  }
+
+  /** An open lid or the machine's button holds the frame, or does so no longer. */
+  noteFrameHeld(isHeld: boolean): void {
+    this.line.tasks.frames.hold(isHeld);
+  }
+
   /** The same for one that has been ordered already. */
   makeRoomForFrame(): Promise<void> {
     return this.line.halt('stop', 'frame');

@@ -20,7 +20,7 @@ import {
   UnansweredError,
 } from './job-requests';
 import { OpenOrder } from './open-order';
-import { askByEveryRoad } from './roads';
+import { askByEveryRoad, settleCopies } from './roads';
 import { TaskWatch } from './task-watch';
 
 /** An order that is on its way for so long may have missed the first stop. */
@@ -70,6 +70,8 @@ export class MachineLine {
     try {
       await turn.comes(signal);
       await this.settleLastStop(kind);
+      // Whoever withdraws it ends its turn.
+      await Promise.race([settleCopies(this.ext), turn.over]);
       return await this.transferNow(order, send);
     } finally {
       signal.removeEventListener('abort', turn.end);

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
@@ -7,6 +7,8 @@ import { isRefusal, mayBeRefusal } from './job-requests';
 
 /** After so long without an answer from the LAN the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;
+/** For so long a stop that may come through the cloud holds the next order. */
+const COPY_MS = 5000;
 
 export type Road = 'own' | 'cloud';
 
@@ -17,6 +19,19 @@ interface Reply<T> {
   answer: T;
 }
 
+/** By machine: settles when none of its stops and pauses comes through the cloud any more. */
+const copies = new WeakMap<object, Promise<void>>();
+
+function noteCopy(ext: object, copied: () => Promise<unknown>): void {
+  const before = copies.get(ext);
+  const isOver = withTimeout(copied, COPY_MS).catch(() => undefined);
+  const areOver = isOver.then(() => before);
+  copies.set(ext, areOver);
+}
+
+/** The LAN may have confirmed a stop long before its copy comes by the cloud: that would end whatever is ordered next. */
+export const settleCopies = (ext: object): Promise<void> | undefined => copies.get(ext);
+
 /**
  * Sends the named stop or pause on the machine's own line and, when that keeps silent, through the cloud too. Answers by
  * which of them the machine has confirmed it; a refusal counts as its answer.
@@ -26,7 +41,17 @@ export async function askByEveryRoad(
   name: string,
   request?: DeviceRequest,
 ): Promise<Road> {
-  const { road } = await replyByEveryRoad(ext, name, request);
+  let copy: Promise<unknown> | undefined;
+  const reply = replyByEveryRoad(ext, name, request, (asked) => {
+    copy = asked;
+  });
+  const copied = async () => {
+    // It may only be due when the machine's report, or the answer to another tap, lets the next order begin.
+    await reply.catch(() => undefined);
+    await copy;
+  };
+  if (ext.connector?.isCloudConnected) noteCopy(ext, copied);
+  const { road } = await reply;
   ext.emit('HALT_ANSWERED');
   return road;
 }
@@ -36,12 +61,19 @@ export async function answerByEveryRoad<T>(ext: AskedExt, name: string, request?
   return (await replyByEveryRoad<T>(ext, name, request)).answer;
 }
 
-async function replyByEveryRoad<T>(ext: AskedExt, name: string, request?: DeviceRequest): Promise<Reply<T>> {
+async function replyByEveryRoad<T>(
+  ext: AskedExt,
+  name: string,
+  request?: DeviceRequest,
+  onCopy?: (copy: Promise<unknown>) => void,
+): Promise<Reply<T>> {
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
     try {
-      return { road, answer: await connector!.requestByCloud!<T>(cloudEntry(ext, name), request) };
+      const answer = connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
+      onCopy?.(answer);
+      return { road, answer: await answer };
     } catch (error) {
       // It may be the cloud that refuses, not the machine.
       throw new Error(failureText(error), { cause: error });

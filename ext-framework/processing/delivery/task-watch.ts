@@ -83,6 +83,8 @@ export class TaskWatch {
 
   private remember(): void {
     this.isForgotten = false;
+    // It may have ended while nobody was connected.
+    this.frames.hold(false);
   }
 
   /** The machine may have the job of this app's last upload. */

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { maskedJson } from '@/common/masked-json';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
@@ -29,7 +30,12 @@ const borderEndpoints: BridgeEndpoint[] = [
       const isEmpty = box.width === 0 && box.height === 0;
       const program = !isEmpty && (await generate({ ...box, path: source }));
       if (!program || cancelled.aborted) return { replaced: false };
-      await assertExtMethod(ext, 'replaceWalkBorder')(program);
+      try {
+        await assertExtMethod(ext, 'replaceWalkBorder')(program);
+      } catch (error) {
+        if (isOrderWithdrawn(error)) return { replaced: false };
+        throw error;
+      }
       return { replaced: true };
     },
   }),

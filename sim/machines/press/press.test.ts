@@ -244,6 +244,16 @@ test('a cancel that overtakes a measurement ends that, too', async () => {
   expect(steps()).toBe(1);
 });
 
+test('a calibration that was ended at the press moves it no more while that works', async () => {
+  const { ext, machine } = await connect();
+  await ext.startVacuumCalibration('manual');
+  machine.setSwitches({ pressing: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_WORKING'));
+  const steps = [() => ext.autoSetVacuumCalibration(), () => ext.setVacuumCalibrationDistance(3)];
+  for (const step of steps) await expect(step()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_WORKING' });
+});
+
 test('the calibration of another phone ends only when the user says so', async () => {
   const { ext: other, machine, startApp } = await connect();
   await other.startVacuumCalibration('manual');

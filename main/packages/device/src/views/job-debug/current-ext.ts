@@ -38,7 +38,10 @@ export function useCurrentExt() {
     /** What is shown of the job is the last that was heard. */
     isSilent: computed(() => ext.value?.job?.isMachineSilent?.value === true),
     /** The device is reached through the cloud only. */
-    isCloudOnly: computed(() => ext.value?.connector?.isMqttConnected === true),
+    isCloudOnly: computed(() => {
+      const status = deviceManager.connectStatus[deviceManager.currentInstanceId.value];
+      return status?.cloudConnected === true && !status.localConnected;
+    }),
     name: computed(() => {
       const { name = info.value.deviceName } = info.value;
       return (typeof name === 'string' && name.trim()) || '-';
