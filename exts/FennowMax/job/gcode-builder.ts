@@ -1,7 +1,6 @@
 import { markRaw } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
-import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import {
   GcodeBuilder,
@@ -42,16 +41,16 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
 
   override genProcessParams({ isWalkBorder = this.parser.isWalkBorder }: ManifestOptions = {}): void {
     if (!isWalkBorder) this.ext.steps.initProcessTask();
-    // As the job was parsed: there may be no page with a project.
-    const { processMode, processingModeData } = this.parser;
-    const { width: w, height: h } = this.ext.getCurrentArea(processMode as ProcessMode).current;
+    const { processingMode: processMode } = this.ext;
+    const { width: w, height: h } = this.ext.getCurrentArea(processMode).current;
     const { overScanRequired, rollerMultiple, accel, ...buildParams } = this.ext.config.process.buildParams;
-    const { focalLen, distance, heightMeasureMode, scanDirection } = processingModeData as Record<
+    const { focalLen, distance, heightMeasureMode, scanDirection } = this.parser.processingModeData as Record<
       string,
       unknown
     >;
     this.parser.source.updateProcessParams({
       ...buildParams,
+      processMode,
       start: { x: 0, y: 0, z: 0 },
       focalLen,
       accel: Number(accel) || 0,

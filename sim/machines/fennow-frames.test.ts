@@ -1,0 +1,181 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { sleepPhone, startFastClock } from './fast-clock';
+import { connect, FRAME, OLD, sendDesign } from './fennow-bench';
+import { loseWork } from './join-extension';
+
+test('a frame that has come to rest while the phone slept does not go round again', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(startFastClock());
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  sleepPhone(20);
+  await sleep(5000);
+  expect(machine.job.phase).toBe('idle');
+  expect(ext.frame.isRunning).toBe(false);
+});
+
+test('no round of a frame follows a cancel that comes as the one before ends', async () => {
+  const { ext, machine } = await connect(OLD);
+  await ext.frame.start(FRAME);
+  await new Promise<void>((resolve) => {
+    machine.on('report', ({ type }) => type === 'WORK_FINISHED' && resolve());
+  });
+  await ext.job.cancel();
+  const rounds = vi.fn();
+  machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
+  await sleep(600);
+  expect(rounds).not.toHaveBeenCalled();
+  expect(ext.page.walkBorder.visible).toBe(false);
+});
+
+test.each<[string, (phone: Awaited<ReturnType<typeof connect>>) => void]>([
+  ['the machine has ended', ({ machine }) => machine.job.stop()],
+  [
+    'went with the power, of which the cloud knew nothing',
+    ({ ext, machine }) => {
+      ext.onConnectStatusChange(false, true);
+      loseWork(machine);
+      ext.onConnectStatusChange(true, true);
+    },
+  ],
+])('a frame that %s does not go on behind the marks of a calibration', async (_, endFrame) => {
+  const phone = await connect(OLD);
+  const { ext, machine } = phone;
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  endFrame(phone);
+  await vi.waitFor(() => expect(ext.page.walkBorder.visible).toBe(false));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  await ext.uploadCalibLaserGcode(3);
+  machine.pressButton();
+  machine.job.finish();
+  machine.job.stop();
+  const rounds = vi.fn();
+  machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
+  await sleep(400);
+  expect(rounds).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['cancelled', ({ ext }) => ext.job.cancel()],
+  ['ended by the machine', async ({ machine }) => machine.job.stop()],
+  [
+    'lost with its link',
+    async ({ link, machine }) => {
+      link.loseLink();
+      machine.job.stop();
+      await link.findLink();
+    },
+  ],
+] as [string, (phone: Awaited<ReturnType<typeof connect>>) => Promise<unknown>][])(
+  'a job goes on while the phone sleeps, also behind a frame that was %s',
+  async (_, endFrame) => {
+    const phone = await connect(OLD);
+    const { ext, machine } = phone;
+    onTestFinished(startFastClock(5));
+    await ext.frame.start(FRAME);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+    await endFrame(phone);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    expect(await sendDesign(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    sleepPhone(20);
+    await sleep(1500);
+    expect(machine.job.phase).toBe('running');
+  },
+);
+
+/** Newer firmware may tell it, and frames on. */
+async function tellEndOfRound({ ext, machine }: Awaited<ReturnType<typeof connect>>): Promise<void> {
+  const ends = vi.spyOn(ext.deviceCmdHandler, 'handleSocketMessage');
+  machine.notice('STATUS_CONTROLLER', 'WORK_FINISHED', 'framing');
+  await vi.waitFor(() => expect(ends).toHaveBeenCalled());
+}
+
+test('leaving ends a frame that goes round by itself, also once the machine has told the end of a round', async () => {
+  const phone = await connect();
+  const { ext, machine } = phone;
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await tellEndOfRound(phone);
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('leaving ends a frame, also behind a job whose end was not heard', async () => {
+  const { ext, machine } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const report = vi.spyOn(machine, 'notice').mockReturnValue();
+  machine.job.stop();
+  report.mockRestore();
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(ext.frame.isRunning).toBe(true));
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('a frame that was on its way as the machine came back to the LAN goes round', async () => {
+  const { ext, machine } = await connect(OLD);
+  const chooseTool = ext.apis!.setToolType!;
+  ext.apis!.setToolType = async (request) => {
+    ext.onConnectStatusChange(false, true);
+    ext.onConnectStatusChange(true, true);
+    await sleep(150);
+    return chooseTool(request);
+  };
+  const rounds = vi.fn();
+  machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
+  await ext.frame.start(FRAME);
+  ext.apis!.setToolType = chooseTool;
+  await vi.waitFor(() => expect(rounds.mock.calls.length).toBeGreaterThan(1), 3000);
+});
+
+test('a frame that the machine refuses fails', async () => {
+  const { ext, set } = await connect();
+  set({ refuses: true });
+  const told = vi.spyOn(ext, 'emitError');
+  await expect(ext.startWalkBorder(FRAME)).rejects.toBeDefined();
+  expect(told).toHaveBeenCalledExactlyOnceWith('device.process.gcode_upload_fail');
+});
+
+test('a frame that does not stop keeps the button that ends it', async () => {
+  const phone = await connect();
+  const { ext, set } = phone;
+  await ext.startWalkBorder(FRAME);
+  set({ refuses: true });
+  await expect(ext.stopWalkBorder()).rejects.toBeDefined();
+  await tellEndOfRound(phone);
+  expect(ext.page.walkBorder.visible).toBe(true);
+  set({ refuses: false });
+  await ext.stopWalkBorder();
+  expect(ext.page.walkBorder.visible).toBe(false);
+});
+
+test('a frame that its button holds is no job of another phone behind a lost link', async () => {
+  const { ext, machine, link } = await connect();
+  // The last job, which it keeps naming.
+  machine.configs.taskId = 'T0';
+  await ext.startWalkBorder(FRAME);
+  machine.pressButton();
+  link.loseLink();
+  await link.findLink();
+  expect(ext.job.state).toMatchObject({ stage: 'PAUSE_PROCESS', taskId: '' });
+  expect(await ext.getDeviceTaskId()).toBeUndefined();
+  // It has the button that ends the frame.
+  expect(ext.page.walkBorder.visible).toBe(true);
+  await ext.stopWalkBorder();
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('a frame gets its button back behind a lost link, also when the machine tells its state late', async () => {
+  const { ext, link } = await connect();
+  await ext.startWalkBorder(FRAME);
+  link.loseLink();
+  vi.spyOn(ext.processing, 'readState').mockRejectedValueOnce(new Error('timeout'));
+  onTestFinished(startFastClock(5));
+  await link.findLink();
+  await vi.waitFor(() => expect(ext.page.walkBorder.visible).toBe(true), 5000);
+});

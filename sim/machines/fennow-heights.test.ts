@@ -1,0 +1,341 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
+import { processGuards } from '@/exts/FennowMax/checks/guards';
+import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
+import { connect, FRAME } from './fennow-bench';
+import { prepare } from './fennow-phone';
+import { MachineRefusal, type MachineRequest } from './request';
+
+test('measures the material, and takes its thickness for the job', async () => {
+  const { ext, set } = await connect();
+  // Out of a project for another machine.
+  Object.assign(ext.dataSource!.currentModeData, { focalLen: 45 });
+  await ext.processing.parseData({ isWalkBorder: false });
+  const check = processGuards.process.run(ext, (_: object) => undefined, { ignoreKeys: ['forceUpdate'] });
+  await expect(check).rejects.toMatchObject({ key: 'thickness' });
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  expect(await ext.autoFocus()).toBe(3);
+  expect(ext.dataSource!.currentModeData.focalLen).toBe(3);
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+  expect(ext.deviceInfo).toMatchObject({ autoFocusLoading: false, currentStatus: 'IDLE' });
+
+  set({ thickness: -20 });
+  await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.out_of_min_range');
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+  set({ tilted: true });
+  await expect(ext.measure()).rejects.toBe('device.fennowmini.device_tilted_measurement');
+  set({ tilted: false, thickness: 3 });
+
+  // One that is cut off leaves the head beside its place.
+  const { measure } = ext.apis!;
+  const measured = vi.fn(() => Promise.reject({ code: 'ECONNABORTED' }));
+  Object.assign(ext.apis!, { measure: measured });
+  for (const _ of [1, 2]) await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'ECONNABORTED' });
+  Object.assign(ext.apis!, { measure });
+  expect(await ext.autoFocus()).toBe(3);
+  expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
+
+  ext.apis!.getHeadPosition = async () => ({}) as never;
+  await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
+});
+
+test.each([
+  ['getAttitude', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['moveHead', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['measure', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
+  ['moveHead', 'cancelled', (ext: FennowMaxExt) => ext.job.cancel()],
+] as const)('a focus whose machine is at "%s" when it is %s takes no further step', async (step, _, end) => {
+  const { ext, set } = await connect();
+  set({ thickness: 3 });
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  const { [step]: send } = ext.apis!;
+  const steps: unknown[] = [];
+  vi.spyOn(ext.apis!, step).mockImplementationOnce((request) => {
+    void end(ext);
+    for (const name of ['moveHead', 'measure'] as const) {
+      vi.spyOn(ext.apis!, name).mockImplementation(async () => steps.push(name) as never);
+    }
+    return send!(request);
+  });
+  await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.break_operation');
+  expect(steps).toEqual([]);
+});
+
+test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
+  ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
+  ['a measurement elsewhere', (ext) => ext.measure({ x: 20, y: 20 })],
+  ['a step of its height', (ext) => moveZByStep(ext, { direction: 'down' })],
+  ['a frame', (ext) => ext.startWalkBorder(FRAME)],
+])('%s waits until the material is measured', async (_, begin) => {
+  const { ext, machine } = await connect();
+  const steps: string[] = [];
+  const hear = ({ params, data, path }: MachineRequest) =>
+    void steps.push(String(params.type ?? data?.action ?? path));
+  machine.on('command', hear);
+  onTestFinished(() => void machine.off('command', hear));
+  const { measure } = ext.apis!;
+  ext.apis!.measure = (request) => {
+    steps.push('measured');
+    return measure!(request);
+  };
+  await Promise.all([ext.measure({ x: 100, y: 100 }), begin(ext)]);
+  expect(steps.slice(0, 2)).toEqual(['go_to', 'measured']);
+});
+
+test('a step of the height that is checked slowly does not come behind the way back up', async () => {
+  const { ext } = await connect();
+  const { getStatus } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getStatus').mockImplementationOnce((request) =>
+    sleep(1000).then(() => getStatus!(request)),
+  );
+  await Promise.all([moveZByStep(ext, { direction: 'down' }), resetZ(ext)]);
+  expect(await ext.apis!.getValueZ!()).toBe(0);
+});
+
+test('nothing moves the head while it is homed', async () => {
+  const { ext, machine } = await connect();
+  const ends: string[] = [];
+  machine.on('report', ({ type }) => type === 'AXIS_HOME_FINISHED' && ends.push(type));
+  const { moveHead } = ext.apis!;
+  const move = vi.fn((request) => {
+    expect(ends).toHaveLength(1);
+    return moveHead!(request);
+  });
+  Object.assign(ext.apis!, { moveHead: move });
+  await ext.resetHome();
+  await ext.moveGoTo({ x: 50, y: 50 });
+  expect(move).toHaveBeenCalledOnce();
+});
+
+test('a homing whose answer is lost with the link keeps nobody waiting', async () => {
+  const { ext, link } = await connect();
+  Object.assign(ext.apis!, { resetOrigin: () => new Promise(() => undefined) });
+  const homing = ext.resetHome();
+  await vi.waitFor(() => expect(ext.deviceInfo.loadingResetHomeButton).toBe(true));
+  link.loseLink();
+  await expect(homing).rejects.toThrow();
+  await link.findLink();
+  await ext.moveGoTo({ x: 50, y: 50 });
+});
+
+describe('the calibration', () => {
+  async function startCalibration(
+    { ext, machine, set }: Awaited<ReturnType<typeof connect>>,
+    thickness: number,
+  ) {
+    const flow = calibLaserFlow(ext);
+    ext.on('UPDATE_DEVICE_INFO', ({ currentStatus }) => flow.handleProcessingEvent(currentStatus));
+    ext.openCalibration('LASER', 'DeviceSettings');
+    set({ thickness });
+    return { flow, machine };
+  }
+
+  test('moves no head once it is cancelled, also while the machine is still asked', async () => {
+    const phone = await connect();
+    const { ext } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const move = vi.spyOn(ext.apis!, 'moveHead');
+    const processed = flow.process();
+    await flow.cancel();
+    expect(await processed).toBe(false);
+    expect(move).not.toHaveBeenCalled();
+  });
+
+  test('stores where the laser burns at two heights', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    for (const [thickness, x] of [
+      [1, 40.5],
+      [3, 39],
+    ] as const) {
+      set({ thickness });
+      expect(await flow.process()).toBe(true);
+      expect(machine.program!.motion).toContain(`G0 Z${thickness}\r\nG1 X11.000 Y60.000S800F6000\r\n`);
+      machine.pressButton();
+      await vi.waitFor(() => expect(flow.state.measure.visible).toBe(false));
+      machine.job.finish();
+      await vi.waitFor(() => expect(flow.state.overlayReady).toBe(true));
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+      await ext.moveGoTo({ x, y: 40 });
+      await flow.confirmOverlap();
+    }
+    expect(flow.state.step).toBe('success');
+    expect(await ext.getLaserCalibPoints()).toMatchObject([
+      { X: 0.5, Y: 0, Z: 1 },
+      { X: -1, Y: 0, Z: 3 },
+    ]);
+    expect(await ext.getOffsetDataForCorrect(2)).toEqual({ x: 28.75, y: 0 });
+    expect(await ext.getLaserCalibStatus()).toBe(true);
+  });
+
+  test('is not stored by the native screens while the red cross lies elsewhere', async () => {
+    const { ext } = await connect();
+    const before = await ext.getLaserCalibPoints();
+    expect(await ext.setCalibData('R1X20Y0Z1', 'drivingLaser')).toBe(false);
+    expect(await ext.getLaserCalibPoints()).toEqual(before);
+  });
+
+  test('is not stored behind a cancel, and does not lead on the next one', async () => {
+    const phone = await connect();
+    const { flow } = await startCalibration(phone, 1);
+    const store = vi.spyOn(phone.ext.calibration, 'storePoints');
+    for (const current of [1, 2] as const) {
+      await phone.ext.moveGoTo({ x: 40, y: 40 });
+      Object.assign(flow.state, { step: 'testing', current });
+      const confirmed = flow.confirmOverlap();
+      await flow.cancel();
+      flow.reset();
+      await confirmed;
+      expect(flow.state).toMatchObject({ step: 'intro', current: 1 });
+    }
+    expect(store).not.toHaveBeenCalled();
+  });
+
+  test('ends on the machine with the page, which a lost link leaves with a warning', async () => {
+    const phone = await connect();
+    const { flow, machine } = await startCalibration(phone, 1);
+    const burn = async () => {
+      flow.reset();
+      expect(await flow.process()).toBe(true);
+      machine.pressButton();
+      await vi.waitFor(() => expect(phone.ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    };
+    await burn();
+    await flow.leave();
+    expect(machine.job.phase).toBe('idle');
+
+    await burn();
+    const told = vi.spyOn(phone.ext, 'emitError');
+    phone.link.loseLink();
+    await flow.leave();
+    expect(told.mock.lastCall![0]).toBe('device.fennowmax.calibration_may_go_on');
+  });
+
+  test('is no good with two crosses at almost one height', async () => {
+    const phone = await connect();
+    const { flow } = await startCalibration(phone, 3);
+    Object.assign(flow.state, { current: 2, points: { first: { x: 0, y: 0, z: 2.9 }, second: {} } });
+    const told = vi.spyOn(phone.ext, 'emitError');
+    expect(await flow.process()).toBe(false);
+    expect(told).toHaveBeenLastCalledWith('device.fennowmax.calibration_same_height', 'warning');
+    expect(phone.machine.job.phase).toBe('idle');
+  });
+
+  test('keeps both points or none, and one that can’t be read is not the same as none', async () => {
+    const phone = await connect();
+    const { ext, machine, set } = phone;
+    const { flow } = await startCalibration(phone, 3);
+    const before = await ext.getLaserCalibPoints();
+    const calls = machine.ways.calls!.new!;
+    const { 'PUT /peripheral/param': write } = calls;
+    onTestFinished(() => void Object.assign(calls, { 'PUT /peripheral/param': write }));
+    calls['PUT /peripheral/param'] = (own, request) => {
+      if (request.data.offset === 'R2X2Y2Z9') throw new MachineRefusal(500, 'refused');
+      return write!(own, request);
+    };
+    flow.state.points = { first: { x: 1, y: 1, z: 7 }, second: { x: 2, y: 2, z: 9 } };
+    await flow.uploadCalibValue();
+    expect(flow.state.step).toBe('fail');
+    expect(await ext.getLaserCalibPoints()).toMatchObject(before.map(({ X, Y, Z }) => ({ X, Y, Z })));
+
+    // It takes the first new point, and neither the second one nor the old ones.
+    let isTaking = true;
+    calls['PUT /peripheral/param'] = (own, request) => {
+      if (!isTaking) throw new MachineRefusal(500, 'refused');
+      isTaking = false;
+      return write!(own, request);
+    };
+    await flow.uploadCalibValue();
+    expect(flow.state.step).toBe('fail');
+    await expect(prepare(ext)).rejects.toThrow('half old and half new');
+    calls['PUT /peripheral/param'] = write!;
+    expect(await ext.getLaserCalibPoints()).toMatchObject(before.map(({ X, Y, Z }) => ({ X, Y, Z })));
+
+    set({ refusesQuestions: true });
+    await expect(ext.getLaserCalibPoints()).rejects.toBeDefined();
+    await expect(ext.getOffsetDataForCorrect(3)).rejects.toBeDefined();
+    await expect(prepare(ext)).rejects.toBeDefined();
+    set({ refusesQuestions: false });
+  });
+
+  test('tells why no cross is burnt', async () => {
+    const phone = await connect();
+    const { ext, set } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const told = vi.spyOn(ext, 'emitError');
+    set({ refuses: true });
+    // The head does not move to the probe's place; then the machine refuses the program.
+    expect(await flow.process()).toBe(false);
+    expect(await flow.process(3)).toBe(false);
+    expect(told.mock.calls.map(([key]) => key)).toEqual([
+      't7k_app.failed_please_try',
+      't7k_app.failed_please_try',
+    ]);
+    expect(flow.state.mayBurn).toBe(false);
+  });
+
+  test('burns no cross behind a cancel, at whatever step it comes', async () => {
+    const phone = await connect();
+    const { ext, machine } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    const { recall } = ext.head;
+    vi.spyOn(ext.head, 'recall').mockImplementation(async () => {
+      // As long as it is not known, the machine is asked for its head.
+      await ext.apis!.deviceInfo();
+      return recall.call(ext.head);
+    });
+    let left = 0;
+    let cancelled: Promise<unknown> | undefined;
+    const { apis } = ext;
+    for (const [name, run] of Object.entries(apis!)) {
+      const send = run as (...request: unknown[]) => unknown;
+      const count = (...request: unknown[]) => {
+        if (--left === 0) cancelled = ext.job.cancel();
+        return send(...request);
+      };
+      if (typeof run === 'function') Object.assign(apis!, { [name]: count });
+    }
+    for (let step = 1; step === 1 || cancelled; step++) {
+      cancelled = undefined;
+      left = step;
+      const isSent = await flow.process(2);
+      await cancelled;
+      expect({ step, isSent, phase: machine.job.phase }).toEqual(
+        cancelled ? { step, isSent: false, phase: 'idle' } : { step, isSent: true, phase: 'ready' },
+      );
+    }
+  });
+
+  async function burnMarks() {
+    const phone = await connect();
+    const { ext, machine } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    await flow.process();
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    return { ...phone, flow };
+  }
+
+  test('stays on the screen while the machine may burn on', async () => {
+    const { ext, machine, set, flow } = await burnMarks();
+    set({ refuses: true });
+    await flow.cancel();
+    expect(ext.page.calibModalVisible).toBe(true);
+    set({ refuses: false });
+    machine.job.finish();
+    await vi.waitFor(() => expect(ext.page.calibModalVisible).toBe(false));
+  });
+
+  test('can be left after an end that was not heard, though the machine has no job to stop', async () => {
+    const { ext, machine, set, flow } = await burnMarks();
+    const report = vi.spyOn(machine, 'notice').mockReturnValue();
+    machine.job.stop();
+    report.mockRestore();
+    set({ refuses: true });
+    await flow.cancel();
+    expect(ext.page.calibModalVisible).toBe(false);
+  });
+});
