@@ -1,5 +1,6 @@
 import { computed, onMounted, ref, watch } from 'vue';
 import { singleFlight } from '@/common/timing';
+import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { ChangeLogEntry } from '../../contract/firmware';
 import { hostPage } from '../../contract/host-page';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -16,7 +17,7 @@ export type UpdatableExt = DeviceExtBase & {
   isCanUpgradeFirmware?(showsTips: boolean): unknown;
 };
 
-const { CHANGE_LOG, CHANGE_LOG_FORCE, APP_VERSION_LOW, SUCCESS, FAILED } = FirmwareUpdateStep;
+const { CHANGE_LOG, CHANGE_LOG_FORCE, APP_VERSION_LOW, DOWNLOAD, SUCCESS, FAILED } = FirmwareUpdateStep;
 
 export function releaseNotes(changeLog: readonly ChangeLogEntry[] = [], locale = ''): string {
   const language = locale.split('-')[0] as 'en';
@@ -44,8 +45,11 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     else currentStep.value = offer?.forceUpdate ? CHANGE_LOG_FORCE : CHANGE_LOG;
   }
 
+  const taps = watchLateTaps();
+
   function setWizardStep(step: FirmwareUpdateStep) {
     currentStep.value = step;
+    if (step === DOWNLOAD) taps.renew();
     if (firmware.isShowFirmwareUpdate || (step !== SUCCESS && step !== FAILED)) return;
     close();
     if (step === SUCCESS) toast('success', 'ipad.firmware.succeeded');
@@ -63,8 +67,9 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     close();
   }
 
+  /** Whoever taps "update now" twice wants to see it: behind a hidden one he may switch the machine off. */
   function hide() {
-    firmware.isShowFirmwareUpdate = false;
+    if (!taps.isLate()) firmware.isShowFirmwareUpdate = false;
   }
 
   /** A second tap would take the update for somebody else's. */

@@ -82,7 +82,13 @@ test('a hidden update that fails says so, and nothing else, also after a double 
   const update = await button('device.firmware.update_now');
   update.click();
   update.click();
-  (await button('t7k_app.hide')).click();
+  const hide = await button('t7k_app.hide');
+  // The second tap on "update now", where this button has just appeared.
+  hide.click();
+  expect(firmware.isShowFirmwareUpdate).toBe(true);
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  hide.click();
+  expect(firmware.isShowFirmwareUpdate).toBe(false);
   expect(firmware.isUpdatingFirmware).toBe(true);
   await vi.waitFor(() => expect(firmware.run.status.step).toBe('upload'));
   upload.reject(new Error('refused'));

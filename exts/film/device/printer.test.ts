@@ -1,4 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { createFakePrinter } from '../fake-printer';
 import type { FilmOperation } from '../tables/operations';
 import { FilmPrinterExt } from './film-printer-ext';
@@ -80,6 +82,22 @@ it('whose LAN keeps silent stops heads, film, powder and ink through the cloud',
   expect(await ext.motionStop()).toBe('stopped');
   await Promise.all(stops);
   expect(requestByCloud).toHaveBeenCalledTimes(4);
+});
+
+it('feeds film again behind a stop that is still on its way through the cloud', async () => {
+  const speeds: unknown[] = [];
+  const note = ({ data }: DeviceRequest) => speeds.push((data as { value: number }).value);
+  const motionAlwaysGo = (request: DeviceRequest) => {
+    note(request);
+    return sleep(speeds.at(-1) === 0 ? 1050 : 0);
+  };
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  const requestByCloud = (_: unknown, request: DeviceRequest) => sleep(300).then(() => note(request));
+  Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
+  await ext.roasterFeedPapel(100);
+  await ext.roasterStopMotion();
+  await ext.roasterFeedPapel(50);
+  expect(speeds).toEqual([100, 0, 0, 50]);
 });
 
 it('moves no heads when the user lets go while their way is still being cleared', async () => {

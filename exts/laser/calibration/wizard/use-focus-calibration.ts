@@ -68,12 +68,22 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   const taps = watchLateTaps();
   watch([isFraming, hasProgram], taps.renew, { flush: 'sync' });
 
-  const frame = async () => {
+  /** The answer to its start, or to the first tap on "stop", may be late or lost. */
+  let isStoppedAhead = false;
+  async function stopFrame() {
+    isStoppedAhead = true;
+    await service.walkBorder().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
+  }
+
+  async function frame() {
     if (!isFraming.value && taps.isLate()) return;
+    if (isFraming.value && isBusy.value) return stopFrame();
+    isStoppedAhead = false;
     await work(async () => {
-      if (!ext.md?.blockWalkBorder()) await service.walkBorder();
+      if (ext.md?.blockWalkBorder()) return;
+      await service.walkBorder().catch((error) => isStoppedAhead || Promise.reject(error));
     });
-  };
+  }
 
   const toggleEngraving = () =>
     work(async () => {

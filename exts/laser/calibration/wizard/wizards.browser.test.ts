@@ -164,6 +164,25 @@ test('whoever taps twice on a stop has the machine begin nothing anew', async ()
   page.unmount();
 });
 
+test('a frame whose start has no answer yet can be stopped', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = { secondOffsetFlag: true };
+  const { focusCalibration: service } = ext;
+  service.engraving.state.value = 'armed';
+  const frame = vi.spyOn(service, 'walkBorder').mockReturnValue(new Promise(() => {}));
+  const page = mountForTest(FocusSteps, { ext });
+  service.engraving.state.value = 'sending';
+  await sleep(500);
+  await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(false));
+  byId('focus-frame').click();
+  await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(true));
+  ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
+  await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(false));
+  byId('focus-frame').click();
+  expect(frame).toHaveBeenCalledTimes(2);
+  page.unmount();
+});
+
 test('whoever leaves while the frame ends gets no marks to the machine', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
