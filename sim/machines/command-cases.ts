@@ -484,7 +484,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
       const { frame, machine, giveJob, becomes } = await connect(line);
-      for (const trouble of ['', 'refused', ...(line.tellsHeldFrame ? ['held'] : [])]) {
+      for (const trouble of ['', 'refused', 'held']) {
         const refuses = trouble === 'refused';
         await frame.start(FRAME);
         await vi.waitFor(() => expect(machine.job.phase).toBe('running'));

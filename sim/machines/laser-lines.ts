@@ -18,13 +18,11 @@ export interface LaserLine {
   goesOn?: boolean;
   /** Nothing else starts a job. */
   startsByButton?: boolean;
-  /** It tells a frame that its button holds from one that has ended. */
-  tellsHeldFrame?: boolean;
 }
 
 export const laserLines: readonly LaserLine[] = [
-  { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true, tellsHeldFrame: true },
-  { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true, tellsHeldFrame: true },
+  { name: 'Sablo', sn: 'LR310SIM0008', Ext: Lr310Ext, goesOn: true },
+  { name: 'Sablo Mini', sn: 'LR350SIM0009', Ext: SabloMini, goesOn: true },
   { name: 'Sablo Max', sn: 'LR320SIM0001', Ext: SabloMaxExt },
   { name: 'Sablo Max, old firmware', sn: 'LR320SIM0002', Ext: SabloMaxExt },
   { name: 'LR330', sn: 'LR330SIM0003', Ext: LR330Ext },
@@ -33,6 +31,6 @@ export const laserLines: readonly LaserLine[] = [
   { name: 'LR390', sn: 'LR390SIM0090', Ext: Lr390Ext },
   { name: 'LR390, old firmware', sn: 'LR390SIM0091', Ext: Lr390Ext },
   { name: 'LR390-CLASS-4', sn: 'LR390SIM0094', Ext: Lr390Class4Ext },
-  { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true, tellsHeldFrame: true },
-  { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true, tellsHeldFrame: true },
+  { name: 'Gavro', sn: 'CM420SIM0042', Ext: Cm420Ext, goesOn: true },
+  { name: 'Fennow Max', sn: 'HN690SIM0020', Ext: FennowMaxExt, startsByButton: true },
 ];

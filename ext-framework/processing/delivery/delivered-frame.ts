@@ -68,7 +68,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   }
 
   async abandon(): Promise<void> {
-    if (this.isTold) await this.end();
+    if (this.isTold || this.ext.delivery.isFrameHeld) await this.end();
     else this.ext.delivery.dropFrame();
   }
 

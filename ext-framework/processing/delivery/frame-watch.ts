@@ -18,7 +18,7 @@ export class FrameWatch {
   private frame?: Frame;
   private wasFraming = false;
   private hasEnded = true;
-  private isHeld = false;
+  isHeld = false;
 
   constructor(private readonly isFraming: () => boolean) {}
 

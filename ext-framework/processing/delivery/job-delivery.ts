@@ -252,6 +252,10 @@ export class JobDelivery {
     return this.line.tasks.frames.isOver;
   }
 
+  get isFrameHeld(): boolean {
+    return this.line.tasks.frames.isHeld;
+  }
+
   /** An open lid or the machine's button holds the frame, or does so no longer. */
   noteFrameHeld(isHeld: boolean): void {
     this.line.tasks.frames.hold(isHeld);

@@ -44,6 +44,10 @@ test.each([
   expect(startHeating.mock.calls.map(([{ data }]) => data)).toEqual([
     expect.objectContaining({ target_temp1: 30, target_temp2: 30 }),
   ]);
+  // Nor does it stay hotter than a print needs.
+  await ext.startHeating(0, 50);
+  await ext.stopHeating();
+  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: 30, target_temp2: 30 });
   ext.taskQueue.deviceProTasks = [];
   ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
   await ext.stopHeating();

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { UvSku } from '../model/hardware';
 import { type FakeElement, openOnPrinter } from './fake-printer';
 import { newCanvas } from './print-images';
+import type { ElementSettings } from './print-settings';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -98,22 +99,20 @@ test.for(seeds)('the print of design %i looks like the canvas', async (seed) => 
   expect(printed).toEqual(expected.size ? expected : 'NO_PROCESSABLE_ELEMENT');
 });
 
-const raised = { processingType: 'VECTOR_TEXTURE_PRINT' };
-
-/** What counts for a print on something that turns, by a printer with two UV heads. */
-const looks: Pick<FakeElement, 'processingType' | 'customize'>[] = [
+const usual = { inkMode: 'WC', imageCorrection: false };
+const flat: ElementSettings[] = [
   ...[{}, {}, { 'inkLayer-1': 3 }, { inkMode: 'CW' }, { inkMode: 'WCV' }, { imageCorrection: true }],
   ...[{ inkMode: 'WCV', glossType: 'fluorescentRed' }, { whiteInkType: 'HW' }, { whiteEdgeReduction: 0.1 }],
-].map((customize) => ({ customize: { inkMode: 'WC', imageCorrection: false, ...customize } }));
-for (const customize of [
-  {},
-  {},
-  { printThickness: 1 },
-  { smoothness: 3 },
-  { inverted: true },
-  { sidePrintColor: true },
-])
-  looks.push({ ...raised, customize: { inkMode: 'WC', imageCorrection: false, ...customize } });
+];
+const raised: ElementSettings[] = [
+  ...[{}, {}, { printThickness: 1 }, { smoothness: 3 }, { inverted: true }, { sidePrintColor: true }],
+];
+
+/** What counts for a print on something that turns, by a printer with two UV heads. */
+const looks = Object.entries({ VECTOR_PRINT: flat, VECTOR_TEXTURE_PRINT: raised }).flatMap(
+  ([processingType, settings]) =>
+    settings.map((own) => ({ processingType, customize: { ...usual, ...own } })),
+);
 
 /** By element, how it is printed, wherever that is. */
 async function readLooks(elements: FakeElement[]) {

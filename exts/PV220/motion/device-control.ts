@@ -37,6 +37,8 @@ export class DeviceControl extends ScanControl {
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
   private readonly heatOrders = new StoppableOrders();
+  /** To a heat that no print needs, as for a test. */
+  private isOverheated = false;
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -198,12 +200,13 @@ export class DeviceControl extends ScanControl {
   /** Beside a print all heads stay warm: one that isn't chosen may be printing. */
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
     this.heated.put(HEADS);
+    this.isOverheated = targetOverride !== undefined;
     const heads = this.hasPrint ? HeadSelector.ALL : headType;
     return this.heatOrders.send(() => startHeating(this.ext, heads, targetOverride));
   }
   /** Whoever gives up the next print takes no warmth from the one that runs. */
   async stopHeating(): Promise<void> {
-    if (this.hasPrint) return;
+    if (this.hasPrint) return this.isOverheated ? this.startHeating() : undefined;
     await this.heatOrders.cancel(() => stopHeating(this.ext));
     this.heated.remove(HEADS.id);
   }

@@ -87,6 +87,27 @@ test('a pause goes through the cloud soon when the LAN keeps silent', async () =
   expect(await states()).toEqual(['PAUSED']);
 });
 
+test('a print goes on though its pause also comes late through the cloud', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  leaveLan(ext, printer.machine);
+  const connector = ext.connector!;
+  const { requestByCloud } = connector;
+  connector.requestByCloud = (...request) => after(3000).then(() => requestByCloud!(...request)) as never;
+  Object.assign(connector, { isLocalConnected: true });
+  const { processingControl } = ext.apis!;
+  vi.spyOn(ext.apis!, 'processingControl').mockImplementation(async (request) => {
+    const answer = await processingControl(request);
+    await after(1500);
+    return answer as never;
+  });
+  await pause(ext);
+  await ext.processManager.continueProcess();
+  await after(5000);
+  expect(await states()).toEqual(['PRINTING']);
+});
+
 test('a slow printer that has only just been found again is paused', async () => {
   const { ext, state, reconnect } = await connectPrepared();
   await ext.processManager.startTask();
