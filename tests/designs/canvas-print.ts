@@ -1,12 +1,12 @@
 import type { Page } from 'playwright';
-import { canvasPrintOptions } from '@/exts/printer-core/print-image';
+import { canvasPrintOptions, type PrintImageSettings, TRIM_MAX_SPACE } from '@/exts/printer-core/print-image';
 import { decodePng, encodePng } from '@/sim/phone/kit/png';
 import { drawAndSave, pictureOf } from './draw-design';
 import { paintPhoto } from './photo';
 import { shift } from './plane';
 import { randomPrintDesign } from './print-design';
 import { printDifferences } from './print-differences';
-import { boxOfJob, type Drawing, type Shape } from './random-shapes';
+import { boxOfJob, boxOfShape, type Drawing, diceOf, type Shape } from './random-shapes';
 
 /** In pixels, as large as the canvas takes the drawn photos for. */
 const SIDE = 100;
@@ -33,6 +33,41 @@ async function projectFor(drawing: Drawing): Promise<string> {
   return text;
 }
 
+/** What a user may choose for a film besides. */
+function randomFilm(seed: number): PrintImageSettings {
+  const roll = diceOf(seed);
+  const side = () => roll(3) * 5;
+  return {
+    ...{
+      frameMarginLeft: side(),
+      frameMarginRight: side(),
+      frameMarginTop: side(),
+      frameMarginBottom: side(),
+    },
+    jumpWhite: roll(2) === 0,
+    stripPosition: ['none', 'left', 'right', 'left-right'][roll(4)]!,
+    whiteInkLayer: ['fill', 'full', 'none', 'w1'][roll(4)]!,
+  };
+}
+
+/** In mm: what is left of a blank stretch, which is measured in rows of a third of one. */
+const BLANK = TRIM_MAX_SPACE + 0.5;
+
+/** Where the rows of a drawing lie once its blank stretches are shortened. */
+function shortenedRows(shapes: readonly Shape[]): (y: number) => number {
+  const spans = shapes
+    .filter(({ leftOut }) => !leftOut)
+    .map(boxOfShape)
+    .sort((one, other) => one.top - other.top);
+  let end = spans[0]!.bottom;
+  const gaps: { end: number; excess: number }[] = [];
+  for (const { top, bottom } of spans) {
+    if (top - end > BLANK) gaps.push({ end: top, excess: top - end - BLANK });
+    end = Math.max(end, bottom);
+  }
+  return (y) => gaps.reduce((row, gap) => (y > gap.end - 1 ? row - gap.excess : row), y);
+}
+
 /** Where the picture that a page makes for a film printer doesn't look like the drawing, for a person to read. */
 export async function canvasPrintDifferences(page: Page, seed: number): Promise<string[]> {
   const design = randomPrintDesign(seed);
@@ -41,10 +76,14 @@ export async function canvasPrintDifferences(page: Page, seed: number): Promise<
   for (const shape of design.shapes) {
     if (shape.leftOut !== 'part of another') shape.leftOut = hidden.includes(shape.id) ? 'hidden' : undefined;
   }
-  const { inkMode: _everyInk, imagePrinting, ...settings } = design.settings;
+  const { inkMode: _everyInk, imagePrinting, ...frame } = design.settings;
+  const film = randomFilm(seed);
+  const settings = { ...frame, ...film, whiteInkLayer: film.whiteInkLayer! };
   const isMirrored = imagePrinting === true;
-  const { print: options } = canvasPrintOptions({ ...settings, imagePrinting: isMirrored }, []);
-  const { place, colours, whiteInk } = await page.evaluate(
+  const { print, preview } = canvasPrintOptions({ ...settings, imagePrinting: isMirrored }, []);
+  // Half of them are looked at as the user is shown them, with strips that hide nothing of the design.
+  const options = seed % 2 ? print : { ...preview, colorBar: { ...preview.colorBar, barWidth: 0.1 } };
+  const { place, content, colours, whiteInk } = await page.evaluate(
     async ({ project, options }) => {
       const { canvas } = KCMG;
       // Also what is locked.
@@ -56,21 +95,24 @@ export async function canvasPrintDifferences(page: Page, seed: number): Promise<
       await canvas.getCanvasData();
       const query = canvas.exportCanvasJSON().map(({ id }) => id);
       const made = await canvas.exportPrintImg({ ...options, query });
-      const { x, y, width, height, canvas: picture, binaryCanvas } = made;
+      const { x, y, width, height, minContentRect: content, canvas: picture, binaryCanvas } = made;
       const place = { x, y, width, height };
-      return { place, colours: picture.toDataURL(), whiteInk: binaryCanvas!.toDataURL() };
+      return { place, content, colours: picture.toDataURL(), whiteInk: binaryCanvas!.toDataURL() };
     },
     { project: await projectFor(design), options },
   );
-  // Its box may reach further than the drawing on one side, and is mirrored with it.
+  // Its box may reach further than the drawing on one side, and is mirrored with it. The sides of a preview are not.
   const { left, right } = boxOfJob(design.shapes);
-  if (isMirrored) place.x = left + right - place.x - place.width;
+  if (isMirrored) place.x += left + right - 2 * content.x - content.width;
   const read = async (url: string) => ({
     place,
     pixels: await decodePng(Buffer.from(url.split(',')[1]!, 'base64')),
   });
   return printDifferences(
     { ...design, settings },
-    { pictures: [await read(colours)], white: await read(whiteInk), isMirrored },
+    {
+      ...{ pictures: [await read(colours)], white: await read(whiteInk), isMirrored },
+      ...(film.jumpWhite && { rowOf: shortenedRows(design.shapes) }),
+    },
   );
 }

@@ -4,6 +4,7 @@ import { startNativeScreens } from '../harness/native-screens';
 import { openPage } from '../harness/page';
 import { canvasPrintDifferences } from './canvas-print';
 import { loadFonts } from './draw-design';
+import { ownLayers } from './own-layers';
 import { photoDifferences } from './photo-differences';
 import { randomPrintDesign } from './print-design';
 import { printDifferences, readPrint } from './print-differences';
@@ -31,6 +32,7 @@ const prints = PRINTERS.flatMap((printer, at) =>
     .map((seed) => ({ seed, ...printer })),
 );
 let connected = '';
+const inkLayers = await ownLayers();
 
 test.each(prints)('design $seed is printed by a $model as it is drawn', async ({ seed, model, sn, mode }) => {
   if (connected !== sn) await connect(sn);
@@ -42,7 +44,7 @@ test.each(prints)('design $seed is printed by a $model as it is drawn', async ({
     for (const shape of design.shapes) if (shape.leftOut === 'ignored') delete shape.leftOut;
   await openProject(phone.files, { mode, ...design }, ({ customize }) => ({
     materialType: 'customize',
-    parameter: { customize },
+    parameter: { customize: { ...customize, customLayered: { inkLayers } } },
   }));
   const { code, msg } = await ask('pm/generateGcodeFromVyx', {
     ...PROJECT,

@@ -21,6 +21,16 @@ export interface PrintDesign extends Drawing<PrintPen> {
   };
 }
 
+/** The user tells himself where which ink goes. */
+export const SPOT_COLOURS = 'SPOT_COLOR_MODE';
+
+/** What part of a shape's box each ink covers then, from the left or from above. */
+export const OWN_LAYERS: Record<string, { until: number; isAcross: boolean }> = {
+  W: { until: 0.4, isAcross: true },
+  C: { until: 0.7, isAcross: false },
+  V: { until: 0.3, isAcross: false },
+};
+
 /** In mm: its plate holds a garment at the edges. Nothing may lie there. */
 export const GARMENT_MARGIN = 15;
 
@@ -32,7 +42,7 @@ export function randomPrintDesign(seed: number, isGarment = false): PrintDesign 
   const pens = Array.from({ length: 2 + roll(3) }, (): PrintPen => {
     const draws = roll(3) === 0 ? 'photo' : 'area';
     const customize = {
-      ...{ inkMode: ['WC', 'C'][roll(2)], 'inkLayer-1': 1 + roll(3) },
+      ...{ inkMode: ['WC', 'C', 'WCV', SPOT_COLOURS][roll(4)], 'inkLayer-1': 1 + roll(3) },
       // Only objects that turn know it.
       imageCorrection: roll(3) === 0,
       printThickness: 0.2 + roll(8) / 10,

@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import type { PhoneFiles } from '@/sim/phone/files';
 import { decodePng, type Pixels } from '@/sim/phone/kit/png';
+import { type InkedElement, type PrintedInks, readInks, wrongInkAt } from './ink-differences';
 import { levelAt } from './photo';
-import type { Point } from './plane';
+import type { Box, Point } from './plane';
 import { GARMENT_MARGIN, type PrintDesign } from './print-design';
 import { hasEdgeAt, isInside, probesOf } from './probes';
-import { boxOfJob, type Shape } from './random-shapes';
+import { boxOfJob, boxOfShape, type Shape } from './random-shapes';
 
 interface Place {
   x: number;
@@ -28,13 +29,16 @@ interface Film {
 }
 
 interface PrintParameters extends Film {
-  uv?: { elements: { printPos: Place; reliefPara: { imgName: string } }[] };
+  uv?: {
+    elements: (InkedElement & { printPos: Place; reliefPara: { imgName: string } })[];
+  };
   dtf?: Film;
 }
 
 interface Picture {
   place: Place;
   pixels: Pixels;
+  inks?: PrintedInks;
 }
 
 /** What the printer makes of a design, from the bottom up. */
@@ -44,6 +48,8 @@ export interface Print {
   white?: Picture;
   /** Whether the printer takes the film for a mirrored one. */
   isMirrored?: boolean;
+  /** Where a row of the drawing lies whose blank stretches are shortened. */
+  rowOf?(y: number): number;
 }
 
 /** Reads what the app has left in the printer's preview folder. */
@@ -58,7 +64,10 @@ export async function readPrint(files: PhoneFiles, folder: string): Promise<Prin
     const { elements } = parameters.uv;
     return {
       pictures: await Promise.all(
-        elements.map(({ printPos, reliefPara }) => load(reliefPara.imgName, printPos)),
+        elements.map(async (element) => ({
+          ...(await load(element.reliefPara.imgName, element.printPos)),
+          inks: await readInks(read, element),
+        })),
       ),
     };
   }
@@ -103,6 +112,10 @@ function colourOf(shape: Shape, point: Point): number[] | undefined {
   return isInside(shape, point) ? [colour >> 16, (colour >> 8) & 255, colour & 255] : undefined;
 }
 
+/** Whether the choice "full" has white ink there: everywhere in the box around a shape. */
+const isInBox = ([x, y]: Point, { left, top, right, bottom }: Box, reach: number) =>
+  x > left - reach && x < right + reach && y > top - reach && y < bottom + reach;
+
 /** In mm, of a few. */
 const PIXELS = 0.3;
 /** In mm: the drawing has lines in their place. */
@@ -124,14 +137,16 @@ export function printDifferences(
     : overhangOf([right, bottom], [left, top]);
   if (typeof print === 'string') return excess > -CURVES ? [] : [`it is refused: ${print}`];
   if (isGarment && excess > CURVES) return ['it is printed where the garment is held'];
-  const { pictures, white, isMirrored = imagePrinting === true } = print;
+  const { pictures, white, isMirrored = imagePrinting === true, rowOf = (y: number) => y } = print;
   if (typeof imagePrinting === 'boolean' && imagePrinting !== isMirrored) {
     return [`the printer takes it for ${isMirrored ? 'mirrored' : 'upright'}`];
   }
   if (inkMode && inkMode.includes('W') !== Boolean(white)) return ['the white ink is not as ordered'];
+  const boxes = settings.whiteInkLayer === 'full' ? shapes.map(boxOfShape) : [];
   for (const point of probesOf(shapes)) {
-    if (hasEdgeAt(point, shapes)) continue;
-    const [shownX, shownY]: Point = isMirrored ? [left + right - point[0], point[1]] : point;
+    if (hasEdgeAt(point, shapes, print.rowOf && 1)) continue;
+    const shownX = isMirrored ? left + right - point[0] : point[0];
+    const shownY = rowOf(point[1]);
     // A garment lies the other way round.
     const [x, y]: Point = isGarment ? [frameWidth - shownX, frameHeight - shownY] : [shownX, shownY];
     // Films are as large as what is on them. Others are cut off, in pixels.
@@ -143,8 +158,16 @@ export function printDifferences(
     const isSame = wanted?.every((value, channel) => Math.abs(value - (seen?.[channel] ?? -99)) < 9) ?? !seen;
     const at = `${x.toFixed(1)}, ${y.toFixed(1)}`;
     if (!isSame) return [`${seen ?? 'nothing'} is printed at ${at} in place of ${wanted ?? 'nothing'}`];
+    for (const { place, pixels, inks } of pictures) {
+      const isInked = (slice: Pixels) => isSeen(pixelAt({ place, pixels: slice }, [x, y]));
+      const isWithin = pixelAt({ place, pixels }, [x, y]) !== undefined;
+      const wrong = inks && wrongInkAt(inks, point, { shapes, isWithin, isDrawn: isInked(pixels), isInked });
+      if (wrong) return [`${wrong} at ${at}`];
+    }
     const hasWhite = white && pixelAt(white, [x, y])?.[0] === 0;
-    if (white && hasWhite !== Boolean(wanted)) return [`the white ink is wrong at ${at}`];
+    const isBoxed = boxes.some((box) => isInBox(point, box, -1));
+    if (!isBoxed && boxes.some((box) => isInBox(point, box, 1))) continue;
+    if (white && hasWhite !== (isBoxed || Boolean(wanted))) return [`the white ink is wrong at ${at}`];
   }
   return [];
 }

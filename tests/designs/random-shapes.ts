@@ -156,6 +156,10 @@ export function choosePart(roll: Roll, shapes: readonly Shape[]): string[] {
 export const boxOfJob = (shapes: readonly Shape[]): Box =>
   boxAround(shapes.flatMap((shape) => (shape.leftOut ? [] : outlinesOf(shape).flat())));
 
+/** Around all that belongs to a shape, also where it shows nothing. */
+export const boxOfShape = (shape: Shape): Box =>
+  boxAround([...outlinesOf(shape).flat(), ...shape.frame.map((corner) => place(shape.move, corner))]);
+
 /** Where the lines of a shape lie in the end. */
 export const outlinesOf = ({ lines, move }: Shape): Line[] =>
   lines.map((line) => line.map((point) => place(move, point)));

@@ -1,5 +1,10 @@
 import { ownEntry, type PlainRecord } from '@/common/records';
-import { type PrintKind, printKindByProcessingType } from '../model/print-parameters';
+import {
+  InkModeGroup,
+  type PrintKind,
+  printKindByProcessingType,
+  SPOT_COLOR_MODE,
+} from '../model/print-parameters';
 import type { CanvasDisplay } from './canvas-helper';
 import type { ElementSettings } from './print-settings';
 
@@ -52,7 +57,13 @@ export function getUVElementContext(
 }
 
 /** A flat print has no edge to shape, and a raised one can't be stamped with gold. */
-function limitsOf({ isRaised, glossType }: ElementSettings, kind: PrintKind): ElementSettings {
-  if (kind === 'PLANE_PRINT') return isRaised === true ? {} : { edgeChamfer: 'vertical', edgeWidth: 0 };
-  return glossType === 'goldStamping' ? { glossType: 'sandBlasting' } : {};
+function limitsOf(settings: ElementSettings, kind: PrintKind): ElementSettings {
+  const { isRaised, glossType, inkMode, inkModeGroup, fluorInkMode } = settings;
+  if (kind !== 'PLANE_PRINT') return glossType === 'goldStamping' ? { glossType: 'sandBlasting' } : {};
+  // Layers of the user's own stay stored behind his later choice.
+  const isLeftOver = inkMode === SPOT_COLOR_MODE && inkModeGroup === InkModeGroup.FLUORESCENT && fluorInkMode;
+  return {
+    ...(isRaised !== true && { edgeChamfer: 'vertical', edgeWidth: 0 }),
+    ...(isLeftOver && { inkMode: fluorInkMode }),
+  };
 }

@@ -244,6 +244,19 @@ test('a film picture that is missing is drawn once more', async () => {
   expect(drawn).toHaveBeenCalledTimes(2);
 });
 
+test('fluorescent ink that was chosen in place of own layers is printed with its colours', async () => {
+  const mask = document.createElement('canvas').toDataURL();
+  const customLayered = { inkLayers: [{ inkType: 'W', mask }] };
+  const fluorescent = { inkModeGroup: 'fluorescent', fluorInkMode: 'CVr' };
+  const element = box('a', { customize: { inkMode: 'SPOT_COLOR_MODE', customLayered, ...fluorescent } });
+  const info = { sku: UvSku.DOUBLE_UV };
+  const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [element] }, info);
+  await processing.parseData(parse);
+  const { layerDes } = processing.uvElements[0]!.reliefPara;
+  const layers: { inkMode: string }[] = await files.read2JSON(`${ext.previewPath}/${layerDes}`);
+  expect(layers.map(({ inkMode }) => inkMode)).toEqual(['C', 'VR']);
+});
+
 describe('pictures', () => {
   const draw = async (element: Partial<FakeElement>) => {
     const { ext } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a', element)] });

@@ -5,6 +5,7 @@ import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-cor
 import { stripWidths } from '../../printer-core/side-strips';
 import { BASE_PROFILE, chooseProfile } from './colour-profiles';
 import { PrintFile, UNNAMED_PROJECT } from './file-names';
+import { readNozzleSetting } from './nozzle-setting';
 import { copyFile } from './print-folders';
 import type { DeviceModeData } from './print-settings';
 import { PrinterInput } from './printer-input';
@@ -213,7 +214,7 @@ export class PrintProcessUtils extends PrinterInput {
   async createPrnParamJson(job: { isPRN: boolean; taskType: string; onlyWorkDes?: boolean }): Promise<void> {
     const { ext, settings, designImageData } = this;
     for (const name of [BASE_PROFILE, this.getIccName()]) await this.bringProfile(name);
-    await this.readNozzleSetting();
+    await readNozzleSetting(ext);
     const host = this.hostOf(`${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`);
     const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
     const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });

@@ -11,6 +11,7 @@ import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profil
 import { defaultFilmPrinterCali } from './default-calibration';
 import { readDesignImage } from './design-image';
 import { PrintFile } from './file-names';
+import { readNozzleSetting, renewNozzleSetting } from './nozzle-setting';
 import { copyFile, listFolder, PrintFolder } from './print-folders';
 import { type DeviceModeData, withDefaults } from './print-settings';
 import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
@@ -150,7 +151,7 @@ export class PrinterInput {
     await this.copyIccToPreview(printerProfileName(chooseProfile(withDefaults(settings))));
     const calibration = rip.wantsFullPath ? this.staged(PrintFile.CALIBRATION) : PrintFile.CALIBRATION;
     const halftone = ext.storage.get('halfToningType', '') || DEFAULT_HALFTONE;
-    await this.readNozzleSetting();
+    await readNozzleSetting(ext);
     const params = printerPrnParam(settings, designImageData, this.hostOf(calibration), rip, halftone);
     const path = this.staged(PrintFile.PARAMS);
     try {
@@ -160,12 +161,6 @@ export class PrinterInput {
       logger.error('写入失败', error);
       throw error;
     }
-  }
-
-  /** Another phone may have measured the nozzles, and over the LAN a printer doesn't tell of it by itself. */
-  protected async readNozzleSetting(): Promise<void> {
-    const { isNozzleCompensate } = (await this.ext.getDeviceConfig({ kv: 'isNozzleCompensate' })) ?? {};
-    if (typeof isNozzleCompensate === 'boolean') this.ext.updateDeviceInfo({ isNozzleCompensate });
   }
 
   protected hostOf(calibrationPath: string): PrintHost {
@@ -264,6 +259,7 @@ export class PrinterInput {
     logger.log('开始打包 output.zip(无taskid)', { sourceDir });
     try {
       await this.writePrinterCaliForRip(sourceDir);
+      await renewNozzleSetting(this.ext, `${sourceDir}/${PrintFile.PARAMS}`);
       return this.parseNativeZipResult(await native.packageRipInputZip({ sourceDir }), '打包');
     } catch (error) {
       logger.error('packageRipInputZip 调用异常', error);

@@ -64,6 +64,20 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     await ext.processManager.cancel(taskId);
   });
 
+  test('also makes up for those that were found blocked since the last print, if that is printed again', async () => {
+    const ext = await startApp(model);
+    const { configs } = machineOf(model);
+    await prepare(ext);
+    onTestFinished(() => void Object.assign(configs, { isNozzleCompensate: false }));
+    for (const isNozzleCompensate of [false, true]) {
+      configs.isNozzleCompensate = isNozzleCompensate;
+      const start = { reuseExistingZip: isNozzleCompensate };
+      const { taskId } = (await ext.processManager.startRipProcessForKws(start))!;
+      expect((await jobOf(model, taskId)).params).toMatchObject({ isNozzleCompensate });
+      await ext.processManager.cancel(taskId);
+    }
+  });
+
   test('a refused print leaves nothing behind, and says why', async () => {
     const ext = await startApp(model);
     await prepare(ext);
@@ -134,7 +148,10 @@ test('a print whose printer has to wake first is checked for its own film, thoug
   await prepare(ext, { material: 3667 });
   machineOf('PV210').setSwitches({ asleep: true } as object);
   await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  const read = vi.spyOn(ext.processUtils, 'getCurrentModeData');
   const started = ext.processManager.startRipProcessForKws();
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  await read.mock.results[0]!.value;
   await openDesign(phone, { ...settings, material: 3666 });
   await expect(started).rejects.toMatchObject({ message: 'device.pv210.materials_please_confirm' });
 });

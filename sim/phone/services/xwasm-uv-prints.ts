@@ -1,13 +1,18 @@
 import { access, readFile } from 'node:fs/promises';
 import type { CanvasElement } from '@/gcode/job/types';
-import { decodePng, encodePng, type Pixels } from '../kit/png';
+import { decodePng, encodePng } from '../kit/png';
 import { drawDesign } from '../kit/print-picture';
+import { inverted, type LayerOrder, slicesOf } from '../kit/slices';
 import type { NativeService, PhoneContext } from '../service';
 
 interface SliceOrder {
   input_dir: string;
   output_dir: string;
-  layer_parameters: { image_name: string; depth_name: string; slice_mode: 'planar' | 'relief' }[];
+  layer_parameters: LayerOrder[];
+}
+
+interface WarpOrder {
+  layer_parameters: [{ depth_name: string; output_name: string; invert_depth?: boolean }];
 }
 
 interface Layer {
@@ -78,19 +83,20 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
     return wanted.length ? drawDesign(wanted, scale, (path) => files.onDisk(path)) : undefined;
   }
 
-  /** One picture for each slice. A relief shrinks from slice to slice to what is high enough. */
+  /** One picture for each slice that the description names. */
   async function slice(root: string, order: SliceOrder): Promise<void> {
     const input = `${root}/${order.input_dir}`;
-    const layers = await readJson<Layer[]>(`${input}/description.json`);
-    const relief = order.layer_parameters.find(({ slice_mode }) => slice_mode === 'relief');
-    const [{ image_name }] = order.layer_parameters as [SliceOrder['layer_parameters'][number]];
-    const colour = await readPng(`${input}/${image_name}`);
-    const depth = relief && (await readPng(`${input}/${relief.depth_name}`));
-    for (const [at, { inkMode, imgName }] of layers.entries()) {
-      const picture = inkMode === 'C' ? colour : inWhite(colour);
-      const shown = depth ? above(picture, depth, at / layers.length) : picture;
-      await files.write(`${root}/${order.output_dir}/${imgName}`, await encodePng(shown));
+    const names = (await readJson<Layer[]>(`${input}/description.json`)).map(({ imgName }) => imgName);
+    for (const layer of order.layer_parameters) {
+      const depth = layer.depth_name ? await readPng(`${input}/${layer.depth_name}`) : undefined;
+      const slices = slicesOf(layer, await readPng(`${input}/${layer.image_name}`), depth);
+      for (const picture of slices) {
+        const name = names.shift();
+        if (!name) throw new Error('there are more slices than described');
+        await files.write(`${root}/${order.output_dir}/${name}`, await encodePng(picture));
+      }
     }
+    if (names.length) throw new Error(`${names[0]} is described, but no slice`);
   }
 
   /** The first file that the printer would miss. */
@@ -131,16 +137,23 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
       return { ...SUCCESS, depth: depth.name };
     },
 
-    /** The heights stay as they are: only the printer shows the difference. */
-    PV220warpDepthPngSync: async ([root, orders]: [string, string, string]) => {
-      const [{ layer_parameters }] = await readJson<[SliceOrder]>(orders);
-      const isReady = await isThere(`${root}/${layer_parameters[0]!.depth_name}`);
-      return isReady ? SUCCESS : failed('the picture of the heights is missing');
+    /** Turns the heights over; its other effects only the printer shows. */
+    PV220warpDepthPngSync: async ([root, orders, output]: [string, string, string]) => {
+      const [{ layer_parameters }] = await readJson<[WarpOrder]>(orders);
+      const [{ depth_name, output_name, invert_depth }] = layer_parameters;
+      if (!(await isThere(`${root}/${depth_name}`))) return failed('the picture of the heights is missing');
+      const depth = await readPng(`${root}/${depth_name}`);
+      if (invert_depth) await files.write(`${output}/${output_name}`, await encodePng(inverted(depth)));
+      return SUCCESS;
     },
 
     SlicePV220ProSync: async ([root, orders]: [string, string, string]) => {
-      for (const order of await readJson<SliceOrder[]>(orders)) await slice(root, order);
-      return SUCCESS;
+      try {
+        for (const order of await readJson<SliceOrder[]>(orders)) await slice(root, order);
+        return SUCCESS;
+      } catch (error) {
+        return failed(String(error));
+      }
     },
 
     generateUVPrnSync: async ([folder, output, config]: [string, string, string]) => {
@@ -168,21 +181,4 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
       return SUCCESS;
     },
   };
-}
-
-const RGBA = 4;
-
-function inWhite(picture: Pixels): Pixels {
-  const data = new Uint8Array(picture.data.length).fill(255);
-  for (let at = 3; at < data.length; at += RGBA) data[at] = picture.data[at]!;
-  return { ...picture, data };
-}
-
-/** Where the heights, from 0 to 1, reach beyond the level. */
-function above(picture: Pixels, depth: Pixels, level: number): Pixels {
-  const data = picture.data.slice();
-  for (let pixel = 0; pixel * RGBA < data.length; pixel++) {
-    if (depth.data[pixel * depth.channels]! / 255 <= level) data[pixel * RGBA + 3] = 0;
-  }
-  return { ...picture, data };
 }
