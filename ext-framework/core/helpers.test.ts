@@ -124,6 +124,7 @@ describe('speed ranges', () => {
     ['catch', 20, 74],
     ['catch', 32, 120],
     ['catch', undefined, 120],
+    ['catch', null, 120],
     ['roller', 20, 25],
     [undefined, 20, 200],
   ])('a turned piece on %s with diameter %s reaches %i', (rotaryAttachmentType, diameter, max) => {

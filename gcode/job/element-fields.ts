@@ -87,11 +87,15 @@ const numberOf = (value: unknown) => {
 };
 
 /** A stored design may be damaged. Without a speed the light would stand still on one point; a knife has none. */
-function assertBurnable({ speed, power = 0, repeat, sliceNumber, ...box }: ProcessElement): void {
+function assertBurnable({ speed, power = 0, repeat, sliceNumber, ...rest }: ProcessElement): void {
+  const { bitmapMode, powerMinMaxRange, ...box } = rest;
   const isLit = numberOf(power) !== 0;
   if ((isLit || speed !== undefined) && !(numberOf(speed) > 0))
     throw new Error('speed is no number above 0.');
-  if (!(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
+  // Each gray of a photo has a power of its own; other elements may keep a range that counts for nothing.
+  const grays = (bitmapMode === 'grayscale' && powerMinMaxRange) || [];
+  const isBeyond = grays.some((gray) => gray < 0 || gray > FULL_POWER);
+  if (isBeyond || !(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');
   if ([repeat, sliceNumber].some((count) => numberOf(count) > TOO_MANY))
     throw new Error(`a part of the design is burnt more than ${TOO_MANY} times.`);

@@ -410,3 +410,10 @@ test.each<[params: object, element?: object]>([
   for (const make of [cut, fill, photo])
     await expect(manifestOf([make('a', element, params)])).rejects.toThrow();
 });
+
+test('no gray of a photo is burnt with more power than there is', async () => {
+  const burnt = (most: number) =>
+    manifestOf([photo('a', {}, { bitmapMode: 'grayscale', powerMinMaxRange: [0, most] })]);
+  await expect(burnt(500)).rejects.toThrow('power');
+  await expect(burnt(100)).resolves.toBeDefined();
+});

@@ -612,6 +612,21 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       }
     });
 
+    test('follows the last outline, also one that comes while another is on its way', async () => {
+      const { ext, frame, machine } = await connect(line);
+      await frame.start(FRAME);
+      await sleep(SETTLING);
+      let left = 2;
+      let changed: Promise<string> | undefined;
+      onRequests(ext, () => {
+        if (--left === 0) changed = outcome(frame.replace(OTHER_FRAME));
+      });
+      await outcome(frame.replace(FRAME));
+      left = 0;
+      expect(await (changed ?? outcome(frame.replace(OTHER_FRAME)))).toBe('done');
+      expect(machine.program?.motion).toBe(OTHER_FRAME);
+    });
+
     test('takes another outline while its button holds the frame, and none once that has ended', async () => {
       const { frame, machine } = await connect(line);
       expect(await outcome(frame.start(FRAME))).toBe('done');

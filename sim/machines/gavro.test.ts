@@ -578,6 +578,17 @@ describe('a job', () => {
   });
 });
 
+test('its head does not leave the bed on the way to a frame', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  await expect(ext.startWalkBorder('G0X-50Y10\nG1X10Y10\n')).rejects.toMatchObject({
+    toast: { type: 'warning' },
+  });
+  expect(move).not.toHaveBeenCalled();
+  await ext.startWalkBorder('G0X426Y320\nG1X10Y10\n');
+  await ext.stopWalkBorder();
+});
+
 test('it frames with its aiming laser until it is stopped', async () => {
   const { ext } = await connect();
   const aims = vi.spyOn(apisOf(ext), 'weakLaser');

@@ -133,3 +133,18 @@ test('a released extension takes its own dialog away and leaves the warning of a
   expect(manager.uiState.close).toBe(true);
   expect(openNative.deviceWarning).toHaveBeenLastCalledWith(false);
 });
+
+test('alarms that a machine tells again and again, in turns, can be put away', () => {
+  vi.useFakeTimers();
+  try {
+    const manager = createManager();
+    for (let round = 0; round < 3; round++) {
+      manager.insertDeviceError({ code: 'A' });
+      manager.insertDeviceError({ code: 'B' });
+      vi.advanceTimersByTime(400);
+    }
+    expect(manager.taps.isLate()).toBe(false);
+  } finally {
+    vi.useRealTimers();
+  }
+});

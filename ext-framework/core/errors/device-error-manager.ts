@@ -79,7 +79,7 @@ export class DeviceErrorManager {
     const next = queued ? merge(queued, error) : error;
     const isAhead = (other: DeviceException) => Boolean(other.important && !next.important);
     this.errorModalList = [...others.filter(isAhead), next, ...others.filter((other) => !isAhead(other))];
-    this.updateUIState();
+    this.updateUIState(queued !== undefined);
   }
 
   // The queue.
@@ -217,12 +217,12 @@ export class DeviceErrorManager {
     return this.uiState.errorInfo;
   }
 
-  updateUIState(): void {
+  updateUIState(isToldAgain = false): void {
     const error = this.firstDeviceError;
     if (!error) return;
     const { errorInfo: before } = this.uiState;
-    // A flame is told again and again.
-    const isAnother = before && identityOf(before) !== identityOf(error);
+    // Alarms that take turns, told again and again, could never be put away.
+    const isAnother = !isToldAgain && before && identityOf(before) !== identityOf(error);
     if (isAnother && this.isShowDeviceErrorModal.value) this.taps.renew();
     Object.assign(this.uiState, {
       errorInfo: error,

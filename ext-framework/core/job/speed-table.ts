@@ -4,8 +4,8 @@ import type { ProcessingType, ProcessMode } from '../../contract/processing';
 export interface SpeedQuery {
   mode?: ProcessMode;
   rotaryAttachmentType?: string;
-  /** Of the turned piece, in millimetres. */
-  diameter?: number;
+  /** Of the turned piece, in millimetres; null until the user has told it. */
+  diameter?: number | null;
 }
 
 export interface SpeedElement {
@@ -48,6 +48,6 @@ export function speedScope(
   if (processingType !== 'VECTOR_ENGRAVING') return { min, max };
   if (rotaryAttachmentType === 'roller') return { min, max: MAX_ROLLER_SPEED };
   if (rotaryAttachmentType !== 'catch') return { min, max };
-  const isThin = diameter !== undefined && diameter < FULL_SPEED_DIAMETER;
+  const isThin = typeof diameter === 'number' && diameter < FULL_SPEED_DIAMETER;
   return { min, max: isThin ? Math.round(1.17 * Math.PI * diameter) : MAX_CATCH_SPEED };
 }

@@ -9,8 +9,8 @@ export interface FrameOptions {
 
 /** The frame of a machine that gets it by its `delivery`. A model brings its checks and what sends a program. */
 export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> implements MachineFrame {
-  /** How many are being checked or sent. */
-  private starts = 0;
+  /** How many are being checked or sent. A change may end the frame before it meanwhile. */
+  private underWay = 0;
 
   constructor(protected readonly ext: E) {}
 
@@ -34,12 +34,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   async start(program: string, options: FrameOptions = {}): Promise<void> {
     const ordered = this.ext.orders.begin('frame');
     if (!program?.trim()) throw new Error('There is no framing program.');
-    this.starts++;
-    try {
-      await sendOrdered(ordered, () => this.send(program, ordered, options));
-    } finally {
-      this.starts--;
-    }
+    await this.deliver(ordered, () => this.send(program, ordered, options));
   }
 
   /**
@@ -47,10 +42,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
    * behind one at the machine, where somebody may have a hand in it.
    */
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
-    const isOver = this.starts === 0 && this.ext.delivery.isFrameOver;
+    const isOver = this.underWay === 0 && this.ext.delivery.isFrameOver;
     const ordered = this.ext.orders.beginChange('frame', isOver);
     ordered.throwIfAborted();
-    await sendOrdered(ordered, () => this.sendInPlace(program, ordered, options));
+    await this.deliver(ordered, () => this.sendInPlace(program, ordered, options));
   }
 
   end(): Promise<void> {
@@ -76,14 +71,17 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   makeRoom(): Promise<void> {
     return this.halt(() => this.ext.delivery.makeRoomForFrame());
   }
-}
 
-/** What has ended the order also says why its transfer was broken off. */
-async function sendOrdered(ordered: AbortSignal, send: () => Promise<unknown>): Promise<void> {
-  try {
-    await send();
-  } catch (error) {
-    ordered.throwIfAborted();
-    throw error;
+  private async deliver(ordered: AbortSignal, send: () => Promise<unknown>): Promise<void> {
+    this.underWay++;
+    try {
+      await send();
+    } catch (error) {
+      // What has ended the order also says why its transfer was broken off.
+      ordered.throwIfAborted();
+      throw error;
+    } finally {
+      this.underWay--;
+    }
   }
 }

@@ -489,6 +489,21 @@ test('the next job waits for the copy of a stop that is still on its way through
   expect(await job.ended).toBe('done');
 });
 
+test('the next job waits for a stop that a slow LAN still carries when the cloud has brought it', async () => {
+  const { delivery, heard, order, pass } = createMachine({
+    stop: () => sleep(3000),
+    cloudStop: async () => ({}),
+  });
+  const cancelled = settled(delivery.cancel());
+  await pass(1000);
+  expect(await cancelled).toBe('done');
+  order('T2');
+  await pass(1900);
+  expect(heard).toEqual(['stop', 'cloud /new/stop']);
+  await pass(100);
+  expect(heard.at(-1)).toBe('T2');
+});
+
 test('it also waits for the copy that a second tap on stop may still need, and no longer once it is withdrawn', async () => {
   const answers = [700, 1400, 0];
   const { delivery, heard, order, pass } = createMachine({

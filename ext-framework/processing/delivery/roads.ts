@@ -7,7 +7,7 @@ import { isRefusal, mayBeRefusal } from './job-requests';
 
 /** After so long without an answer from the LAN the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;
-/** For so long a stop that may come through the cloud holds the next order. */
+/** For so long a stop that may still come holds the next order. */
 const COPY_MS = 5000;
 
 export type Road = 'own' | 'cloud';
@@ -19,7 +19,7 @@ interface Reply<T> {
   answer: T;
 }
 
-/** By machine: settles when none of its stops and pauses comes through the cloud any more. */
+/** By machine: settles when none of its stops and pauses is on its way any more, by whichever road. */
 const copies = new WeakMap<object, Promise<void>>();
 
 function noteCopy(ext: object, copied: () => Promise<unknown>): void {
@@ -29,7 +29,7 @@ function noteCopy(ext: object, copied: () => Promise<unknown>): void {
   copies.set(ext, areOver);
 }
 
-/** The LAN may have confirmed a stop long before its copy comes by the cloud: that would end whatever is ordered next. */
+/** One road may have confirmed a stop long before its copy comes by the other: that would end whatever is ordered next. */
 export const settleCopies = (ext: object): Promise<void> | undefined => copies.get(ext);
 
 /**
@@ -41,14 +41,12 @@ export async function askByEveryRoad(
   name: string,
   request?: DeviceRequest,
 ): Promise<Road> {
-  let copy: Promise<unknown> | undefined;
-  const reply = replyByEveryRoad(ext, name, request, (asked) => {
-    copy = asked;
-  });
+  const roads: Promise<unknown>[] = [];
+  const reply = replyByEveryRoad(ext, name, request, (asked) => roads.push(asked));
   const copied = async () => {
     // It may only be due when the machine's report, or the answer to another tap, lets the next order begin.
     await reply.catch(() => undefined);
-    await copy;
+    await Promise.allSettled(roads);
   };
   if (ext.connector?.isCloudConnected) noteCopy(ext, copied);
   const { road } = await reply;
@@ -65,21 +63,26 @@ async function replyByEveryRoad<T>(
   ext: AskedExt,
   name: string,
   request?: DeviceRequest,
-  onCopy?: (copy: Promise<unknown>) => void,
+  onAsk?: (asked: Promise<unknown>) => void,
 ): Promise<Reply<T>> {
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
     try {
       const answer = connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
-      onCopy?.(answer);
+      onAsk?.(answer);
       return { road, answer: await answer };
     } catch (error) {
       // It may be the cloud that refuses, not the machine.
       throw new Error(failureText(error), { cause: error });
     }
   };
-  return byEveryRoad(ext, () => askOwn<T>(ext, name, request), askCloud);
+  const askMachine = () => {
+    const reply = askOwn<T>(ext, name, request);
+    onAsk?.(reply);
+    return reply;
+  };
+  return byEveryRoad(ext, askMachine, askCloud);
 }
 
 /** Asks on the machine's own line and, when that keeps silent, through the cloud as well. */

@@ -39,12 +39,15 @@ const MARGIN = 5;
 /** The bed may be measured a little deeper than the tip should reach, in mm. */
 const DEEPER = 1;
 
-/** For callers who may name any place: one beyond its reach would lead the head against its stop. */
-export function assertInReach(ext: Parameters<typeof headOf>[0], { x, y, z }: Position): void {
+export function isInReach(ext: Parameters<typeof headOf>[0], { x, y, z }: Position): boolean {
   const { width, height } = processableArea(headOf(ext));
-  const isInReach = (place: number, end: number) => place >= -MARGIN && place <= end + MARGIN;
-  if (isInReach(x, width) && isInReach(y, height) && z >= 0 && z <= maxZDistance(ext) + DEEPER) return;
-  throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
+  const isBetween = (place: number, end: number) => place >= -MARGIN && place <= end + MARGIN;
+  return isBetween(x, width) && isBetween(y, height) && z >= 0 && z <= maxZDistance(ext) + DEEPER;
+}
+
+/** For callers who may name any place: one beyond its reach would lead the head against its stop. */
+export function assertInReach(ext: Parameters<typeof headOf>[0], place: Position): void {
+  if (!isInReach(ext, place)) throw new Error(`the head can't get to ${place.x}, ${place.y}, ${place.z}`);
 }
 
 const SPEED = 18_000;

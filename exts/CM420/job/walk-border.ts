@@ -4,6 +4,7 @@ import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-fr
 import { checker } from '../checks';
 import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
+import { isInReach } from '../device/motion';
 import { checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 
@@ -79,6 +80,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
       refuse(ext, 'device.cm420.palletNotInstalled', 'info');
     const workhead = workheadOf(headOf(ext).type);
     const start = findStartPoint(program);
+    if (start && !isInReach(ext, { ...start, z: 0 })) refuse(ext, 'device.process.element_out_zoom');
     // The head does not move while the frame before is still being sent.
     await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();
