@@ -115,7 +115,7 @@ export abstract class QueueLists {
     return Boolean(taskId) && !this.findTaskAhead(taskId);
   }
 
-  /** Never fails: without an answer the lists stay as they are for now. An ended task would keep the printer busy. */
+  /** Never fails. Without an answer it reads once more: a task that has ended would keep the printer busy. */
   async updateTaskData(): Promise<void> {
     await this.readTasks().catch(() => {
       if (!this.ext.isDeviceDisconnected()) this.readAgain();
