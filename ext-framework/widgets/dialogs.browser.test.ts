@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ref } from 'vue';
-import { sleep } from '@/common/timing';
+import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
 import { hostPage } from '../contract/host-page';
 import { extAppContextHolder } from '../core/base/ui-app-context';
 import { DeviceErrorManager } from '../core/errors/device-error-manager';
@@ -121,6 +121,7 @@ const press = (kind: 'confirm' | 'cancel') => find(`.device-error-modal .${kind}
 const errorTitle = () => texts('.device-error-modal .device-modal__title');
 
 test('device errors are shown one after the other, then the dialog leaves the page', async () => {
+  const taps = holdTapClock();
   const { errors } = deviceWithErrors();
   errors.insertDeviceError({ code: 'A', msg: 'a', title: 'Fan', content: 'It stands.', darkImg: 'data:,x' });
   errors.insertDeviceError({ code: 'B', msg: 'b', isShowCode: true, canBeIgnored: false });
@@ -128,19 +129,20 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   expect(texts('.device-modal__text')).toEqual(['b.content (t7k_app.error_code_1 B)']);
   expect(findAll('.cancel-button')).toEqual([]);
 
-  await sleep(500);
+  taps.read();
   press('confirm');
   await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
   expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
   // The second one of a double tap.
   press('confirm');
-  await sleep(500);
+  taps.read();
   expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']);
   press('confirm');
   await isGone('.device-error-modal');
 });
 
 test('a false flame alarm is reported as such, and its tip confirms no alarm that came later', async () => {
+  const taps = holdTapClock();
   const track = vi.fn();
   Object.assign(hostPage, { sensors: { track } });
   const { errors } = deviceWithErrors();
@@ -152,10 +154,10 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
     await isGone('.tip-modal');
     expect(errors.errorModalList.map(({ code }) => code)).toEqual(['B', 'fire']);
 
-    await sleep(500);
+    taps.read();
     press('confirm');
     await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0fire.title】']));
-    await sleep(500);
+    taps.read();
     press('cancel');
     find('.tip-modal .ovd-button').click();
     await isGone('.device-error-modal');
@@ -166,6 +168,7 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
 });
 
 test('no tap for another alarm puts away a flame, which may be told again and again', async () => {
+  const taps = holdTapClock();
   const { errors } = deviceWithErrors();
   const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
   errors.insertDeviceError({ code: 'A', title: 'Fan' });
@@ -174,7 +177,7 @@ test('no tap for another alarm puts away a flame, which may be told again and ag
   await vi.waitFor(() => expect(errorTitle().at(-1)).toContain('Flame'));
   pressLast();
   expect(errors.hasFlame).toBe(true);
-  await sleep(500);
+  taps.read();
   errors.insertDeviceError({ ...flame });
   pressLast();
   expect(errors.hasFlame).toBe(false);

@@ -1,5 +1,7 @@
 /** Longer than between the taps of a hurried finger, and than it takes to see that a button has changed. */
-const LATE_MS = 500;
+export const LATE_MS = 500;
+
+export const tapClock = { now: () => performance.now() };
 
 /**
  * For buttons that say something else from one moment to the next: the second one of a double tap, and one that
@@ -8,14 +10,14 @@ const LATE_MS = 500;
 export function watchLateTaps() {
   let last = Number.NEGATIVE_INFINITY;
   const renew = () => {
-    last = performance.now();
+    last = tapClock.now();
   };
   return {
     /** The buttons say something else from now on. */
     renew,
     /** Whoever goes on tapping means the same with each tap. */
     isLate(): boolean {
-      const isLate = performance.now() - last < LATE_MS;
+      const isLate = tapClock.now() - last < LATE_MS;
       if (isLate) renew();
       return isLate;
     },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
 import type { ChangeLogEntry, FirmwareCheckResult } from '../../contract/firmware';
 import { createFakeExt } from '../../core/fake-ext';
 import { extUi } from '../../widgets/ext-ui';
@@ -78,6 +79,7 @@ test('an offer goes with the page on which it was made', async () => {
 });
 
 test('a hidden update that fails says so, and nothing else, also after a double tap', async () => {
+  const taps = holdTapClock();
   const { firmware, upload, showOvdToast } = openWizard();
   const update = await button('device.firmware.update_now');
   update.click();
@@ -86,7 +88,7 @@ test('a hidden update that fails says so, and nothing else, also after a double 
   // The second tap on "update now", where this button has just appeared.
   hide.click();
   expect(firmware.isShowFirmwareUpdate).toBe(true);
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  taps.read();
   hide.click();
   expect(firmware.isShowFirmwareUpdate).toBe(false);
   expect(firmware.isUpdatingFirmware).toBe(true);

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
 import type { FilmPrinter } from '../film-printer';
 import { createCalibratedPrinter } from './fake-calibration';
 import type { FilmCalibrationController } from './film-calibration-controller';
@@ -22,14 +23,16 @@ async function begin(
   calibration: FilmCalibrationController,
   firstStep = 'device.pv210.calibrating_2',
 ): Promise<void> {
+  const taps = holdTapClock();
   calibration.toggleCalibrationModal(true);
   await shows('device.pv210.please_perform_calibration');
   press(1);
   await shows('device.pv210.disconnect_during_calibration');
   // The second one of a double tap: nobody has read that yet.
   press(1);
-  await sleep(500);
+  await sleep(400);
   await shows('device.pv210.disconnect_during_calibration');
+  taps.read();
   press(1);
   await shows(firstStep);
 }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
+import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
 import { createFakeLaser } from '../../fake-laser';
@@ -33,6 +34,7 @@ async function photo(): Promise<Blob> {
 }
 
 async function openWizard() {
+  const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt, {
     appContext: { is32Inch: () => false },
     deviceContext: { fileHelper: { readBlob: photo } },
@@ -52,8 +54,9 @@ async function openWizard() {
   await vi.waitFor(() => byId('red-blue-start').click());
   // The second one of a double tap: nobody has read yet that it deletes the earlier result.
   await next();
-  await sleep(500);
+  await sleep(400);
   expect(calls.reset).not.toHaveBeenCalled();
+  taps.read();
   await next();
   await vi.waitFor(() => expect(calls.reset).toHaveBeenCalled());
   await shows('calibration_2_1');
@@ -139,6 +142,7 @@ function openFocusWizard(ext: Parameters<typeof useFocusCalibration>[0]) {
 }
 
 test('whoever taps twice on a stop has the machine begin nothing anew', async () => {
+  const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);
   const { focusCalibration: service } = ext;
   const { state } = service.engraving;
@@ -158,13 +162,14 @@ test('whoever taps twice on a stop has the machine begin nothing anew', async ()
   state.value = 'armed';
   for (let taps = 1; taps <= 3; taps++) await wizard.engrave();
   expect(engrave).not.toHaveBeenCalled();
-  await sleep(500);
+  taps.read();
   await wizard.frame();
   expect(frame).toHaveBeenCalledTimes(2);
   page.unmount();
 });
 
 test('a frame whose start has no answer yet can be stopped', async () => {
+  const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);
   ext.deviceInfo = { secondOffsetFlag: true };
   const { focusCalibration: service } = ext;
@@ -172,7 +177,7 @@ test('a frame whose start has no answer yet can be stopped', async () => {
   const frame = vi.spyOn(service, 'walkBorder').mockReturnValue(new Promise(() => {}));
   const page = mountForTest(FocusSteps, { ext });
   service.engraving.state.value = 'sending';
-  await sleep(500);
+  taps.read();
   await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(false));
   byId('focus-frame').click();
   await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(true));
