@@ -101,16 +101,21 @@ test('a lost connection fails the waiting requests at once', async () => {
 test('a reply goes to its request, and one that comes late to nobody', async () => {
   const { connector } = createConnector();
   await connector.connect();
+  let answerFirst = () => {};
   machine.answers['/first'] = ({ reqId }) => {
-    setTimeout(() => machine.tell({ transactionId: reqId, code: 0, data: 'first' }), 40);
+    answerFirst = () => machine.tell({ transactionId: reqId, code: 0, data: 'first' });
     return null;
   };
   machine.answers['/second'] = () => ({ code: 0, data: 'second' });
+  const isSecondAnswered = () => expect(connector.request({ url: '/second' })).resolves.toBe('second');
   const first = connector.request({ url: '/first' });
-  await expect(connector.request({ url: '/second' })).resolves.toBe('second');
+  await isSecondAnswered();
+  answerFirst();
   await expect(first).resolves.toBe('first');
   await expect(connector.request({ url: '/first', timeout: 10 })).rejects.toMatchObject({ code: 'timeout' });
-  await sleep(50);
+  await isSecondAnswered();
+  answerFirst();
+  await isSecondAnswered();
 });
 
 test('a refused session token ends the connection; the caller still gets the refusal', async () => {

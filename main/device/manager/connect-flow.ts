@@ -3,6 +3,7 @@ import { withTimeout } from '@/common/timing';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
+import { isOtherMachine } from '../auth/device-identity';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
@@ -151,10 +152,11 @@ export class ConnectFlow {
 
   /** The row of an extension's device. One that is on the USB port as well has a row of its own there. */
   findDeviceOf({ deviceInfo }: Ext): DeviceItem | undefined {
-    const { allDevices } = this.options.devices;
     const { snCode: sn, id, connectIdentity: ip } = deviceInfo;
-    const bound = allDevices.filter(({ isBind }) => isBind);
-    return findDevice(bound, { sn, id, ip }) ?? findDevice(allDevices, { sn, id, ip });
+    // The next one on the cable has the same id and address, and its connection would be broken off.
+    const known = this.options.devices.allDevices.filter((device) => !isOtherMachine(sn, device.sn));
+    const bound = known.filter(({ isBind }) => isBind);
+    return findDevice(bound, { sn, id, ip }) ?? findDevice(known, { sn, id, ip });
   }
 
   /** Makes an extension the current one without connecting a device. */

@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
+import { isOtherMachine } from '../auth/device-identity';
 import type { LanConnectorOptions } from '../channel/lan-connector';
 import type { OldDeviceHttp } from '../channel/old-info-fetcher';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
@@ -58,7 +59,7 @@ export class ConnectionManager {
     device: DeviceItem,
     { userInitiated = true, intent }: DeviceConnectOptions = {},
   ): Promise<DeviceConnector> {
-    const known = this.getDeviceConnection(device);
+    const known = this.findConnectorOf(device);
     if (known) {
       logger.log('复用已有设备连接器', { id: device.id, ip: device.ip, isConnected: known.isConnected });
       known.updateConfig({ deviceItem: device });
@@ -199,6 +200,17 @@ export class ConnectionManager {
       const isInUse = connector.messageHandler !== undefined;
       if (!known && !isInUse) connector.disconnect(DisconnectReason.UserInitiated);
     }
+  }
+
+  /**
+   * Every machine on the cable has the same address. The extension of the last one still holds its connector, whose
+   * orders the next one must not get.
+   */
+  private findConnectorOf(device: DeviceItem): DeviceConnector | undefined {
+    const known = this.getDeviceConnection(device);
+    if (!known || !isOtherMachine(known.config.deviceItem.sn, device.sn)) return known;
+    this.release(known);
+    return undefined;
   }
 
   private createDeviceConnection(device: DeviceItem, givenIntent?: ConnectIntent): DeviceConnector {

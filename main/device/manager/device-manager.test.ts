@@ -383,6 +383,26 @@ test('a machine that joins the LAN late, or goes on through the cloud alone, is 
   expect(takeLog()).toEqual(['SNA read anew']);
 });
 
+test.each([
+  ['readDevice', ['SNA init', 'SNA connected']],
+  ['readMore', ['SNA read anew']],
+] as const)('a start that fails in the cloud (%s) is made up for by the LAN', async (step, log) => {
+  const machines = twoMachines();
+  const { world, manager, tap, takeLog, setCloud, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  const ext = await tap();
+  await wait(6500);
+  world[step] = () => Promise.reject(new Error('the machine does not answer yet'));
+  setCloud(true);
+  // The next look for it on the LAN comes ahead of the next reconnect, which it cancels.
+  await wait(4700);
+  takeLog();
+  world[step] = async () => {};
+  machines[A]!.isPluggedIn = true;
+  await wait(60_000);
+  expect([takeLog(), manager.connectedExts.size, ext.connected]).toEqual([log, 1, true]);
+});
+
 test('a machine that was off when it was picked is started by the protocol that it turns out to speak', async () => {
   const machines = twoMachines();
   const { tap, takeLog, wait } = await createWorld(machines);
@@ -573,6 +593,71 @@ test('a machine on the USB port goes on over the network when its cable is pulle
   expect([ext.connected, ext.deviceInfo.id]).toEqual([true, '1']);
   expect(ext.deviceInfo.connectIdentity).toBe(USB);
   expect(manager.connectedExts.size).toBe(1);
+});
+
+test.each([
+  ['before', 'LAN'],
+  ['before', 'cable'],
+  ['behind', 'LAN'],
+])(
+  'a machine that is lost at work %s the next tap comes back, or nobody could stop it (%s)',
+  async (when, road) => {
+    const USB = '172.25.3.1';
+    const machines = { ...twoMachines(), [USB]: new FakeMachine('LR330', 'SNA') };
+    const { list, manager, rows, tap, wait } = await createWorld(machines);
+    const [first, second] = rows.splice(0);
+    list.allDevices = [first!, second!];
+    const isOnCable = road === 'cable';
+    const ext = await tap(isOnCable ? { ...first!, id: USB, ip: USB, usbIp: USB, isBind: false } : first);
+    Object.assign(ext, { hasJob: true });
+    const lose = () => machines[isOnCable ? USB : A]!.unplug();
+    if (when === 'before') lose();
+    await tap(second);
+    if (when === 'behind') lose();
+    await wait(3000);
+    machines[A]!.isPluggedIn = true;
+    await wait(10_000);
+    expect([ext.connected, manager.currentInstanceId.value]).toEqual([true, 'LR330:SNB']);
+    machines[A]!.unplug();
+    manager.leaveAccount();
+    machines[A]!.isPluggedIn = true;
+    await wait(10_000);
+    expect([ext.connected, vi.getTimerCount()]).toEqual([false, 0]);
+  },
+);
+
+test('orders for a machine that was on the cable never reach the next one there', async () => {
+  const USB = '172.25.3.1';
+  const machines = { [USB]: new FakeMachine('LR330', 'SNA') };
+  const { rows, tap, wait } = await createWorld(machines);
+  const row = { ...rows[0]!, id: USB, usbIp: USB, isBind: false };
+  const first = await tap(row);
+  machines[USB]!.unplug();
+  machines[USB] = new FakeMachine('LR330', 'SNB');
+  const next = await tap({ ...row, sn: 'SNB' });
+  await wait(10_000);
+  expect([first, next].map(({ connector }) => connector!.isLocalConnected)).toEqual([false, true]);
+});
+
+test('a machine that was lost at work does not break off the next one on its cable', async () => {
+  const USB = '172.25.3.1';
+  const machines = { [USB]: new FakeMachine('LR330', 'SNA') };
+  const { list, rows, tap, wait } = await createWorld(machines);
+  const plugIn = (sn: string) => {
+    const row = { ...rows[0]!, sn, id: USB, usbIp: USB, isBind: false };
+    machines[USB] = new FakeMachine('LR330', sn);
+    Object.assign(list, { allDevices: [row], usbIp: USB, usbDeviceInfo: { snCode: sn } });
+    return row;
+  };
+  const first = Object.assign(await tap(plugIn('SNA')), { hasJob: true });
+  machines[USB].unplug();
+  const next = await tap(plugIn('SNB'));
+  await wait(10_000);
+  expect([first.connected, next.connected, machines[USB].connects]).toEqual([false, true, 1]);
+  machines[USB].unplug();
+  plugIn('SNA');
+  await wait(10_000);
+  expect(first.connected).toBe(true);
 });
 
 test('a refusal to the machine that had the address before is none to the one that has it now', async () => {

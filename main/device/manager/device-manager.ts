@@ -59,7 +59,10 @@ export class DeviceManager extends CurrentDeviceHolder {
       currentInstanceId: this.currentInstanceId,
       findExt,
       bindProjectData,
-      resetReconnects: () => this.resetAutoReconnect(),
+      resetReconnects: () => {
+        this.resetAutoReconnect();
+        for (const ext of this.sessionRegistry.lostAtWork) this.autoReconnectExt(ext);
+      },
     });
     this.connectFlow = new ConnectFlow({
       ...services,
@@ -67,6 +70,7 @@ export class DeviceManager extends CurrentDeviceHolder {
       currentInstanceId: () => this.currentInstanceId.value,
       switchTo: (instanceId) => this.activateInstance(instanceId),
       isCurrent: (ext) => this.isCurrent(ext),
+      isFollowed: (ext) => this.isFollowed(ext),
       reconnect: (ext) => this.autoReconnectExt(ext),
       cancelReconnect: (ext) => this.resetAutoReconnect(ext.instanceId),
       isCloudChannelBlocked: () => account.isCloudChannelBlocked(),
@@ -74,7 +78,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     });
     this.alarmVisits = new AlarmVisits({
       ...services,
-      isReconnected: (ext) => this.isCurrent(ext) && services.connections.isWanted(addressOf(ext)),
+      isReconnected: (ext) => this.isFollowed(ext) && services.connections.isWanted(addressOf(ext)),
       visit: (device, stay) => this.connectFlow.visit(device, stay),
     });
     this.lastOrders = new LastOrders((ext) => this.alarmVisits.isAlarmOff(ext));
@@ -160,6 +164,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     if (!ext) return;
     const { departures } = this;
     const connector = connectorOf(ext);
+    this.sessionRegistry.lostAtWork.delete(ext);
     this.lastOrders.close(ext, () => {
       this.endConnections(ext);
       if (departures === this.departures) return;
@@ -261,6 +266,7 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   /** Ends every connection, made or on its way: the user has gone. */
   leaveAccount(): void {
+    this.sessionRegistry.lostAtWork.clear();
     this.clearDevice();
     // What a printer does for its user goes on when he turns to another device.
     for (const { instanceId } of [...this.connectedExts.values()]) this.closeConnect(instanceId);
@@ -299,9 +305,13 @@ export class DeviceManager extends CurrentDeviceHolder {
     return this.services.extensions.isSameInstance(ext.instanceId, this.currentInstanceId.value);
   }
 
+  private isFollowed(ext: Ext): boolean {
+    return this.isCurrent(ext) || this.sessionRegistry.lostAtWork.has(ext);
+  }
+
   private shouldContinueReconnect(ext: Ext): boolean {
     const { connections } = this.services;
-    if (!this.isCurrent(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
+    if (!this.isFollowed(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
     if (!connections.isWanted(addressOf(ext))) return false;
     if (!this.hasLeftAccount(ext)) return true;
     logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.id });

@@ -14,6 +14,8 @@ const logger = createLogger('[设备连接]');
 export interface SessionOwner {
   registry: SessionRegistry;
   isCurrent(ext: Ext): boolean;
+  /** Whether it is to be got back when it is lost. */
+  isFollowed(ext: Ext): boolean;
   /** Connects in the background until the device is back. */
   reconnect(ext: Ext): void;
   cancelReconnect(ext: Ext): void;
@@ -28,6 +30,9 @@ const starting = new WeakMap<DeviceConnector, Promise<void>>();
 export async function settleStart(connector: DeviceConnector): Promise<void> {
   await starting.get(connector)?.catch(() => undefined);
 }
+
+const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing }: Ext) =>
+  !isVisited && (isInPVProcessing ?? isInProcessing);
 
 /** An extension on the connection to its device, until the device is lost. */
 export class ExtSession {
@@ -56,7 +61,7 @@ export class ExtSession {
     connector.wsDisconnectHandler = (close) => this.onLocalLost(close);
     connector.connectStatusChangeHandler = (local, cloud) => this.onStatusChange(local, cloud);
     connector.onScheduleReconnect = () => {
-      if (this.isServing && owner.isCurrent(ext)) owner.reconnect(ext);
+      if (this.isServing && owner.isFollowed(ext)) owner.reconnect(ext);
     };
     connector.onCancelReconnect = () => {
       if (this.isServing) owner.cancelReconnect(ext);
@@ -154,9 +159,10 @@ export class ExtSession {
     logger.log('开始处理设备断连', { instanceId: ext.instanceId, code: close.code });
     endSession(ext, close);
     owner.registry.remove(key, ext);
-    if (close.code === APP_CLOSE_CODE || !owner.isCurrent(ext)) return;
+    if (close.code === APP_CLOSE_CODE) owner.registry.lostAtWork.delete(ext);
+    if (close.code === APP_CLOSE_CODE || !owner.isFollowed(ext)) return;
     logger.log('开始自动重连');
-    owner.onCurrentLost();
+    if (owner.isCurrent(ext)) owner.onCurrentLost();
     owner.reconnect(ext);
   }
 
@@ -182,8 +188,10 @@ export class ExtSession {
   }
 
   private onStatusChange(local: boolean, cloud: boolean): void {
-    const { connector } = this;
+    const { ext, connector, owner } = this;
     if (!this.isServing) return;
+    // With its connection the extension forgets what the device is at.
+    if (!(local || cloud) && isAtWork(ext)) owner.registry.lostAtWork.add(ext);
     this.reportStatus(local, cloud);
     // While it starts, an extension would take the news of a channel for the end of its start.
     if (!starting.has(connector) || !(local || cloud)) this.passStatusOn(local, cloud);
@@ -194,7 +202,9 @@ export class ExtSession {
   /** Starts the extension of a device that could not be reached when the user picked it. */
   private async catchUp(): Promise<void> {
     const { ext, connector, owner } = this;
-    if (!connector.isConnected || ext.connected || !owner.isCurrent(ext) || starting.has(connector)) return;
+    // The news of a channel marks an extension as connected, also one whose start has failed.
+    const hasStarted = ext.connected && owner.registry.isRegistered(ext);
+    if (!connector.isConnected || hasStarted || !owner.isFollowed(ext) || starting.has(connector)) return;
     await this.startLate();
   }
 

@@ -69,6 +69,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   readonly orders = new Orders();
   readonly deviceErrorManager = { forget: vi.fn() };
   connected = false;
+  hasJob = false;
   useNewProtocol = false;
   connector?: ExtConnector;
   device?: DeviceLink;
@@ -90,6 +91,9 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   get instanceId(): string {
     return buildInstanceId(this.id, this.info.snCode);
   }
+  get isInProcessing(): boolean {
+    return this.connected && this.hasJob;
+  }
   get deviceInfo(): DeviceInfo {
     return this.info;
   }
@@ -107,17 +111,23 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
     this.device = link;
     // The record of some machines has the field, and names no account's id there.
     this.deviceInfo = { deviceId: '' };
-    await this.world.readDevice();
+    try {
+      await this.world.readDevice();
+    } catch (error) {
+      if (!this.connected) this.device = undefined;
+      throw error;
+    }
   }
   async initDeviceInfo(): Promise<void> {
     this.note('read anew');
   }
   async onConnected(): Promise<void> {
-    if (this.connected) return;
-    this.connected = true;
-    this.note('connected');
-    const { isLocalConnected: localConnected, isCloudConnected: cloudConnected } = this.connector!;
-    Object.assign(this.info, { localConnected, cloudConnected });
+    if (!this.connected) {
+      this.connected = true;
+      this.note('connected');
+      const { isLocalConnected: localConnected, isCloudConnected: cloudConnected } = this.connector!;
+      Object.assign(this.info, { localConnected, cloudConnected });
+    }
     await this.world.readMore();
   }
   onDisconnect(): void {

@@ -32,6 +32,14 @@ test('a device that has moved is found at its old and its new address, and regis
   expect(registry.find('10.0.0.6-')).toBeUndefined();
 });
 
+test('a device that is lost behind its move is gone at its old address, too', () => {
+  const registry = new SessionRegistry();
+  const moved = ext('A:1');
+  registry.register('10.0.0.5-42', moved);
+  registry.remove('10.0.0.6-42', moved);
+  expect(registry.connectedExts.size).toBe(0);
+});
+
 test('keeps one status for each device, whether its serial number was known or not', () => {
   const registry = new SessionRegistry();
   registry.updateStatus('A', status);

@@ -27,6 +27,8 @@ export class SessionRegistry {
   readonly connectedExts = shallowReactive(new Map<string, Ext>());
   /** By instance id. */
   readonly connectStatus: Record<string, ConnectStatus> = reactive({});
+  /** Whatever device the user has turned to since, he may have to stop the job of these. */
+  readonly lostAtWork = new Set<Ext>();
   private readonly latest = shallowRef<ConnectStatus>();
   /** Whose status was stored last. */
   latestInstanceId = '';
@@ -40,10 +42,8 @@ export class SessionRegistry {
   register(key: string, ext: Ext): void {
     const { instanceId } = ext;
     logger.log('登记会话', { connectKey: key, instanceId });
-    // A device that comes back at another address must not stay behind at its old one.
-    for (const [oldKey, registered] of [...this.connectedExts]) {
-      if (registered === ext && oldKey !== key) this.forget(oldKey);
-    }
+    this.forgetOtherKeys(key, ext);
+    this.lostAtWork.delete(ext);
     this.connectedExts.set(key, ext);
     this.keyToInstanceId.set(key, instanceId);
   }
@@ -64,6 +64,7 @@ export class SessionRegistry {
   remove(key: string, ext = this.connectedExts.get(key)): void {
     const instanceId = this.keyToInstanceId.get(key) ?? ext?.instanceId;
     this.forget(key);
+    if (ext) this.forgetOtherKeys(key, ext);
     const removedKeys = instanceId ? this.dropStatusOf(instanceId) : [];
     if (ext) logger.log('摘除会话', { connectKey: key, instanceId, removedKeys });
     else logger.warn('摘除会话失败，可能不存在', { connectKey: key });
@@ -84,6 +85,13 @@ export class SessionRegistry {
       delete this.connectStatus[key];
     }
     this.connectStatus[instanceId] = status;
+  }
+
+  /** A device that has moved must not stay behind at its old address. */
+  private forgetOtherKeys(key: string, ext: Ext): void {
+    for (const [oldKey, registered] of [...this.connectedExts]) {
+      if (registered === ext && oldKey !== key) this.forget(oldKey);
+    }
   }
 
   private forget(key: string): void {

@@ -2,7 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
 import { BaseViewModel } from '@/main/shell/pages/view-model';
 import { modelOf } from '../models';
-import { isBleLegacyData } from './frames/ble-legacy-frame';
+import { isBleLegacyData, parseBleLegacyFrame } from './frames/ble-legacy-frame';
 import { AccountBinder } from './run/account-binder';
 import { AccountDevices, isTimeout } from './run/account-devices';
 import { BleTokenInitializer } from './run/ble-token-initializer';
@@ -41,6 +41,8 @@ export class BleConfigWifiViewModel
   /** From 1 on the machine issues permanent tokens. */
   bleProtocolVer = 0;
 
+  /** The machine has shown how it speaks since it was last given keys. */
+  private hasAnswered = false;
   private readonly startBleConfigWifiTimer = new Deadline();
   private readonly finder = new MachineFinder(this, (name) => this.current.setMachine(name));
   private readonly wifi = new WifiSetup(this, () => this.dialect);
@@ -116,7 +118,7 @@ export class BleConfigWifiViewModel
     });
     this.on(events.SendBleDisconnectCommandEvent, () => this.sendBleDisconnectCommand());
     this.on(events.StartBleConfigWifiEvent, () => this.startBleConfigWifi());
-    this.on(events.GetWifiListEvent, () => this.wifi.requestList());
+    this.on(events.GetWifiListEvent, () => this.requestNetworks());
     this.on(events.SetWifiEvent, ({ wifiName, password }) => this.wifi.set(wifiName, password));
     this.on(events.BindDeviceEvent, () => this.binder.bind());
     this.on(events.RefreshDeviceTokenEvent, ({ deviceId }) =>
@@ -185,25 +187,42 @@ export class BleConfigWifiViewModel
     const isLegacyData = isBleLegacyData(chunk);
     if (this.uiState.isOldDevice === undefined) this.updateState({ isOldDevice: isLegacyData });
     // In the middle of an encrypted frame any byte may come first.
-    const dialect = isLegacyData && this.uiState.isOldDevice ? this.legacy : this.current;
-    dialect.receive(chunk);
+    const isLegacyFrame =
+      isLegacyData && this.uiState.isOldDevice === true && parseBleLegacyFrame(chunk) !== undefined;
+    this.hasAnswered ||= isLegacyFrame;
+    (isLegacyFrame ? this.legacy : this.current).receive(chunk);
   }
 
   private startBleConfigWifi(): void {
     this.currentConfigWifiStep = ConfigWifiStep.CONFIG_REQUEST;
+    this.hasAnswered = false;
     this.startBleConfigWifiTimer.start(WAIT_START_BLE_CONFIG_WIFI_MS, () => {
       const model = this.finder.currentScanDeviceType;
       if (!modelOf(model)?.setUp?.isCurrentDialectOnly) this.updateState({ isOldDevice: true });
       this.sendEffect({ startBleConfigWifiFinish: {} });
     });
+    this.handOverKeys();
+  }
+
+  private handOverKeys(): void {
     this.current.start(this.services.cloud.getHost(), timeZoneName(), regionCode());
   }
 
   private onStarted(protocolVersion: number): void {
+    this.hasAnswered = true;
     this.bleProtocolVer = protocolVersion;
     this.updateState({ isOldDevice: false });
     this.startBleConfigWifiTimer.stop();
-    this.sendEffect({ startBleConfigWifiFinish: {} });
+    // Until now it has passed for older firmware, and has not understood the question for its networks.
+    if (this.currentConfigWifiStep === ConfigWifiStep.GET_WIFI_LIST) this.wifi.requestList();
+    else this.sendEffect({ startBleConfigWifiFinish: {} });
+  }
+
+  private requestNetworks(): void {
+    const isAskedAgain = this.currentConfigWifiStep === ConfigWifiStep.GET_WIFI_LIST;
+    // A machine that has kept silent all the time may never have got its keys.
+    if (isAskedAgain && !this.hasAnswered) this.handOverKeys();
+    this.wifi.requestList();
   }
 
   private async unBindDevice(deviceId: string): Promise<void> {

@@ -277,6 +277,20 @@ test('a silent machine passes for older firmware, lists nothing and is not bound
   expect(await send(new events.SendBleDisconnectCommandEvent(), 0)).toEqual([]);
 });
 
+test.each([
+  ['late', 5000, (bytes: Buffer) => void setTimeout(() => machine.receive(bytes), 4000)],
+  ['never', 30_000, () => {}],
+])('a machine that gets its keys %s lists its networks all the same', async (_, ms, deliver) => {
+  start('current');
+  await connect();
+  vi.spyOn(machine, 'receive').mockImplementationOnce(deliver);
+  await send(new events.StartBleConfigWifiEvent(), 3000);
+  await send(new events.GetWifiListEvent(), ms);
+  if (!model.uiState.wifiList.length) await send(new events.GetWifiListEvent(), 5000);
+  expect(model.uiState.wifiList).toHaveLength(5);
+  expect(await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON)).toHaveLength(3);
+});
+
 test('the end of pairing is asked for twice and waits no longer than 2 s', async () => {
   start('current');
   await listNetworks();

@@ -72,8 +72,9 @@ export function parseAndDecryptPacket(
   aesKey: string,
   hmacKey = '',
 ): BleReply | undefined {
-  if (((chunk[0] ?? 0) << 8) + (chunk[1] ?? 0) === FRAME_MAGIC) resetBleReceiveBuffer();
-  received = concatBytes([received, Uint8Array.from(chunk)]);
+  const bytes = Uint8Array.from(chunk);
+  if (beginsFrame(bytes)) resetBleReceiveBuffer();
+  received = concatBytes([received, bytes]);
   if (received.length < HEADER_LENGTH) return undefined;
   try {
     const { magic, length } = readFrameHeader(received);
@@ -87,6 +88,13 @@ export function parseAndDecryptPacket(
     resetBleReceiveBuffer();
     throw error;
   }
+}
+
+/** What a frame holds may begin like one, too, but with no header. */
+function beginsFrame(chunk: Uint8Array): boolean {
+  const { magic, headerCrc } = readFrameHeader(chunk);
+  if (magic !== FRAME_MAGIC) return false;
+  return chunk.length < HEADER_LENGTH || crc16(chunk, 0, HEADER_LENGTH - 2) === headerCrc;
 }
 
 function checkedBody(frame: Uint8Array): Uint8Array {

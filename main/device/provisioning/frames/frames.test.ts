@@ -46,6 +46,7 @@ afterEach(resetBleReceiveBuffer);
 describe('replies', () => {
   const first = reply(0x96, 0);
   const second = signed(0x93, 5);
+  const deceptive = reply(0x92, 0, [0xba, 0xbe, ...Array(77).fill(1)]);
   const done = (command: number, responseCode: number) => ({ command, responseCode, plainText: '' });
 
   it.each<[string, number[][], unknown[]]>([
@@ -56,6 +57,11 @@ describe('replies', () => {
       'cut and glued',
       [second.slice(0, 70), [...second.slice(70), ...first.slice(0, 1)], first.slice(1)],
       [done(0x93, 5), done(0x96, 0)],
+    ],
+    [
+      'cut where their content begins like a frame',
+      [deceptive.slice(0, 13), deceptive.slice(13)],
+      ['解密失败: 加密数据长度不足'],
     ],
     ['begun anew after half a frame', [second.slice(0, 40), first], [done(0x96, 0)]],
     ['after bytes that are no frame', [[...Array(12).keys()], first], ['起始标志错误', done(0x96, 0)]],

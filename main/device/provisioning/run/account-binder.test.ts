@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { AccountBinder, type BinderParts } from './account-binder';
 import { BoundDeviceNotices } from './bound-device-notices';
 import type { ProvisioningRun } from './provisioning-run';
@@ -21,7 +22,7 @@ async function beginBinding() {
   const binder = new AccountBinder(run, {
     current: { sendBindCode() {} },
     legacy: { reset() {} },
-    account: { createBindCode: async () => 'code' },
+    account: { createBindCode: async () => 'code', checkBindSuccess: () => sleep(50_000) },
     token: { async start() {} },
     protocolVersion: () => 1,
   } as unknown as BinderParts);
@@ -67,6 +68,24 @@ test.each<[string, (binding: Binding) => void, string[]]>([
       binder.reset();
       binder.giveUp();
       setTimeout(join, 2000);
+    },
+    [],
+  ],
+  [
+    'by the word of older firmware, whose link ends while the cloud is still asked',
+    ({ binder }) => {
+      void binder.onLegacyBound();
+      void binder.onLinkLost();
+      binder.reset();
+    },
+    ADDED,
+  ],
+  [
+    'by the word of older firmware, when its user has given up',
+    ({ binder }) => {
+      void binder.onLegacyBound();
+      binder.giveUp();
+      void binder.onLinkLost();
     },
     [],
   ],

@@ -19,6 +19,8 @@ const NOTICE_TIMEOUT = 10_000;
 const MAX_BIND_ACCOUNT_RETRY_SEND_TIMES = 5;
 const LINKED: readonly unknown[] = [BleConnectStatus.CONNECTING, BleConnectStatus.CONNECTED];
 
+const WITHOUT_TOKEN: Partial<ProvisioningEffects> = { tokenInitSettled: { outcome: 'skipped' } };
+
 export interface BinderParts {
   current: CurrentDialect;
   legacy: LegacyDialect;
@@ -33,6 +35,8 @@ export class AccountBinder {
   private repeats = 0;
   private binding = new AbortController();
   private isWaiting = false;
+  /** The machine itself has said that it is in the account, and the cloud is still asked. */
+  private isConfirming = false;
   private isBound = false;
   private readonly bindDeviceTimer = new Deadline();
 
@@ -48,6 +52,7 @@ export class AccountBinder {
 
   reset(): void {
     this.binding.abort();
+    this.isConfirming = false;
     this.endWait();
     this.parts.legacy.reset();
   }
@@ -65,6 +70,7 @@ export class AccountBinder {
 
   /** The machine can no longer say that it has joined, but the cloud can. */
   async onLinkLost(): Promise<void> {
+    if (this.isConfirming) this.succeed(WITHOUT_TOKEN);
     if (!this.isWaiting) return;
     const { run, binding } = this;
     const { notices } = run.services;
@@ -75,7 +81,7 @@ export class AccountBinder {
       if (!device || isAtNext || binding !== this.binding) return;
     }
     this.endWait();
-    this.succeed({ tokenInitSettled: { outcome: 'skipped' } });
+    this.succeed(WITHOUT_TOKEN);
   }
 
   /** Older firmware has told its id in time. */
@@ -106,9 +112,10 @@ export class AccountBinder {
   /** Older firmware is bound; the cloud may take a while to know where the machine is. */
   async onLegacyBound(): Promise<void> {
     this.endWait();
+    this.isConfirming = true;
     const { signal } = this.binding;
     await this.parts.account.checkBindSuccess(this.run.uiState.connectedDeviceSn);
-    if (!signal.aborted) this.succeed({ tokenInitSettled: { outcome: 'skipped' } });
+    if (!signal.aborted) this.succeed(WITHOUT_TOKEN);
   }
 
   onLegacyFailed(code: string): void {

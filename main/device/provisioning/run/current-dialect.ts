@@ -36,7 +36,7 @@ export interface CurrentReports {
 }
 
 interface ReplyRow {
-  step?: ConfigWifiStep;
+  steps?: readonly ConfigWifiStep[];
   take(responseCode: number, text: string): void;
 }
 
@@ -136,26 +136,27 @@ export class CurrentDialect implements Dialect {
   private take({ command, responseCode, plainText }: BleReply): void {
     const reply = this.replies[command - REPLY];
     if (!reply) logger.log('an unknown reply', command);
-    else if (!reply.step || reply.step === this.run.currentConfigWifiStep)
+    else if (!reply.steps || reply.steps.includes(this.run.currentConfigWifiStep))
       reply.take(responseCode, plainText);
   }
 
-  /** What is done with each reply, and in which step alone. */
+  /** What is done with each reply, and in which steps alone. */
   private readonly replies: Record<number, ReplyRow | undefined> = {
     [BleCommand.START]: {
-      step: ConfigWifiStep.CONFIG_REQUEST,
+      // A slow machine is asked for its networks meanwhile.
+      steps: [ConfigWifiStep.CONFIG_REQUEST, ConfigWifiStep.GET_WIFI_LIST],
       take: (code, text) =>
         code === 0 ? this.reports.onStarted(parseBleProtocolVersion(text)) : this.reports.onStartRefused(),
     },
     [BleCommand.WIFI_LIST]: {
-      step: ConfigWifiStep.GET_WIFI_LIST,
+      steps: [ConfigWifiStep.GET_WIFI_LIST],
       take: (code, text) =>
         code === 0
           ? this.wifi.onNetworks(text.split(';').flatMap((entry) => readNetwork(entry) ?? []))
           : this.wifi.onNetworksEnd(),
     },
     [BleCommand.SET_WIFI]: {
-      step: ConfigWifiStep.BIND_WIFI,
+      steps: [ConfigWifiStep.BIND_WIFI],
       take: (code, text) => this.takeWifiReply(code, text),
     },
     [BleCommand.BIND]: { take: (code) => this.reports.onBindReply(code) },
