@@ -35,6 +35,8 @@ export interface ProcessingEntry {
   planType?: string;
   /** The official block applies to the official material type, the other one to all others. */
   parameter: { customize?: ProcessingParams; official?: ProcessingParams };
+  /** A speed that the machine doesn't allow in the mode of the canvas, and what stands in for it. */
+  slowed?: { power: unknown; from: number; to: number };
 }
 
 /** How one display is processed. */
@@ -91,5 +93,6 @@ export interface ProjectDataSource {
   isMaterialGCodeGenerate: boolean;
   setDeviceFormValues(key: string, value: unknown, notify?: boolean): void;
   setProcessParamValues(displayId: string, key: string, value: unknown): void;
-  batchUpdateLaser(laser: unknown): void;
+  /** `keepCustomizeParameter` when the laser was only mounted, and nobody has asked for its values. */
+  batchUpdateLaser(laser: unknown, options?: { keepCustomizeParameter?: boolean }): void;
 }

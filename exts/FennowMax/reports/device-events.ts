@@ -65,7 +65,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     const { customData = {} } = ext as { customData?: Record<string, unknown> };
     this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
     void this.tellHeadPosition();
-    ext.dataSource?.batchUpdateLaser(ext.power.parameterSet);
+    ext.dataSource?.batchUpdateLaser(ext.power.parameterSet, { keepCustomizeParameter: true });
     if (!ext.connected) return;
     const head = await ext.head.getCurrentHeadCache();
     if (head) await ext.power.checkLaserTip(head);

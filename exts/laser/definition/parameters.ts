@@ -23,6 +23,8 @@ export const elementDataValues: ElementDefaults = Object.fromEntries(
   ]),
 );
 elementDataValues.INTAGLIO = { ...elementDataValues.RELIEF };
+// For photos that are engraved in lines, not in dots: materials and saved sets bring only what is named here.
+elementDataValues.BITMAP_ENGRAVING = { ...elementDataValues.BITMAP_ENGRAVING, density: 100 };
 
 const offer = (
   value: ProcessingType,

@@ -9,7 +9,7 @@ import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent } from './project-types';
 import { defaultProcessingType, imageTypeOf } from './recommendation';
-import { limitSpeed } from './speed';
+import { limitSpeeds } from './speed';
 
 const logger = createLogger('[project-data]');
 
@@ -63,10 +63,7 @@ export function setDeviceFormValues(
   else record.data[key] = value;
   if (key === 'diameter') record.data.perimeter = convert(value, Math.PI);
   if (key === 'perimeter') record.data.diameter = convert(value, 1 / Math.PI);
-  if (SPEED_KEYS.includes(key)) {
-    const formValues = records.formValues();
-    for (const display of Object.values(record.displays)) limitSpeed(records, formValues, display);
-  }
+  if (SPEED_KEYS.includes(key)) limitSpeeds(records);
   if (notify) records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }
 
@@ -77,11 +74,14 @@ export function checkProcessingType(records: ProjectRecords): void {
     for (const [id, display] of Object.entries(displays)) {
       const imageType = imageTypeOf(display.type);
       const offered = records.ext.getProcessingTypes({ mode, imageType });
-      if (offered.some(({ value }) => value === display.processingType)) continue;
+      // A machine without the mode, or for prints, has none that could take its place.
+      if (!offered[0] || offered.some(({ value }) => value === display.processingType)) continue;
       const type = defaultProcessingType(records.ext, mode, imageType, display.isFill);
       moveToType(display, type);
       moved.push({ id, config: { ...processingTypeStyles[type] } });
     }
-    if (moved.length) records.canvasById(canvasId)?.updateMultiDisplayConfig(moved);
+    if (!moved.length) continue;
+    limitSpeeds(records, canvasId);
+    records.canvasById(canvasId)?.updateMultiDisplayConfig(moved);
   }
 }

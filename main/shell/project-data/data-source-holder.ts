@@ -4,6 +4,7 @@ import { createLogger } from '@/main/bridge/logger';
 import { type CanvasManager, currentCanvas } from './editor-canvas';
 import { ProjectDataSource } from './project-data-source';
 import type { ExtensionValues } from './recommendation';
+import { limitSpeeds } from './speed';
 
 const logger = createLogger('[project-data]');
 
@@ -46,8 +47,10 @@ export const DataSourceHolder = {
     if (!dataSource) return;
     dataSource.ext = valuesOf(ext);
     const table = dataSource.typeTable;
-    const displays = Object.values(dataSource.data).flatMap((record) => Object.values(record.displays));
-    for (const display of displays) dataSource.completeValues(display, table);
+    for (const [canvasId, { displays }] of Object.entries(dataSource.data)) {
+      for (const display of Object.values(displays)) dataSource.completeValues(display, table);
+      limitSpeeds(dataSource, canvasId);
+    }
     ext.dataSource = dataSource;
   },
 

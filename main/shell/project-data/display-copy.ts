@@ -3,10 +3,10 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { setProcessingType } from './display-parameters';
-import { dropOfficial, entriesOf, overlay, setCustomize } from './processing-entry';
+import { dropOfficial, entriesOf, overlay } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
-import { defaultProcessingType, imageTypeOf, ownParameters, type TypeTable } from './recommendation';
+import { defaultProcessingType, imageTypeOf, recommendForEntry, type TypeTable } from './recommendation';
 import { limitSpeed } from './speed';
 
 export interface DisplayCopyRequest {
@@ -54,19 +54,21 @@ function adaptToCanvas(
   if (sourceMaterial === targetMaterial) return;
   if (!targetMaterial) {
     for (const [, entry] of entriesOf(copy)) {
-      entry.materialType = MaterialType.CUSTOMIZE;
-      setCustomize(entry, overlay(entry.parameter?.customize, entry.parameter?.official));
       dropOfficial(entry);
+      entry.materialType = MaterialType.CUSTOMIZE;
     }
     return;
   }
   // The other canvas holds another material, whose values would be wrong here.
   const { processingData = {} } = records.materialOf(targetCanvasId) ?? {};
   for (const [key, entry] of entriesOf(copy)) {
-    const plan = processingData[key]?.[0];
-    if (!plan) continue;
-    entry.materialType = MaterialType.OFFICIAL;
-    const official = overlay(table.defaults[key], ownParameters(table, key, plan));
+    const { planType, data: plan } = recommendForEntry(table, key, entry, { processingData, mode });
+    if (!Object.keys(plan).length) {
+      dropOfficial(entry);
+      continue;
+    }
+    const official = overlay(table.defaults[key], plan);
+    Object.assign(entry, { materialType: MaterialType.OFFICIAL, planType });
     entry.parameter = { ...entry.parameter, official };
   }
 }
@@ -79,6 +81,7 @@ export function setBatchDisplays(
   engravedIds: string[] = [],
 ): void {
   const { displays } = records.record(targetCanvasId);
+  const formValues = records.formValues(targetCanvasId);
   const table = records.typeTable;
   for (const display of displayJSONs) {
     const fresh = records.setDefaultDisplayData(targetCanvasId, display, table);
@@ -89,5 +92,6 @@ export function setBatchDisplays(
     } else if (fresh.processingType !== processingType) {
       setProcessingType(records, display.id, processingType);
     }
+    limitSpeed(records, formValues, records.display(display.id, targetCanvasId));
   }
 }

@@ -1,18 +1,24 @@
 import { copyData, pickFields } from '@/common/plain-data';
 import { isValueOf } from '@/common/value-set';
-import { MaterialType } from '@/ext-framework/contract/planning';
+import { BitmapMode, MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
 import type { DisplayConfig } from './editor-canvas';
-import { entryOf, overlay, setCustomize, switchToCustomize, valuesInEffect } from './processing-entry';
+import {
+  entryOf,
+  overlay,
+  POWER_RANGE,
+  powerToRange,
+  setCustomize,
+  switchToCustomize,
+  valuesInEffect,
+} from './processing-entry';
 import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
 import { brushParamKeys, PlanType, type SavedParamSet } from './project-types';
 import { imageTypeOf, ownParameters } from './recommendation';
 
 // Changes of one display on the current canvas.
-
-const POWER_RANGE = 'powerMinMaxRange';
 
 /** The type alone; a type without a style leaves the fill as it is. */
 export function moveToType(display: DisplayProcessing, type: ProcessingType): void {
@@ -61,7 +67,11 @@ export function setMaterialType(
   const entry = entryOf(display);
   const table = records.typeTable;
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  const values = overlay(own(valuesInEffect(entry)), own(data));
+  // A set that was saved for displays with different values leaves those open.
+  const told = Object.entries(own(data)).filter(([, value]) => value !== null && value !== undefined);
+  const chosen = Object.fromEntries(told);
+  const values = overlay(own(valuesInEffect(entry)), chosen);
+  if ('speed' in chosen) delete entry.slowed;
   const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;
   entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
@@ -81,6 +91,7 @@ export function setMatrixParam(
 ): void {
   const entry = entryOf(records.display(displayId));
   setCustomize(entry, overlay(switchToCustomize(entry), values));
+  if ('speed' in values) delete entry.slowed;
 }
 
 export function setProcessParamValues(
@@ -90,9 +101,14 @@ export function setProcessParamValues(
   value: unknown,
 ): void {
   const display = records.display(displayId);
-  const values = switchToCustomize(entryOf(display));
+  const entry = entryOf(display);
+  const values = switchToCustomize(entry);
+  if (key === 'speed') delete entry.slowed;
   values[key] = transformProcessParamValues(key, value, values[key]);
   powerMinMaxRangeToPower(display, display.processingType, key);
+  // A dithered photo has one power, beside the range that the user finds again when he goes back to greys.
+  const { bitmapMode = BitmapMode.Grayscale } = values;
+  if (key === 'power' && String(bitmapMode).toLowerCase() === BitmapMode.Grayscale) powerToRange(values);
 }
 
 /** Brush values belong to every material type alike. */

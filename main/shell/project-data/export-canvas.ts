@@ -1,5 +1,8 @@
 import { copyData } from '@/common/plain-data';
+import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { MaterialType } from '@/ext-framework/contract/planning';
+import type { ProcessingParams } from '@/ext-framework/contract/project-data';
+import { DEFAULT_ELEMENT_PARAMETERS } from '@/gcode/default-parameters';
 import { entriesOf, valuesInEffect } from './processing-entry';
 import type { CanvasRecord, ExportedCanvas } from './project-types';
 
@@ -20,12 +23,12 @@ export function exportCanvas(record: CanvasRecord): ExportedCanvas {
  * A canvas as jobs are made from it. Most readers ask for the mode alone, and do it often, so the displays
  * are copied when they are first read.
  */
-export function exportForJob(record: CanvasRecord): ExportedCanvas {
+export function exportForJob(record: CanvasRecord, getDefaults: () => ElementDefaults): ExportedCanvas {
   let displays: ExportedCanvas['displays'] | undefined;
   return {
     ...exportForm(record),
     get displays() {
-      displays ??= finishForJob(record.mode, exportDisplays(record));
+      displays ??= finishForJob(record.mode, exportDisplays(record), getDefaults());
       return displays;
     },
   };
@@ -34,14 +37,34 @@ export function exportForJob(record: CanvasRecord): ExportedCanvas {
 function finishForJob(
   mode: CanvasRecord['mode'],
   displays: ExportedCanvas['displays'],
+  defaults: ElementDefaults,
 ): ExportedCanvas['displays'] {
-  for (const [, entry] of [...displays.values()].flatMap(entriesOf)) {
+  for (const [type, entry] of [...displays.values()].flatMap(entriesOf)) {
     // The official plan was named ahead, but its values have not come.
     if (!entry.parameter?.official && entry.materialType === MaterialType.OFFICIAL) {
       entry.materialType = MaterialType.CUSTOMIZE;
     }
+    dropForeign(valuesInEffect(entry), usualParameters[type], defaults[type]);
     // A feeder moves the material on: there is no second pass.
     if (mode === 'LASER_CONVEYOR_FEEDER') valuesInEffect(entry).repeat = 1;
   }
   return displays;
+}
+
+const usualParameters: Partial<Record<string, { parameter: { customize?: ProcessingParams } }>> =
+  DEFAULT_ELEMENT_PARAMETERS;
+
+/**
+ * A display keeps what it has from a former machine. Where the present one has no such parameter nobody sees it, and
+ * a photo would be burnt in the dots of the former one in place of the lines that are shown.
+ */
+function dropForeign(
+  values: ProcessingParams,
+  usual: (typeof usualParameters)[string],
+  own?: ProcessingParams,
+): void {
+  if (!own) return;
+  for (const name of Object.keys(usual?.parameter.customize ?? {})) {
+    if (!(name in own)) delete values[name];
+  }
 }

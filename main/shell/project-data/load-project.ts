@@ -11,6 +11,7 @@ import { entriesOf, entryOf, overlay } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { CanvasRecord, DisplayJSON, ExportedCanvas, SavedParamSet } from './project-types';
 import { imageTypeOf, type TypeTable } from './recommendation';
+import { limitSpeeds } from './speed';
 
 const logger = createLogger('[project-data]');
 
@@ -82,6 +83,7 @@ export function setProjectData(
     records.applyModeStyle(canvasId, { mode });
   }
   records.data = loaded;
+  for (const canvasId of Object.keys(loaded)) limitSpeeds(records, canvasId);
   for (const request of copies) setDisplays(records, request);
   logger.log('=> dataSource set ProjectData', records.data);
 }

@@ -4,6 +4,7 @@ import { dropOfficial, entriesOf, overlay, setCustomize, valuesInEffect } from '
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
 import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
+import { limitSpeed, limitSpeeds } from './speed';
 
 export interface MaterialChoice extends MaterialRecord {
   /** The material stays; only its plans have changed. */
@@ -75,39 +76,53 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
         dropOfficial(entry);
       }
     }
+    limitSpeeds(records, canvasId);
   }
 }
 
-/** Another laser is at work: official values follow it where the material has a plan for it. */
+/**
+ * Another laser is at work: official values follow it where the material has a plan for it. Where it has none, a
+ * laser that was chosen begins with the defaults. One that was only mounted changes nothing: jobs for the other one
+ * are refused.
+ */
 export function setLaser(
   records: ProjectRecords,
   canvasId: string,
   displayId: string,
   laser: unknown,
-  table = records.typeTable,
+  { table = records.typeTable, isChosen = true } = {},
 ): void {
   const { mode, data: canvasData } = records.record(canvasId);
   const processingData = records.materialOf(canvasId)?.processingData;
-  for (const [type, entry] of entriesOf(records.display(displayId, canvasId))) {
-    if (!valuesInEffect(entry).laser) continue;
+  const display = records.display(displayId, canvasId);
+  for (const [type, entry] of entriesOf(display)) {
+    const known = valuesInEffect(entry);
+    if (!known.laser || known.laser === laser) continue;
     if (entry.materialType === MaterialType.OFFICIAL && canvasData.material) {
       const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };
       const { planType, data } = recommendForEntry(table, type, entry, options);
-      if (Object.keys(data).length) {
+      if (Object.keys(data).length && (data.laser ?? laser) === laser) {
         entry.planType = planType;
-        entry.parameter.official = overlay(data);
+        entry.parameter.official = overlay(table.defaults[type], known, data, { laser });
         continue;
       }
+      if (!isChosen) continue;
       entry.materialType = MaterialType.CUSTOMIZE;
+      setCustomize(entry, overlay(table.defaults[type]));
     }
     setCustomize(entry, { ...entry.parameter.customize, laser });
   }
+  limitSpeed(records, records.formValues(canvasId), display);
 }
 
-export function batchUpdateLaser(records: ProjectRecords, laser: unknown): void {
-  const table = records.typeTable;
+export function batchUpdateLaser(
+  records: ProjectRecords,
+  laser: unknown,
+  { keepCustomizeParameter: isOnlyMounted = false } = {},
+): void {
+  const options = { table: records.typeTable, isChosen: !isOnlyMounted };
   for (const [canvasId, { displays }] of Object.entries(records.data)) {
-    for (const displayId of Object.keys(displays)) setLaser(records, canvasId, displayId, laser, table);
+    for (const displayId of Object.keys(displays)) setLaser(records, canvasId, displayId, laser, options);
   }
   records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }

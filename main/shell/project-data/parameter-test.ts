@@ -2,7 +2,7 @@ import { isSameData } from '@/common/plain-data';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { ProcessingParams } from '@/ext-framework/contract/project-data';
 import { setMaterialType, setMatrixParam, setProcessParamValues } from './display-parameters';
-import { entryOf, overlay, setCustomize, switchToCustomize } from './processing-entry';
+import { entryOf, overlay, setCustomize } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent } from './project-types';
 import { recommendForEntry } from './recommendation';
@@ -34,7 +34,13 @@ export function setMatrixParamFromOutside(records: ProjectRecords, request: Matr
     };
     setMaterialType(records, id, { type: planType, data });
     if (isSameData(wanted, recommended)) continue;
-    setMatrixParam(records, id, matrix);
+    const { power, speed, ...others } = matrix;
+    // What the test leaves open stays as recommended.
+    setMatrixParam(records, id, {
+      ...others,
+      ...(Boolean(power) && { power }),
+      ...(Boolean(speed) && { speed }),
+    });
     if (planType) setProcessParamValues(records, id, 'processingLightSource', planType);
   }
   records.emit(DataSourceEvent.UPDATE_FORM_DATA);
@@ -52,10 +58,7 @@ export function updateParamTest(
   { testDisplays, textDisplays }: ParameterTest,
   selectedId?: string,
 ): void {
-  for (const { id, value } of testDisplays) {
-    const entry = entryOf(records.display(id));
-    setCustomize(entry, overlay(switchToCustomize(entry), value));
-  }
+  for (const { id, value } of testDisplays) setMatrixParam(records, id, value);
   for (const id of textDisplays.ids) {
     const isOther = selectedId && id !== selectedId;
     const entry = entryOf(

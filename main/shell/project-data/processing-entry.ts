@@ -16,9 +16,23 @@ export function valuesInEffect(entry: ProcessingEntry | undefined): ProcessingPa
   return (entry?.materialType === MaterialType.OFFICIAL && official) || customize || {};
 }
 
+export const POWER_RANGE = 'powerMinMaxRange';
+
 /** Several sets of parameters in one, later ones on top. */
 export function overlay(...layers: (ProcessingParams | undefined)[]): ProcessingParams {
-  return copyData(Object.assign({}, ...layers));
+  const values: ProcessingParams = {};
+  for (const layer of layers) {
+    Object.assign(values, layer);
+    if (layer?.power !== undefined && layer[POWER_RANGE] === undefined) powerToRange(values);
+  }
+  return copyData(values);
+}
+
+/** The greys of a photo end at a power that was set without them: those of another material may be far stronger. */
+export function powerToRange(values: ProcessingParams): void {
+  const { power, [POWER_RANGE]: range } = values;
+  if (typeof power === 'number' && Array.isArray(range))
+    values[POWER_RANGE] = [Math.min(...range, power), power];
 }
 
 export function setCustomize(entry: ProcessingEntry, values: ProcessingParams): void {
@@ -34,9 +48,12 @@ export function switchToCustomize(entry: ProcessingEntry): ProcessingParams {
   return entry.parameter.customize!;
 }
 
-/** Leaves the official plan for good, which the material no longer offers. */
+/**
+ * Leaves the official plan for good, which the material no longer offers. What it had stays, as the user's own: his
+ * earlier values may be those for another material.
+ */
 export function dropOfficial(entry: ProcessingEntry): void {
-  if (entry.materialType === MaterialType.OFFICIAL) entry.materialType = MaterialType.CUSTOMIZE;
+  if (entry.materialType === MaterialType.OFFICIAL) switchToCustomize(entry);
   delete entry.parameter?.official;
 }
 

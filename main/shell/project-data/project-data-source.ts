@@ -114,7 +114,7 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
   }
 
   get deviceData(): ExportedCanvas {
-    return exportForJob(this.record());
+    return exportForJob(this.record(), () => this.getDefaultElementValues);
   }
 
   get currentDeviceData(): ExportedCanvas {
@@ -142,8 +142,12 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     delete this.data[canvasId];
   }
 
+  /** What an undo brings back may be from before another machine or mode was chosen. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
     this.record().displays[displayId] = display;
+    if (!display?.data) return;
+    this.completeValues(display);
+    limitSpeed(this, this.formValues(), display);
   }
 
   deleteDisplays(displayIds: string[]): void {

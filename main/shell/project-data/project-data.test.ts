@@ -78,6 +78,31 @@ describe('the records', () => {
     expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
   });
 
+  it('keep to the speed of the present device, whichever they were made for', () => {
+    const slow = fakeExt({ getSpeedScope: () => ({ min: 1, max: 50 }) });
+    const speed = () => entry().parameter.customize!.speed;
+    source.setProcessParamValues('line', 'speed', 200);
+    const { projectData } = source;
+    const kept = structuredClone(source.display('line'));
+    DataSourceHolder.update(slow);
+    expect(speed()).toBe(50);
+    source.setProjectData(projectData, [{ id: 'c1', displays: [line] }], [], '');
+    expect(speed()).toBe(50);
+    // An undo brings it back as it was.
+    source.setDeviceData('line', kept);
+    expect(speed()).toBe(50);
+    DataSourceHolder.update(fakeExt());
+    expect(speed()).toBe(200);
+  });
+
+  it('have all values that the present device needs, also when an undo brings them back', () => {
+    start(fakeExt({ elementDataValues: () => ({}) }));
+    const kept = structuredClone(source.display('photo'));
+    DataSourceHolder.update(fakeExt());
+    source.setDeviceData('photo', kept);
+    expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
+  });
+
   it('answer a canvas manager that has operations only as one without canvases', () => {
     const empty = new Proxy({}, { get: () => () => undefined });
     start(fakeExt(), empty);
@@ -120,6 +145,86 @@ describe('the device form', () => {
     });
     expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
     expect(entry().parameter.official!.speed).toBe(80);
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry().parameter.official!.speed).toBe(200);
+  });
+
+  it('keeps new displays, and plans that come later, within the speed of the mode', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.setMaterial(wood);
+    const [second, third] = ['second', 'third'].map((id) => ({ ...line, id }));
+    source.elements = [second!];
+    source.setBatchDisplays({ targetCanvasId: 'c1', displayJSONs: [third!] }, 'VECTOR_ENGRAVING');
+    delete entry('line').parameter.official;
+    source.batchUpdateOfficialMaterial([wood]);
+    const speeds = () => ['line', 'second', 'third'].map((id) => entry(id).parameter.official!.speed);
+    expect(speeds()).toEqual([80, 80, 80]);
+    source.batchUpdateLaser('red');
+    expect(speeds()).toEqual([80, 80, 80]);
+  });
+
+  it('leaves displays as they are while a machine is there that lacks the mode', () => {
+    DataSourceHolder.update(fakeExt({ getProcessingTypes: () => [] }));
+    source.checkProcessingType();
+    expect(source.display('area')).toMatchObject({ processingType: 'FILL_VECTOR_ENGRAVING', isFill: true });
+  });
+
+  it.each([60, 80])('keeps a speed of %i that the user has chosen in a slower mode', (speed) => {
+    const processingTypeList = source.getProcessingTypes({});
+    source.setProcessParamValues('line', 'speed', 200);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.setProcessParamValues('line', 'speed', speed);
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry().parameter.customize!.speed).toBe(speed);
+  });
+
+  it.each<[string, () => unknown]>([
+    ['the material was taken away', () => source.setMaterial({ id: 0 })],
+    ['the values became the user’s own', () => source.setMaterialType('line', { type: 'customize' })],
+    [
+      'the project was opened',
+      () => source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], ''),
+    ],
+    ['the power was changed', () => source.setProcessParamValues('line', 'power', 5)],
+    ['an undo came', () => source.setDeviceData('line', structuredClone(source.display('line')))],
+  ])('gives the user’s speed back when the mode allows it again, though %s meanwhile', (_, meanwhile) => {
+    const processingTypeList = source.getProcessingTypes({});
+    source.setProcessParamValues('line', 'speed', 200);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    meanwhile();
+    expect(entry().parameter.customize!.speed).toBe(80);
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry().parameter.customize!.speed).toBe(200);
+  });
+
+  it('keeps a speed that was saved, or found by a test, in a slower mode', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    for (const id of ['line', 'area']) source.setProcessParamValues(id, 'speed', 200);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.elements = [line];
+    const data = source.getSaveParamValues();
+    source.setProcessDataValues('saveParam', { id: 's1', processingType: 'VECTOR_ENGRAVING', data });
+    source.setMatrixParam('area', { power: 5, speed: 80 });
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(['line', 'area'].map((id) => entry(id).parameter.customize!.speed)).toEqual([80, 80]);
+  });
+
+  it('gives the speed of a plan or saved set back also when the project was stored in a slower mode', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    const own = {
+      id: 'own',
+      processingType: 'FILL_VECTOR_ENGRAVING',
+      data: { power: 9, speed: 300 },
+    } as const;
+    source.setMaterial(wood);
+    source.saveParam('area', own);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    expect(entry('area').parameter.customize!.speed).toBe(80);
+    source.setProjectData(source.projectData, [{ id: 'c1', displays: [line, area] }], [own], '');
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry('line').parameter.official!.speed).toBe(200);
+    expect(entry('area').parameter.customize!.speed).toBe(300);
   });
 
   it.each([
@@ -164,7 +269,11 @@ describe('the material', () => {
     source.batchUpdateOfficialMaterial([{ ...wood, thickness: 4 }]);
     expect(entry().parameter.official).toMatchObject({ power: 1, speed: 200 });
     source.batchUpdateOfficialMaterial([{ ...wood, processingData: {} }]);
-    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 10 } } });
+    // The user's earlier values may be for another material.
+    expect(entry()).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 1, speed: 200 } },
+    });
     expect(entry().parameter.official).toBeUndefined();
   });
 
@@ -196,10 +305,57 @@ describe('the material', () => {
     source.setMaterial(wood);
     source.on('updateFormData', updated);
     source.batchUpdateLaser('red');
-    expect(entry().parameter.official).toEqual({ power: 30, speed: 300, laser: 'red' });
+    expect(entry().parameter.official).toMatchObject({ power: 30, speed: 300, laser: 'red', repeat: 1 });
     expect(entry('photo').parameter.customize!.laser).toBe('red');
     expect(source.display('line').data.VECTOR_CUTTING!.parameter.customize).not.toHaveProperty('laser');
     expect(updated).toHaveBeenCalledOnce();
+  });
+
+  it('stays as it is when a laser is mounted while it is not loaded', () => {
+    source.setProcessParamValues('line', 'power', 100);
+    source.setMaterial(wood);
+    source.officialMaterial = { id: 'c1', value: undefined };
+    source.elements = [line];
+    const shown = source.getProcessDataValues();
+    for (const laser of ['blue', 'red']) {
+      source.batchUpdateLaser(laser, { keepCustomizeParameter: true });
+      expect(source.getProcessDataValues()).toEqual(shown);
+    }
+  });
+
+  it.each([() => source.setProcessDataValues('laser', 'red'), () => source.batchUpdateLaser('red')])(
+    'gives way to the defaults of a laser that is chosen and that it has no plan for (%#)',
+    (choose) => {
+      // The user's earlier power was for something else.
+      source.setProcessParamValues('line', 'power', 100);
+      source.setMaterial({
+        id: 8,
+        processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', laser: 'blue' }] },
+      });
+      choose();
+      expect(entry()).toMatchObject({
+        materialType: 'customize',
+        parameter: { customize: { power: 10, laser: 'red' } },
+      });
+    },
+  );
+
+  it('may have one plan for all lasers', () => {
+    source.setMaterial({
+      id: 8,
+      processingData: { VECTOR_ENGRAVING: [{ planType: 'official', power: 50 }] },
+    });
+    source.elements = [line];
+    source.setProcessDataValues('laser', 'red');
+    expect(entry().parameter.official).toMatchObject({ power: 50, laser: 'red' });
+  });
+
+  it('gives each laser its own plan, when it has several of one type', () => {
+    const plans = ['red', 'blue'].map((laser, at) => ({ planType: 'official', laser, power: 20 + at }));
+    source.setMaterial({ id: 8, processingData: { VECTOR_ENGRAVING: plans } });
+    expect(entry().parameter.official).toMatchObject({ laser: 'blue', power: 21 });
+    source.batchUpdateLaser('red');
+    expect(entry().parameter.official).toMatchObject({ laser: 'red', power: 20 });
   });
 });
 
@@ -254,6 +410,15 @@ describe('the parameter form', () => {
     expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 77 } } });
   });
 
+  it('leaves powers that differ as they are when they are saved together', () => {
+    source.elements = [line, { ...line, id: 'other' }];
+    source.setProcessParamValues('other', 'power', 20);
+    const data = source.getSaveParamValues();
+    source.setProcessDataValues('saveParam', { id: 's1', processingType: 'VECTOR_ENGRAVING', data });
+    expect(entry('line').parameter.customize).toMatchObject({ power: 10, speed: 100 });
+    expect(entry('other').parameter.customize).toMatchObject({ power: 20, speed: 100 });
+  });
+
   it('takes the values of a test matrix where they differ from the recommended ones', () => {
     source.setMaterial(wood);
     const request = { processingType: 'VECTOR_ENGRAVING', planType: 'red' } as const;
@@ -265,6 +430,9 @@ describe('the parameter form', () => {
       materialType: 'customize',
       parameter: { customize: { power: 31, speed: 300, processingLightSource: 'red' } },
     });
+    entry().planType = 'blue';
+    source.setMatrixParamFromOutside({ ...request, matrix: { power: 32, speed: 0 } });
+    expect(entry().parameter.customize).toMatchObject({ power: 32, speed: 300 });
   });
 });
 
@@ -278,18 +446,29 @@ describe('a copied display', () => {
     expect(entry('copy').parameter.customize!.power).toBe(44);
   });
 
-  it('takes the recommended values along to a canvas without a material, as the user’s own', () => {
+  it.each([50, 12])('takes its power of %i along to a canvas without a material', (power) => {
     source.setMaterial(wood);
+    if (power !== 50) source.setProcessParamValues('line', 'power', power);
     source.canvasId = 'c2';
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
     expect(entry('copy')).toMatchObject({
       materialType: 'customize',
-      parameter: { customize: { power: 50 } },
+      parameter: { customize: { power } },
     });
     expect(entry('copy').parameter.official).toBeUndefined();
   });
 
+  it('has the speed of its original where that was slowed by the mode of its canvas', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    source.setProcessParamValues('line', 'speed', 200);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.canvasId = 'c2';
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    expect(entry('copy').parameter.customize!.speed).toBe(200);
+  });
+
   it('gets the values of the other canvas’s material, whichever canvas is current', () => {
+    source.setMaterialType('line', { type: 'blue' });
     source.canvasId = 'c2';
     source.setMaterial({
       id: 9,
@@ -298,9 +477,20 @@ describe('a copied display', () => {
     source.canvasId = 'c1';
     source.setMaterial(wood);
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
-    expect(source.display('copy', 'c2').data.VECTOR_ENGRAVING!.parameter.official).toMatchObject({
-      power: 5,
-      speed: 400,
+    expect(source.display('copy', 'c2').data.VECTOR_ENGRAVING).toMatchObject({
+      planType: 'red',
+      parameter: { official: { power: 5, speed: 400 } },
+    });
+  });
+
+  it('does not pass its values for those of the other canvas’s material', () => {
+    source.setMaterial(wood);
+    source.canvasId = 'c2';
+    source.setMaterial({ id: 9, processingData: {} });
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    expect(entry('copy')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 50 } },
     });
   });
 });

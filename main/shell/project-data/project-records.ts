@@ -28,6 +28,7 @@ import {
   recommendForEntry,
   type TypeTable,
 } from './recommendation';
+import { limitSpeed } from './speed';
 
 const DEFAULT_MODE = 'LASER_PLANE';
 
@@ -170,7 +171,7 @@ export class ProjectRecords extends EventEmitter {
         parameter: { ...entry.parameter, official },
       };
     }
-    return {
+    const fresh: DisplayProcessing = {
       type,
       isFill,
       processIgnore: Boolean(processIgnore),
@@ -179,5 +180,7 @@ export class ProjectRecords extends EventEmitter {
         : defaultProcessingType(this.ext, mode, imageType, isFill),
       data,
     };
+    limitSpeed(this, this.formValues(canvasId), fresh);
+    return fresh;
   }
 }

@@ -81,7 +81,7 @@ export interface Recommendation {
   data: ProcessingParams;
 }
 
-/** The material's plan of the asked type, or else its first one. */
+/** The material's plan of the asked type, or else its first one; of several that for the laser in use. */
 export function recommend(
   { types }: TypeTable,
   { processingType, processingData, planType, filterPlanTypeData }: RecommendationRequest,
@@ -89,7 +89,10 @@ export function recommend(
   const all = processingData?.[processingType] ?? [];
   const type = types.find(({ value }) => value === processingType);
   const plans = type?.filterPlanType?.(all, filterPlanTypeData) ?? all;
-  const plan = plans.find((candidate) => candidate.planType === planType) ?? plans[0];
+  const named = plans.filter((candidate) => candidate.planType === planType);
+  const candidates = named.length > 0 ? named : plans;
+  const { laser } = (filterPlanTypeData ?? {}) as ProcessingParams;
+  const plan = candidates.find((candidate) => candidate.laser === laser) ?? candidates[0];
   return plan ? { planType: plan.planType as string, data: plan } : { planType, data: {} };
 }
 

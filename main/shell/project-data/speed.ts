@@ -1,18 +1,40 @@
+import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { imageTypeOf } from './recommendation';
 
-/** Keeps the speeds of a display within what the machine allows under the form values of its canvas. */
+export function limitSpeeds(records: ProjectRecords, canvasId = records.canvasId): void {
+  const formValues = records.formValues(canvasId);
+  for (const display of Object.values(records.record(canvasId).displays)) {
+    limitSpeed(records, formValues, display);
+  }
+}
+
+/**
+ * Keeps the speeds of a display within what the machine allows under the form values of its canvas. As soon as it
+ * allows more, the display gets back what it was slowed from: back on the flat bed, a laser that stayed as slow as on
+ * rollers would burn many times deeper.
+ */
 export function limitSpeed(
   { ext }: ProjectRecords,
   formValues: ReturnType<ProjectRecords['formValues']>,
-  display: DisplayProcessing,
+  { processingType, type, data }: DisplayProcessing,
 ): void {
-  const { processingType, type } = display;
   const types = ext.getProcessingTypes({ mode: formValues.mode, imageType: imageTypeOf(type) });
-  if (!ext.getSpeedScope || !types.length) return;
+  const entry = data[processingType];
+  if (!entry || !ext.getSpeedScope || !types.length) return;
   const max = ext.getSpeedScope(formValues, { processingType })?.max ?? Number.POSITIVE_INFINITY;
-  for (const values of Object.values(display.data[processingType]?.parameter ?? {})) {
-    if (values) values.speed = Math.min(Number(values.speed ?? 1), max);
+  const values = valuesInEffect(entry);
+  const { power } = values;
+  const { slowed, materialType } = entry;
+  // Another plan may have just this speed.
+  const isSame = materialType === MaterialType.CUSTOMIZE || slowed?.power === power;
+  if (slowed && slowed.to === values.speed && isSame) values.speed = slowed.from;
+  delete entry.slowed;
+  const from = Number(values.speed ?? 1);
+  if (from > max) entry.slowed = { power, from, to: max };
+  for (const block of Object.values(entry.parameter ?? {})) {
+    if (block) block.speed = Math.min(Number(block.speed ?? 1), max);
   }
 }

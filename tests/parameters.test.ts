@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
+import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
+
+useFakePage();
+
+test('a photo is burnt with the parameters that the form of the present machine shows', () => {
+  DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
+  const source = DataSourceHolder.dataSource!;
+  source.canvasId = 'one';
+  source.elements = [{ id: 'photo', type: 'BITMAP', isFill: true }];
+  const jobParameters = () =>
+    source.currentDeviceData.displays.get('photo')!.data.BITMAP_ENGRAVING!.parameter.customize;
+
+  const data = { bitmapEngraveMode: 'normal', density: 60, powerMinMaxRange: [1, 90] };
+  source.setProcessDataValues('saveParam', { id: 'mine', processingType: 'BITMAP_ENGRAVING', data });
+  expect(jobParameters()).toMatchObject(data);
+
+  DataSourceHolder.update(new FennowMaxExt(fakeContexts(), 'Mobile'));
+  source.setProcessDataValues('power', 20);
+  expect(jobParameters()).toMatchObject({ power: 20, density: 60 });
+  // It has neither dots nor a range of powers.
+  expect(Object.keys(jobParameters()!)).not.toContain('bitmapEngraveMode');
+  expect(Object.keys(jobParameters()!)).not.toContain('powerMinMaxRange');
+
+  DataSourceHolder.update(createFakeLaser(LR360Ext));
+  expect(jobParameters()).toMatchObject({ ...data, powerMinMaxRange: [1, 20] });
+  const paper = { id: 'paper', processingType: 'BITMAP_ENGRAVING', data: { power: 5 } };
+  source.setProcessDataValues('saveParam', paper);
+  expect(jobParameters()).toMatchObject({ power: 5, powerMinMaxRange: [1, 5] });
+
+  // Its greys wait while it is dithered.
+  source.setProcessDataValues('bitmapMode', 'Floyd');
+  source.setProcessDataValues('power', 80);
+  source.setProcessDataValues('bitmapMode', 'grayscale');
+  expect(jobParameters()).toMatchObject({ power: 80, powerMinMaxRange: [1, 5] });
+});
