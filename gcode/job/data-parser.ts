@@ -118,6 +118,11 @@ export class JobDataParser {
     return this.source.params.processMode;
   }
 
+  /** How thick the material is, in mm, where the design has it. */
+  get focalLen(): number | undefined {
+    return this.source.params.focalLen as number | undefined;
+  }
+
   /** The largest density of the job's images, in dots per centimetre. */
   get maxDensity(): number {
     return this.bitmaps.maxDensity;

@@ -5,7 +5,7 @@ import { processGuards } from '@/exts/FennowMax/checks/guards';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import { connect, FRAME } from './fennow-bench';
-import { prepare } from './fennow-phone';
+import { prepare, send } from './fennow-phone';
 import { MachineRefusal, type MachineRequest } from './request';
 
 test('measures the material, and takes its thickness for the job', async () => {
@@ -39,6 +39,29 @@ test('measures the material, and takes its thickness for the job', async () => {
 
   ext.apis!.getHeadPosition = async () => ({}) as never;
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
+});
+
+test('a job is not burnt at another height than was measured since', async () => {
+  const { ext, set } = await connect();
+  await prepare(ext);
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  set({ thickness: 3.5 });
+  await ext.autoFocus();
+  expect(await send(ext)).toBe('success');
+  await ext.job.cancel();
+
+  set({ thickness: 20 });
+  await ext.autoFocus();
+  await ext.processing.parseData({ isWalkBorder: true });
+  expect(await send(ext)).toBe('materialHeight');
+  await ext.gcodeBuilder.rebuildGcode(undefined, 20);
+  expect(await send(ext)).toBe('success');
+  await ext.job.cancel();
+
+  // The user may know better.
+  ext.dataSource!.setDeviceFormValues('focalLen', 5, true);
+  await prepare(ext);
+  expect(await send(ext)).toBe('success');
 });
 
 test.each([

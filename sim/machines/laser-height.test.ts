@@ -1,9 +1,10 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { checkUpload } from '@/exts/laser/checks/upload-checks';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { startFastClock } from './fast-clock';
-import { createLaserOnPhone, joinLaser } from './laser-phone';
+import { createLaserOnPhone, createPhone, joinLaser } from './laser-phone';
 import { startTestMachines } from './test-machines';
 
 const machines = await startTestMachines();
@@ -12,6 +13,9 @@ beforeAll(() => startFastClock(10));
 
 const down = 'G102\nG91\nG0Z-3F600\nG103\nG90\n';
 const up = down.replace('-', '');
+
+const designAt = (customZ?: number, job: Partial<JobDesign> = {}) =>
+  ({ processMode: 'LASER_PLANE', elementsData: [{ processingParams: { customZ } }], ...job }) as JobDesign;
 
 test.each(['LR320SIM0001', 'LR320SIM0002'])(
   'behind a job that was broken off, %s has to be focused anew: the next one would begin lower',
@@ -52,5 +56,56 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
     expect(await checkUpload(ext)).toMatchObject({ canUpload: false, failedKey: 'headHeight' });
     await ext.control.resetZ(2);
     expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
+
+    // Parts with heights of their own find them from anywhere, and leave the head there.
+    const jobAt = (customZ?: number) => ({ folder: 'job/', design: designAt(customZ) });
+    ext.programs.sent = jobAt(0);
+    await ext.control.controlZ(12);
+    await burn('stop', `G0Z8F600\n${'G1X1Y1\n'.repeat(99)}G0Z20F600\n`);
+    expect(await ext.control.getZ()).toBe(8);
+    ext.programs.prepared = jobAt(5);
+    expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
+    ext.programs.prepared = jobAt();
+    expect(await checkUpload(ext)).toMatchObject({ canUpload: false, failedKey: 'headHeight' });
   },
 );
+
+function startApp(z: number, phone = createPhone()) {
+  const { ext } = createLaserOnPhone(SabloMaxExt as never, phone);
+  ext.updateDeviceInfo({ snCode: 'S1', zPositionSecondCompensate: -3 });
+  const head = vi.spyOn(ext.control, 'queryZForVerify').mockResolvedValue(z);
+  return { ext, jobHeight: ext.jobHeight, moveTo: (place: number) => head.mockResolvedValue(place) };
+}
+
+test('so it has to when the app was closed before the job was broken off', async () => {
+  const phone = createPhone();
+  await startApp(13, phone).jobHeight.note();
+  expect(await startApp(10, phone).jobHeight.isWrongFor()).toBe(true);
+  expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
+});
+
+test('a job with heights of its own leaves the head at none that is right for others', async () => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  await jobHeight.note(designAt());
+  moveTo(10);
+  await jobHeight.note(designAt(5));
+  expect(await jobHeight.isWrongFor(designAt())).toBe(true);
+  await jobHeight.note(designAt(20));
+  moveTo(28);
+  ext.emit('WORK_FINISHED', { info: {} });
+  expect(await jobHeight.isWrongFor(designAt(20))).toBe(false);
+  expect(await jobHeight.isWrongFor(designAt())).toBe(true);
+  ext.emit('FOCUS_FINISHED', {});
+  expect(await jobHeight.isWrongFor(designAt())).toBe(false);
+
+  // A relief goes down from there.
+  await jobHeight.note(designAt(20, { processMode: 'RELIEF_PROCESS' }));
+  moveTo(22);
+  expect(await jobHeight.isWrongFor(designAt())).toBe(true);
+});
+
+test('a relief is not deeper than the head can go, also before anybody has measured', async () => {
+  const { jobHeight } = startApp(10);
+  expect(await jobHeight.isWrongFor(designAt(undefined, { descent: 12 }))).toBe(true);
+  expect(await jobHeight.isWrongFor(designAt(undefined, { descent: 9 }))).toBe(false);
+});

@@ -84,7 +84,8 @@ export async function accurateMeasure(
     await ext.motion.homeLaserHead('Z');
     throwIfCanceled(signal);
     const result = await judge(ext, await ext.motion.doMeasureDistance(signal));
-    if (manageMeasureMode && result.thickness > 0) ext.setProcessThickness(result.thickness);
+    const isMeasured = result.code === 0 && result.distance > 0;
+    if (manageMeasureMode && isMeasured) ext.setProcessThickness(result.thickness);
     return result;
   };
   return manageMeasureMode ? whileMeasuring(ext, measure) : measure();

@@ -171,21 +171,16 @@ export class Cm420Camera {
     return tiles;
   }
 
-  /** A tile that can't be corrected is better than a hole. */
+  /** As it was taken, a tile shows everything beside its place: without its correction there is no picture. */
   async correctTileKeepOriginal(
     source: string,
     target: string,
     thick = this.getThickness(),
   ): Promise<string> {
-    const { ext } = this;
-    try {
-      await ext.fileHelper.copy(source, photoPath(ext, 'localSrc'));
-      await ext.fileHelper.copy(await this.correctOrFallback(thick, nearJob), target);
-      return target;
-    } catch (error) {
-      ext.logWarn('[cm420 camera] tile kept as it is', source, failureText(error));
-      return source;
-    }
+    const { fileHelper } = this.ext;
+    await fileHelper.copy(source, photoPath(this.ext, 'localSrc'));
+    await fileHelper.copy(await this.correctOrFallback(thick, nearJob), target);
+    return target;
   }
 
   async runStitch(tiles: readonly Tile[], area: Area): Promise<string> {

@@ -114,9 +114,12 @@ export async function correctImage(
 ): Promise<string> {
   await ensureCameraCalibFile(ext, funtion === CorrectFunction.NEAR ? 'localCalib' : 'globalCalib');
   await prepareFolder(ext);
+  const corrected = photoPath(ext, correctKey);
+  // A full phone may keep the kit from writing, which need not say so: the last picture would pass for the new one.
+  await ext.fileHelper.removeSync(corrected);
   const answer = await kitOf(ext).correctImageGVCameraSync?.({ path: photoFolderPath(ext), funtion, thick });
   if (!answer) throw new Error('[cm420 camera] the kit corrects no pictures');
-  if (answer.code === 0) return photoPath(ext, correctKey);
+  if (answer.code === 0) return corrected;
   if (answer.code === FIND_RING_FAILED) {
     await Promise.race([tellMissingRings(ext, funtion), sleep(HINT_MS)]);
   }

@@ -25,6 +25,9 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   setLanguage = (language: string) => this.settings.setLanguage(language);
   setTemperatureUnit = (unit: string) => this.settings.setTemperatureUnit(unit);
   getConfigs = () => this.settings.getConfigs();
+  override async renewSettings(): Promise<void> {
+    await this.settings.getConfigs().catch((error) => this.logError('renewSettings', error));
+  }
   /** Takes the values themselves, unlike the request of most machines. */
   override setConfigs(kv: PlainRecord): Promise<void> {
     return writeSettings(this, kv);

@@ -4,7 +4,7 @@ import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-fr
 import { checker } from '../checks';
 import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
-import { isInReach } from '../device/motion';
+import { isInReach, type Point } from '../device/motion';
 import { checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 
@@ -35,9 +35,23 @@ const NUMBER = '(-?(?:\\d+\\.?\\d*|\\.\\d+))';
 const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${NUMBER}\\s*Y\\s*${NUMBER}`, 'i');
 
 /** Where the program's first move leads, in mm. */
-function findStartPoint(program: string): { x: number; y: number } | undefined {
+function findStartPoint(program: string): Point | undefined {
   const [, x, y] = FIRST_MOVE.exec(program) ?? [];
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
+}
+
+/** The corners between which its moves lead. One that counts from place to place tells none. */
+function cornersOf(program: string): Point[] {
+  if (/^\s*G91/im.test(program)) return [];
+  const placesOn = (axis: string) => {
+    const moves = program.matchAll(new RegExp(`^\\s*G0?[01](?!\\d).*?${axis}\\s*${NUMBER}`, 'gim'));
+    return Array.from(moves, ([, place]) => Number(place));
+  };
+  const [columns, rows] = [placesOn('X'), placesOn('Y')];
+  return [Math.min, Math.max].map((outer) => {
+    const endOf = (places: number[]) => places.reduce((end, place) => outer(end, place), 0);
+    return { x: endOf(columns), y: endOf(rows) };
+  });
 }
 
 /** The head goes to the start of the outline and then follows it, with the aiming laser on. */
@@ -80,7 +94,9 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
       refuse(ext, 'device.cm420.palletNotInstalled', 'info');
     const workhead = workheadOf(headOf(ext).type);
     const start = findStartPoint(program);
-    if (start && !isInReach(ext, { ...start, z: 0 })) refuse(ext, 'device.process.element_out_zoom');
+    const places = [start ?? [], cornersOf(program)].flat();
+    if (!places.every((place) => isInReach(ext, { ...place, z: 0 })))
+      refuse(ext, 'device.process.element_out_zoom');
     // The head does not move while the frame before is still being sent.
     await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();

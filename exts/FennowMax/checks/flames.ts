@@ -1,8 +1,3 @@
-import { failureText } from '@/common/failure-text';
-import { withTimeout } from '@/common/timing';
-import { askTogether } from '@/ext-framework/core/reports/ask-together';
-import { userConfig } from '../api/entries';
-import type { FennowInfo } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 import { track } from '../track';
 
@@ -12,10 +7,6 @@ export const FlameLevel = { CLOSE: 0, LOW: 1, MID: 2, HIGH: 3 } as const;
 const FLAMMABLE = { power: 90, speed: 10 };
 const FLAMMABLE_ROW = { power: 900, speed: 600 };
 const FLAME_THRESHOLDS = { flameLevel1ValueL: 0.3, flameLevel1ValueH: 0.2 };
-
-const PROTECTION = ['flameLevelHLSelect', 'workingMode', 'gapCheck'];
-/** How long a job waits to hear of it. */
-const ANSWER_MS = 2000;
 
 /** Of one laser element of a job that the native side has made. */
 export interface NativeParams {
@@ -32,23 +23,10 @@ const burns = (limits: typeof FLAMMABLE) => {
 export class Flames {
   private nativeParams: NativeParams[] = [];
 
-  constructor(private readonly ext: PartExt<'device' | 'off' | 'on' | 'setConfigs' | 'settings' | 'steps'>) {}
+  constructor(private readonly ext: PartExt<'setConfigs' | 'settings' | 'steps'>) {}
 
   get isAlarmOn(): boolean {
     return (this.ext.deviceInfo.flameLevelHLSelect ?? 0) > 0;
-  }
-
-  /** With what else protects the user. Another phone may have changed it, of which the machine need not tell. */
-  async renewAlarm(): Promise<void> {
-    const { ext } = this;
-    try {
-      await askTogether(ext, async () => {
-        const asked = ext.apis!.getConfigs!<FennowInfo | undefined>({ data: userConfig(PROTECTION) });
-        return (await withTimeout(asked, ANSWER_MS)) ?? {};
-      });
-    } catch (error) {
-      ext.logError('renewAlarm', failureText(error));
-    }
   }
 
   async setAlarm(flameLevelHLSelect: number = FlameLevel.LOW): Promise<void> {

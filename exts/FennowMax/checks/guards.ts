@@ -101,7 +101,7 @@ const uploadKeys = ({ deviceInfo }: FennowMaxExt) => [
   'isNeedSmokingFan',
   ...(deviceInfo.needMeasureStep ? [] : ['calibSnCode']),
 ];
-const uploadGuard = guardBy(uploadKeys, { prepare: refreshHead, silentKeys: noNativeToastKeys });
+const uploadOptions = { prepare: refreshHead, silentKeys: noNativeToastKeys };
 
 /** What is checked before each action, in the order of checking. */
 export const actionGuards = {
@@ -148,8 +148,9 @@ export const actionGuards = {
   processMeasure: guardBy(['needResetHoming', 'taskMeasure']),
   heightSetting: guardBy(['connect', 'idle', 'usbKey', 'gapByMode', 'drivingLock', 'checkHeadByMode']),
   autoMeasureHeight: guardBy(['connect', 'idle', 'usbKey', 'gap', 'drivingLockUnMode', 'checkMeasureRange']),
-  uploadGCode: uploadGuard,
-  uploadGCodeProcess: uploadGuard,
+  uploadGCode: guardBy(uploadKeys, uploadOptions),
+  // Ahead of it the page may still make the job anew.
+  uploadGCodeProcess: guardBy((ext) => [...uploadKeys(ext), 'materialHeight'], uploadOptions),
   resetHome: guardBy(['connect', 'idle', 'usbKey', 'heightenOrDrawerCheck', 'gap']),
   processTaskParam: guardBy(['flammability']),
   calibProcess: guardBy(

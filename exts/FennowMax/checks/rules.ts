@@ -156,6 +156,10 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     },
     handler: tell('device.process.calibrated_since'),
   },
+  materialHeight: {
+    check: ({ focus, programs: { design } }) => focus.isWrongFor(design),
+    handler: tell('device.fennowmax.measured_since'),
+  },
   /** The job that the machine holds was made for another one. */
   jobHead: headRule({
     check: async ({ processor }) => (await processor.findMissingHead()) !== undefined,

@@ -195,6 +195,9 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   // Settings and flames.
 
+  override renewSettings(): Promise<void> {
+    return this.settings.renew();
+  }
   setPurifierTimeout = (seconds: number) => this.settings.setPurifierTimeout(seconds);
   setFillLight = (percent: number) => this.settings.setFillLight(percent);
   setStopMove = (isOn: boolean) => this.settings.setStopMove(isOn);
@@ -206,9 +209,6 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   }
   override checkIsFlameAlarmOpen(): boolean {
     return this.flames.isAlarmOn;
-  }
-  override renewFlameAlarm(): Promise<void> {
-    return this.flames.renewAlarm();
   }
   override checkIsFlammability(): boolean {
     return this.flames.checkIsFlammability();

@@ -4,6 +4,7 @@ import { isRecord } from '@/common/records';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { round3 } from '@/gcode/job/element-values';
 import type { PartExt } from '../device/fennow-max-ext';
 import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -35,6 +36,8 @@ const TILTED = [1, 2];
 const TIMED_OUT = 'ECONNABORTED';
 /** In mm. */
 const SAME_PLACE = 0.5;
+/** Not every board is flat, in mm. */
+const SAME_HEIGHT = 1;
 
 const rounded = (value: number) => Math.round(value * 10) / 10;
 
@@ -50,6 +53,8 @@ export class Focus {
   isInMeasuring = false;
   /** Of the material, as last focused on, in mm. */
   height?: number;
+  /** No job has been made of a design since. */
+  private isNew = false;
   /** Where the user wants to focus, until the head is back there. */
   private wanted?: { x: number; y: number };
   /** "true" while a focus is set by hand. */
@@ -185,10 +190,23 @@ export class Focus {
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
     this.height = height;
+    this.isNew = true;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
     } catch (error) {
       this.ext.logError('backfillFocalLen', failureText(error));
     }
+  }
+
+  /** A design has its height from the page, where the user may have changed it. */
+  noteDesign(): void {
+    this.isNew = false;
+  }
+
+  /** The job was made for another height: it would burn out of focus, or the head be driven into the material. */
+  isWrongFor({ focalLen }: Partial<JobDesign> = {}): boolean {
+    const { height, isNew } = this;
+    if (!isNew || height === undefined || focalLen === undefined) return false;
+    return Math.abs(Number(focalLen) - height) > SAME_HEIGHT;
   }
 }

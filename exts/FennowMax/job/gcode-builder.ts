@@ -119,11 +119,13 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   /** The user may have plugged it in since the machine was connected, and without its air a cut may catch fire. */
   private async airAssist(): Promise<ElementMachine['airAssist']> {
     const { ext, logger } = this;
+    const renewed = ext.renewSettings();
     try {
       ext.updateDeviceInfo((await withTimeout(ext.apis!.getAirAssist!<FennowInfo>(), ANSWER_MS)) ?? {});
     } catch (error) {
       logger.error('getAirAssist', failureText(error));
     }
+    await renewed;
     const { hasAirassist, airAssistCut, airAssistGrave } = ext.deviceInfo;
     return hasAirassist ? { airAssistCut, airAssistGrave } : undefined;
   }

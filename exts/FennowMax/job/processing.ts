@@ -24,6 +24,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     } catch (error) {
       this.logger.error('getHeadPosition', failureText(error));
     }
+    if (!request.isWalkBorder) ext.focus.noteDesign();
     await super.parseData(request);
   }
 

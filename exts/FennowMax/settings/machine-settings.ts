@@ -1,14 +1,37 @@
 import { failureText } from '@/common/failure-text';
+import type { PlainRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
-import { type FennowInfo, toBrightness } from '../device/fennow-info';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { userConfig, userConfigKeys } from '../api/entries';
+import { type FennowInfo, normaliseConfig, toBrightness } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 
 /** What the machine takes for the four gears of its fan. */
 export const FAN_SPEEDS = [105, 150, 200, 255] as const;
 
+/** How long a job waits to hear of them. */
+const ANSWER_MS = 2000;
+
 /** The settings that the machine keeps. */
 export class MachineSettings {
-  constructor(private readonly ext: PartExt<'id' | 'runs' | 'settingsForm'>) {}
+  constructor(
+    private readonly ext: PartExt<'device' | 'id' | 'off' | 'on' | 'renewSettings' | 'runs' | 'settingsForm'>,
+  ) {}
+
+  async renew(): Promise<void> {
+    const { ext } = this;
+    try {
+      await askTogether(ext, async () => {
+        const asked = ext.apis!.getConfigs!<PlainRecord | undefined>({ data: userConfig(userConfigKeys) });
+        // That of its job comes with the reports.
+        const { taskId: _, ...settings } = normaliseConfig((await withTimeout(asked, ANSWER_MS)) ?? {});
+        return settings;
+      });
+    } catch (error) {
+      ext.logError('renewSettings', failureText(error));
+    }
+  }
 
   /**
    * Tells the machine new settings. When it refuses, the user is told, whoever has shown them ahead gets the machine's

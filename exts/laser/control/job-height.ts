@@ -4,15 +4,21 @@ import type { LaserWith } from '../device/laser-with';
 /** Two answers for the same height differ by no more, in mm. */
 const TOLERANCE = 0.1;
 
+/** In mm from the zero of the axis. */
+interface Heights {
+  start: number;
+  lowest: number;
+  highest: number;
+  /** It ends at the last of its own heights, which says nothing about the material of the next job. */
+  isLevelled?: boolean;
+}
+
 /**
  * Where the head stands for a job. Programs count their own moves up and down from there, and take the head back at their
  * end. One that is broken off leaves it elsewhere, and each further one would begin lower still.
  */
 export class JobHeight {
-  /** Where the last job found the head, and how far it leads it; in mm from the zero of the axis. */
-  private last?: { start: number; lowest: number; highest: number };
-
-  constructor(private readonly ext: LaserWith<'control'>) {
+  constructor(private readonly ext: LaserWith<'control' | 'storage'>) {
     const forget = () => {
       if (!ext.isInProcessing) this.last = undefined;
     };
@@ -22,33 +28,73 @@ export class JobHeight {
       // A machine may also tell so where a job has left its head.
       if (ext.control.isMoving) forget();
     });
-    // So is where a whole job has left it: one with heights of its own ends at the last of them.
+    // So is where a whole job has left it.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
-      if (info !== 'framing') this.last = undefined;
+      if (info !== 'framing' && !this.last?.isLevelled) this.last = undefined;
     });
   }
 
+  /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
+  private get last(): Heights | undefined {
+    return this.ext.storage.get<Heights | null | undefined>(this.key) ?? undefined;
+  }
+  private set last(heights: Heights | undefined) {
+    if (heights || this.last) this.ext.storage.set(this.key, heights ?? null);
+  }
+  private get key(): string {
+    return `jobHeight:${this.ext.deviceInfo.snCode ?? ''}`;
+  }
+
+  /** Where parts with heights of their own have the head go; other jobs begin where it stands. */
+  private levelsOf({ elementsData = [] }: Partial<JobDesign>): number[] {
+    const { PLANE_LOW_LIMIT } = this.ext.config;
+    return elementsData.flatMap(({ processingParams: { customZ } }) =>
+      customZ === undefined ? [] : [customZ + PLANE_LOW_LIMIT],
+    );
+  }
+
   /** Belongs ahead of a job's transfer. */
-  async note({ descent = 0 }: Partial<JobDesign> = {}): Promise<void> {
+  async note(design: Partial<JobDesign> = {}): Promise<void> {
     const { control, deviceInfo } = this.ext;
+    const { descent = 0, processMode } = design;
+    const levels = this.levelsOf(design);
+    const isLevelled = levels.length > 0;
     const shift = Number(deviceInfo.zPositionSecondCompensate) || 0;
-    const start = descent || shift ? await control.queryZForVerify() : undefined;
-    this.last =
-      start === undefined
-        ? undefined
-        : { start, lowest: start + Math.min(shift, 0) - descent, highest: start + Math.max(shift, 0) };
+    const z = descent || shift || isLevelled ? await control.queryZForVerify() : undefined;
+    if (z === undefined) {
+      this.last = undefined;
+      return;
+    }
+    // A job with heights of its own may begin where another was broken off, which is no better a place behind it.
+    const { start } = this.isLeftAt(z) ? this.last! : { start: z };
+    const places = [z, start, ...levels];
+    // Nothing says how far a relief goes below its own height.
+    const isDeep = isLevelled && processMode === 'RELIEF_PROCESS';
+    this.last = {
+      start,
+      lowest: isDeep ? 0 : Math.min(...places) + Math.min(shift, 0) - descent,
+      highest: Math.max(...places) + Math.max(shift, 0),
+      isLevelled,
+    };
   }
 
   /** The job would be burnt out of focus, or the head pressed into the material. */
-  async isWrongFor({ descent = 0 }: Partial<JobDesign> = {}): Promise<boolean> {
+  async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
     const { config, control, deviceInfo } = this.ext;
-    const { thickness } = deviceInfo;
-    if (typeof thickness === 'number' && descent > config.PLANE_LOW_LIMIT + thickness) return true;
-    const z = this.last && (await control.queryZForVerify());
-    if (!this.last || z === undefined) return false;
+    const { descent = 0 } = design;
+    if (this.levelsOf(design).length > 0 || !(descent || this.last)) return false;
+    const z = await control.queryZForVerify();
+    const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
+    if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
+    return z !== undefined && this.isLeftAt(z);
+  }
+
+  /** The last job has left the head there, and not where it found it. */
+  private isLeftAt(z: number): boolean {
+    if (!this.last) return false;
     const { start, lowest, highest } = this.last;
     // Elsewhere it was focused while nobody was connected.
-    const isLeftThere = z > lowest - TOLERANCE && z < highest + TOLERANCE;
-    return isLeftThere && Math.abs(z - start) > TOLERANCE;
+    const isWithin = z > lowest - TOLERANCE && z < highest + TOLERANCE;
+    return isWithin && Math.abs(z - start) > TOLERANCE;
   }
 }

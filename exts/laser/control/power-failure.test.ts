@@ -75,6 +75,9 @@ it('it goes when the machine works on another job by now, which the interrupted 
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   expect(shown).toHaveLength(0);
   ext.onDisconnect();
+  ext.updateDeviceInfo({ currentStatus: 'DISCONNECT' });
+  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  ext.connected = true;
   ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
   await ext.onConnected();
   expect(shown).toHaveLength(0);

@@ -163,6 +163,9 @@ export class PowerFailure {
   /** Takes the interrupted job up again. */
   goOn<T>(send: () => Promise<T>): Promise<T> {
     return this.answer(async () => {
+      const { connected, deviceInfo } = this.ext;
+      // By now the machine may be at another job.
+      if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
       // It would end the other one.
       if (this.isAtWork) raiseCommonError(CommonError.BUSY);
       // Or burn into what that has made: the native question may still be on the screen.

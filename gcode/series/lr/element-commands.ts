@@ -5,7 +5,7 @@ import { isRasterElement, powerFactor } from '../../strategies/elements';
 import { compileTemplate } from '../../template';
 import { BITMAP_PROCESSING_TYPES } from '../../vocabulary';
 import type { LrTransformOptions } from './config';
-import { AXIS_END, laserOffJumpFeed, levelMove } from './z-move';
+import { AXIS_END, laserOffJumpFeed, levelMove, secondLaserShift } from './z-move';
 
 export interface ElementPasses {
   /** All passes run alike, so that the machine may repeat them by itself. */
@@ -39,11 +39,13 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
       useDotMode: BITMAP_PROCESSING_TYPES.includes(type),
     });
     element.type ??= isRaster ? 'bitmap' : 'Vector';
+    // Lines and frames lie below the axis of a rotary attachment, too, where only the heads of images lead.
+    if (!isRaster && params.start.y) head += `G0Y${params.start.y}\n`;
 
     if (params.isMultiFocalLen && element.customZ != null) {
       const height = commandNumber(element.customZ, 'customZ');
       if (height >= 0) {
-        element.customZ = height + PLANE_LOW_LIMIT;
+        element.customZ = height + PLANE_LOW_LIMIT + (usesBlue ? 0 : secondLaserShift(options));
         if (element.customZ > AXIS_END) throw new Error(`The head can't get to a height of ${height} mm.`);
         head += levelMove(element.customZ, jumpFeed);
       }

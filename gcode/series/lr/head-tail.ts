@@ -1,11 +1,12 @@
 import { commandNumber } from '../../command-number';
 import { loadConfig } from '../../config-loader';
 import type { JobDataParser } from '../../job/data-parser';
+import type { ProcessElement } from '../../job/types';
 import { compileTemplate } from '../../template';
 import type { LrGcodeConfig, LrTransformOptions } from './config';
 import { isLongOutline, outlineLength } from './frame-power';
 import { passThroughOf } from './pass-through';
-import { laserOffJumpFeed } from './z-move';
+import { laserOffJumpFeed, secondLaserShift } from './z-move';
 
 /** The commands at the start and the end of a program, without the note and the accessories. */
 export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptions) {
@@ -39,12 +40,21 @@ export function buildLrHeadTail(parser: JobDataParser, options: LrTransformOptio
   const gcodeTail = compileTemplate(config.templates.gCodeTail)({
     useUAxis,
     reset: isCylinder,
-    zCompensation,
+    zCompensation: isShiftedAtEnd(parser) ? zCompensation : 0,
     useZAxis: false,
     isPassThrough,
     ...extraTail,
   });
   return { gcodeHead, gcodeTail };
+}
+
+/** What has a height of its own is burnt in the focus of its own laser, the last of it, too. */
+function isShiftedAtEnd({ source: { elements, params } }: JobDataParser): boolean {
+  if (!params.isMultiFocalLen) return true;
+  const byOrder = (one: ProcessElement, other: ProcessElement) =>
+    one.layer_id! - other.layer_id! || one.priority_id! - other.priority_id!;
+  const { processingLightSource = '' } = [...elements].sort(byOrder).at(-1) ?? {};
+  return ['red', 'uv'].includes(processingLightSource);
 }
 
 type Calibrated = Pick<LrTransformOptions, 'config' | 'deviceInfo'>;
@@ -54,9 +64,8 @@ export function calibrationOf(
   { processMode, lights }: { processMode: string; lights: Readonly<Record<string, true>> },
   options: Calibrated,
 ) {
-  const { zPositionSecondCompensate: height } = options.deviceInfo;
   return {
-    zCompensation: lights.red || lights.uv ? commandNumber(height, 'zPositionSecondCompensate') : 0,
+    zCompensation: lights.red || lights.uv ? secondLaserShift(options) : 0,
     conveyor: processMode === 'CONVEYOR_EXTENSION' ? conveyorCalibration(options) : null,
   };
 }

@@ -149,6 +149,22 @@ test('elements at several heights are burnt from the lowest up, each in its focu
   ]);
 });
 
+test('at a height of its own, each laser has its own focus, and the head ends at the last height', async () => {
+  const deviceInfo = { zPositionSecondCompensate: 1.5 };
+  const at = (customZ: number, { element, ...item }: DesignItem) => ({
+    ...item,
+    element: { ...element, id: `at${customZ}`, stroke: { customZ } },
+  });
+  const levelsOf = async (items: DesignItem[], deviceType = 'SabloMax') => {
+    const { program } = await generate(deviceType, items, { deviceInfo });
+    return [...commandsOf(program).matchAll(/G0Z(.*)F/g)].map(([, height]) => height);
+  };
+  expect(await levelsOf([at(0, fill), at(5, cut)])).toEqual(['1.5', '9.5', '13']);
+  expect(await levelsOf([at(0, cut), at(5, fill)])).toEqual(['1.5', '8', '14.5', '-1.5']);
+  // Its other programs have one focus for both.
+  expect(await levelsOf([at(0, cut), at(5, fill)], 'LR360')).toEqual(['12', '17']);
+});
+
 test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
   'heights above the bed do not lead the head into an attachment (%s)',
   async (mode) => {
@@ -157,6 +173,12 @@ test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
     expect(commandsOf(program)).not.toContain('G0Z');
   },
 );
+
+test('lines, images and the frame of a piece in the rotary attachment lie below its axis', async () => {
+  const options = { canvasInfo: { centralAxisPosition: { startX: 0, startY: 70 } } };
+  const { program, framing } = await generate('SabloMax', [cut, fill], { mode: 'LASER_CYLINDER', options });
+  for (const { head } of [...program.elements, ...framing.elements]) expect(head).toContain('\nG0Y70\n');
+});
 
 const relief: DesignItem = {
   ...photo,

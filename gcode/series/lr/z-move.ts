@@ -1,5 +1,6 @@
 import { commandNumber } from '../../command-number';
 import type { DeviceInfo } from '../../strategies/transforms';
+import type { LrTransformOptions } from './config';
 
 /** The head goes no higher, in mm from the zero of the axis. */
 export const AXIS_END = 158;
@@ -8,6 +9,15 @@ export const AXIS_END = 158;
 export function laserOffJumpFeed({ delayTimeData }: DeviceInfo): number {
   const delays = delayTimeData as { blue?: { laserOffJumpSpeed?: unknown } } | undefined;
   return (commandNumber(delays?.blue?.laserOffJumpSpeed, 'laserOffJumpSpeed') || 3000) * 60;
+}
+
+/** How much higher than the blue laser the second one has its focus, in mm. Not all models make up for it. */
+export function secondLaserShift({
+  config: { templates },
+  deviceInfo,
+}: Pick<LrTransformOptions, 'config' | 'deviceInfo'>): number {
+  if (!templates.gCodeHead.includes('zCompensation')) return 0;
+  return commandNumber(deviceInfo.zPositionSecondCompensate, 'zPositionSecondCompensate');
 }
 
 /** Moves of the z axis between two elements, after which the head goes on at the given feed. */
