@@ -1,5 +1,5 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
-import type { FilmDeviceStatus, FilmWorkSubMode } from './tables/device-status';
+import { FilmDeviceStatus, type FilmWorkSubMode } from './tables/device-status';
 
 /** A lid that stands open is 1. In this order: top, left, right, heating machine. */
 export type LidStates = readonly number[];
@@ -78,6 +78,14 @@ export type FilmInfo = DeviceInfo & {
   /** False once the user has disconnected it. */
   shouldTryConnect?: boolean;
 };
+
+/** What it is busy with, in its own words. */
+export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
+  String(deviceBusyState?.busyDescription ?? '').split(',');
+
+/** Of a print, whoever's it is: the film is printed or melts its powder. */
+export const hasFilmInWork = (info: FilmInfo) =>
+  info.curStatus === FilmDeviceStatus.P_WORK || busyStatesOf(info).includes('BUSY_BAKING_FILM');
 
 /** What is known of a printer that nobody has heard of yet. */
 export const initialInfo: FilmInfo = {

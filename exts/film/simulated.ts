@@ -159,6 +159,11 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     return upkeep.begin(name);
   };
 
+  /** A print moves film and powder by itself. No speed is a stop. */
+  function assertNoPrint({ value }: { value?: number }): void {
+    if (queue.isAtWork && value !== 0) throw new MachineRefusal(503, 'the printer is busy');
+  }
+
   const care: MachineCalls[string] = command((_, { data }) => {
     if (data.action === 'home') return begin('resetPrintHead', 'home');
     if (data.action !== 'clean') return {};
@@ -189,7 +194,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     }),
     'GET /device/roaster': roaster,
     'POST /motion/always_go': command((_, { data }) => {
-      if (queue.isAtWork && data.value !== 0) throw new MachineRefusal(503, 'the printer is busy');
+      assertNoPrint(data);
       return carriage.go(data);
     }),
     'POST /motion/stop': command(() => {
@@ -203,9 +208,10 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       upkeep.end();
       return {};
     }),
-    'POST /peripheral/powder_loop': command((_, { data }) =>
-      carriage.feed(`powder ${data.type}`, data.value),
-    ),
+    'POST /peripheral/powder_loop': command((_, { data }) => {
+      assertNoPrint(data);
+      return carriage.feed(`powder ${data.type}`, data.value);
+    }),
     'POST /peripheral/fill_light': accept,
     'POST /peripheral/speaker': accept,
     'POST /processing/knifeReset': command(() => begin('cutting', 'knife')),

@@ -1,4 +1,5 @@
 import { findBlockingState } from '../../printer-core/busy-check';
+import { busyStatesOf } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import {
   busyBlockingTable,
@@ -61,7 +62,7 @@ export class Availability {
 
   getBusyTipsForAction(operation: FilmOperation): string {
     const { deviceInfo, firmware, isKwsService } = this.ext;
-    const reported = String(deviceInfo.deviceBusyState?.busyDescription ?? '').split(',');
+    const reported = busyStatesOf(deviceInfo);
     // While an update is on its way to it, the printer calls itself idle.
     if (firmware?.lock.isHeld && operation !== 'upgrade') reported.push('BUSY_UPGRADE');
     const isSwitchedOff = (state: string) => {

@@ -1,10 +1,15 @@
 import { failureText } from '@/common/failure-text';
+import { hasPassed } from '@/common/timing';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
+import { busyStatesOf, hasFilmInWork } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
+
+/** After that a printer has told that it feeds film. */
+const TOLD_MS = 5000;
 
 /** The kind of the runs. */
 export const DRIVE = 'drive';
@@ -20,11 +25,19 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
   }
 }
 
+/**
+ * A print moves film and powder by itself: a stop from before would hold its film in the heat. One that waits because film
+ * is fed still needs that stop.
+ */
+export const isAtPrint = ({ deviceInfo }: FilmPrinter) =>
+  hasFilmInWork(deviceInfo) && !busyStatesOf(deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
+
 /** How fast film goes through the roaster. */
 export const filmFeed = (ext: FilmPrinter) =>
   borrowed<number>({
     name: 'filmFeed',
     former: () => 0,
+    isNeeded: () => isAtPrint(ext),
     write: (value) => setSpeed(ext, 'motionAlwaysGo', { axis: 'film', dir: 1, value }),
   });
 
@@ -32,6 +45,7 @@ export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
   borrowed<number>({
     name: `powder ${type}`,
     former: () => 0,
+    isNeeded: () => isAtPrint(ext),
     write: (value) => setSpeed(ext, 'powderLoop', { action: 'set_speed', type, value }),
   });
 
@@ -39,6 +53,9 @@ export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
 export class Drive {
   private readonly orders = new StoppableOrders();
   private run?: MachineRun;
+  private startedAt = 0;
+  /** The printer has not taken the last start. */
+  private wasRefused = false;
 
   constructor(
     private readonly ext: FilmPrinter,
@@ -50,13 +67,22 @@ export class Drive {
     const leave = async () => {
       const left = this.run;
       this.run = undefined;
-      await left?.giveBack(this.speed.name);
+      // Somebody else has ended the feed, else the printer would tell of it.
+      const isOver = isAtPrint(this.ext) && hasPassed(TOLD_MS, this.startedAt);
+      if (isOver) left?.owe(this.speed.name);
+      else await left?.giveBack(this.speed.name);
     };
+    if (isFirst) {
+      this.startedAt = Date.now();
+      this.wasRefused = true;
+    }
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave, does: 'feed' });
     const { run } = this;
     try {
       await this.orders.send(() => run.borrow(this.speed, speed));
+      this.wasRefused = false;
     } catch (error) {
+      this.wasRefused &&= isNotTaken(error);
       // A printer that refuses another speed keeps to the one before.
       if (isFirst || !isNotTaken(error)) this.end(isNotTaken(error), run);
       throw error;
@@ -66,6 +92,8 @@ export class Drive {
   /** One that fails is repeated. */
   async stop(): Promise<void> {
     const { run, speed } = this;
+    // Whoever lets go of a button that has done nothing does not mean the film of a print.
+    if (!run && this.wasRefused && isAtPrint(this.ext)) return;
     this.run = undefined;
     let isAtRest = false;
     try {

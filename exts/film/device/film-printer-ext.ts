@@ -23,7 +23,7 @@ import { NativeCalibration } from '../calibration/native-calibration';
 import { debugFormValues } from '../debug/form-values';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
-import { type FilmInfo, initialInfo } from '../film-info';
+import { type FilmInfo, hasFilmInWork, initialInfo } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
 import { filmMessages } from '../messages/film-messages';
@@ -312,6 +312,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     return checkFilmFirmware(this);
   }
   startFirmwareUpdate = () => startFilmUpdate(this);
+  override get hasUntoldJob(): boolean {
+    return hasFilmInWork(this.deviceInfo);
+  }
   override ensureAccessoryUpgradeAllowed(): void {
     this.assertNotBusy('upgrade');
   }

@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { singleFlight } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
@@ -82,8 +83,8 @@ export class HeadCare {
     return wait.outcome;
   }
 
-  /** The printer tells the end, but an old one doesn't. */
-  async extractInk(): Promise<void> {
+  /** The printer tells the end, but an old one doesn't. Two taps draw ink once. */
+  readonly extractInk = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     ext.calibration.calibCleanNum = 0;
     if (!ext.isDeviceAvailable({ action: 'inkExtraction' })) return;
@@ -101,7 +102,7 @@ export class HeadCare {
       clearTimeout(this.extractionTimer);
       end();
     }
-  }
+  });
   /** The printer tells the end by itself. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;

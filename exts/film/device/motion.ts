@@ -1,10 +1,11 @@
 import { watchForSleep } from '@/common/sleep-watch';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { DRIVE } from './drive';
+import { DRIVE, isAtPrint } from './drive';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
@@ -13,6 +14,9 @@ const LAST_POSITION = 600;
 export class PrinterMotion {
   private readonly moves = new StoppableOrders();
   private run?: MachineRun;
+  private isMoving = false;
+  /** The printer has not taken the last move. */
+  private wasRefused = false;
 
   constructor(private readonly ext: FilmPrinter) {}
 
@@ -26,13 +30,29 @@ export class PrinterMotion {
     await run?.end();
   }
 
-  motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
-    this.stopWhenLeft();
-    return this.moves.send(() => this.ext.apis!.motionAlwaysGo({ data: { axis, dir } }));
+  async motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
+    const run = this.stopWhenLeft();
+    const wasMoving = this.isMoving;
+    this.isMoving = true;
+    this.wasRefused = false;
+    try {
+      return await this.moves.send(() => this.ext.apis!.motionAlwaysGo({ data: { axis, dir } }));
+    } catch (error) {
+      if (!wasMoving && isNotTaken(error)) await this.endRefused(run);
+      throw error;
+    }
+  }
+  private endRefused(run: MachineRun): Promise<void> {
+    this.isMoving = false;
+    this.wasRefused = true;
+    return this.end(run);
   }
   async motionStop(): Promise<unknown> {
     const { ext, run } = this;
+    // It would also hold the film of a print, for a finger that has moved nothing.
+    if (!run && this.wasRefused && isAtPrint(ext)) return undefined;
     this.run = undefined;
+    this.isMoving = false;
     ext.deviceInfo.deviceBusy = false;
     try {
       return await this.moves.cancel(() => answerByEveryRoad(ext, 'motionStop', { data: { axis: 'all' } }));
@@ -58,11 +78,12 @@ export class PrinterMotion {
     watch.end();
     // On a phone that has slept there is no finger any more that would stop it.
     if (isLowered && !isStopped() && !hasSlept) await this.motionAlwaysGo(axis, dir);
-    else await this.end(run);
+    else if (!this.isMoving) await (isLowered ? this.end(run) : this.endRefused(run));
   }
   async resetHead(): Promise<void> {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'resetPrintHead' })) return;
+    this.wasRefused = false;
     await attempt(ext, 'workHead to home', () =>
       this.moves.send(() => ext.apis!.workHead({ data: { action: 'home' } })),
     );

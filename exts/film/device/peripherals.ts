@@ -1,3 +1,4 @@
+import { singleFlight } from '@/common/timing';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
@@ -16,14 +17,15 @@ export class Peripherals {
     this.film = new Drive(ext, filmFeed(ext));
   }
 
-  async knifeReset(): Promise<void> {
+  /** The refusal of a second tap would pass for that of the first, and nobody would hear that the knife is back. */
+  readonly knifeReset = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'cutting' })) return;
     // The printer's notice may come before its answer.
     ext.isCuttingFlag = true;
     const isTaken = await attempt(ext, 'peripheralKnife', () => ext.apis!.processingKnifeReset());
     if (!isTaken) ext.isCuttingFlag = false;
-  }
+  });
   async papelDetection(): Promise<void> {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'deviceSelfCheck' })) return;

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { createFakeClock } from '@/ext-framework/accessories/fake-clock';
+import { burnAccessoryFirmwareDirect } from '@/ext-framework/accessories/upgrade/direct-burn';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { createFakePrinter } from '../fake-printer';
 import type { FilmOperation } from '../tables/operations';
@@ -87,12 +89,16 @@ it('whose LAN keeps silent stops heads, film, powder and ink through the cloud',
 it('feeds film again behind a stop that is still on its way through the cloud', async () => {
   const speeds: unknown[] = [];
   const note = ({ data }: DeviceRequest) => speeds.push((data as { value: number }).value);
-  const motionAlwaysGo = (request: DeviceRequest) => {
+  let answer = () => {};
+  const motionAlwaysGo = async (request: DeviceRequest) => {
     note(request);
-    return sleep(speeds.at(-1) === 0 ? 1050 : 0);
+    if (speeds.at(-1) === 0) await new Promise<void>((resolve) => (answer = resolve));
   };
   const { ext } = createFakePrinter({ motionAlwaysGo });
-  const requestByCloud = (_: unknown, request: DeviceRequest) => sleep(300).then(() => note(request));
+  const requestByCloud = (_: unknown, request: DeviceRequest) => {
+    answer();
+    return sleep(300).then(() => note(request));
+  };
   Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
   await ext.roasterFeedPapel(100);
   await ext.roasterStopMotion();
@@ -167,6 +173,44 @@ it.each([[false], [true]])('tells its user who leaves whether film goes on: %s',
   expect(texts).toEqual(goesOn ? ['device.common.not_stopped'] : []);
   ext.runs.dispose();
 });
+
+const letGo = (ext: FilmPrinterExt) => ext.roasterStopMotion();
+const leave = (ext: FilmPrinterExt) => ext.endFrameAndRuns();
+
+it.each([
+  ['has refused to feed it', { code: 503 }, letGo, 0, [100]],
+  ['may feed it all the same', new Error('timeout'), letGo, 0, [100, 0, 0]],
+  ['was told by others to stop feeding', undefined, leave, 6000, [100]],
+  ['has only just been told to feed it', undefined, leave, 0, [100, 0]],
+])('whose film is in the heat of a print, and which %s', async (_, failure, end, ms, speeds) => {
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+  if (failure) motionAlwaysGo.mockRejectedValueOnce(failure);
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } });
+  await ext.roasterFeedPapel(100).catch(() => undefined);
+  const now = Date.now();
+  vi.useFakeTimers({ toFake: ['Date'], now: now + ms });
+  await end(ext);
+  await vi.waitFor(() => expect(ext.runs.isUnderWay()).toBe(false));
+  expect(motionAlwaysGo.mock.calls.map(([{ data }]) => data.value)).toEqual(speeds);
+});
+
+it.each(['workHead', 'motionAlwaysGo'])(
+  'gets no stop in its print from a finger whose move it has refused (%s)',
+  async (refused) => {
+    const motionStop = vi.fn();
+    const { ext } = createFakePrinter({ motionStop, [refused]: () => Promise.reject({ code: 503 }) });
+    const press = () => ext.movePrintHead('x', 1).catch(() => undefined);
+    await press();
+    await ext.motionStop();
+    expect(motionStop).toHaveBeenCalledOnce();
+    ext.updateDeviceInfo({ curStatus: 'Work' });
+    await press();
+    await ext.motionStop();
+    await ext.endFrameAndRuns();
+    expect(motionStop).toHaveBeenCalledOnce();
+  },
+);
 
 it('keeps quiet about an ignored alarm, but not about another one with the same number', () => {
   const { ext } = createFakePrinter();
@@ -275,6 +319,19 @@ it.each([
   await ext.updateRoasterInfo();
   expect(ext.deviceInfo.connectedRoaster).toBe(connectedRoaster);
 });
+
+it.each([{ curStatus: 'Work' }, { deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } }] as const)(
+  'lets its purifier go on while somebody else prints, or film gives off fumes: %j',
+  async (info) => {
+    const updateAccessoryFirmware = vi.fn();
+    const { ext } = createFakePrinter({ uploadAccessoryFirmware: () => true, updateAccessoryFirmware });
+    ext.updateDeviceInfo(info);
+    const burn = { file: { name: 'purifier.bin' }, offset: 0, total: 3, onProgress() {} };
+    const burning = burnAccessoryFirmwareDirect(ext, burn as never, { clock: createFakeClock() });
+    await expect(burning).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    expect(updateAccessoryFirmware).not.toHaveBeenCalled();
+  },
+);
 
 describe('after an update', () => {
   const id = 'kws-velmora-plus-firmware';

@@ -36,7 +36,9 @@ export class Standby {
       confirm: 'device.common.confirm',
       cancel: 'device.common.cancel',
     });
-    if (answer === 'confirm') await attempt(ext, 'deviceSleep', () => ext.apis!.deviceSleep());
+    // A print may have begun while the user was asked.
+    if (answer !== 'confirm' || !ext.isDeviceAvailable({ action: 'standby' })) return;
+    await attempt(ext, 'deviceSleep', () => ext.apis!.deviceSleep());
   }
 }
 

@@ -22,6 +22,10 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   private readonly staging = new AsyncQueue();
   /** Jobs that are being prepared or sent. */
   private underWay = 0;
+  /** How many designs there were to prepare. */
+  private preparations = 0;
+  /** The print that is being sent: a second tap means the same one, and would print it twice or tell a failure. */
+  private sending?: { wish: string; signal: AbortSignal; result: Promise<RipStartResult | null> };
   private readonly ripLogger: Logger;
   private readonly reports: TransferReports;
   private readonly stopWatching: (() => void)[];
@@ -99,6 +103,11 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return this.ext.taskController.updateTaskData();
   }
 
+  override hasTask(taskId: string): boolean {
+    const { deviceTasks, historyTasks } = this.ext.taskController;
+    return [...deviceTasks, ...historyTasks].some(({ id }) => id === taskId) || super.hasTask(taskId);
+  }
+
   override resolveTaskId(taskId?: string): string {
     return taskId || this.shownTask.id || this.ext.deviceInfo.taskId || '';
   }
@@ -134,6 +143,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     const { ext } = this;
     const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
     logger.log('入口', vyxPath, canvasId, displayIds);
+    this.preparations++;
     try {
       await this.order((signal) =>
         this.staging.pushAsync(async () => {
@@ -154,23 +164,35 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   }
 
   async startRipProcessForKws({ reuseExistingZip = false } = {}): Promise<RipStartResult | null> {
-    const { ext, ripLogger: logger, reports } = this;
+    const { ext, ripLogger: logger, sending, preparations } = this;
     if (!ext.isKwsService) {
       logger.warn('非 isKwsService，忽略');
       return null;
     }
-    return this.order(async (signal) => {
-      const checked = assertPrintable(ext, logger, { isAgain: reuseExistingZip });
-      // Takes its turn at once: while a printer wakes, the next design may be prepared.
-      const started = this.staging.pushAsync(async () => {
-        const material = await checked;
-        if (signal.aborted) return CANCELLED_START;
-        void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
-        return this.runRip({ reuseExistingZip, material, signal, reports, logger });
+    const wish = `${preparations} ${reuseExistingZip}`;
+    if (sending?.wish === wish && !sending.signal.aborted) return sending.result;
+    return this.order((signal) => {
+      const result = this.sendPrint(signal, reuseExistingZip);
+      const sent = { wish, signal, result };
+      this.sending = sent;
+      return result.finally(() => {
+        if (this.sending === sent) this.sending = undefined;
       });
-      const [, result] = await Promise.all([checked, started]);
-      return result;
     });
+  }
+
+  private async sendPrint(signal: AbortSignal, reuseExistingZip: boolean): Promise<RipStartResult | null> {
+    const { ext, ripLogger: logger, reports } = this;
+    const checked = assertPrintable(ext, logger, { isAgain: reuseExistingZip });
+    // Takes its turn at once: while a printer wakes, the next design may be prepared.
+    const started = this.staging.pushAsync(async () => {
+      const material = await checked;
+      if (signal.aborted) return CANCELLED_START;
+      void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
+      return this.runRip({ reuseExistingZip, material, signal, reports, logger });
+    });
+    const [, result] = await Promise.all([checked, started]);
+    return result;
   }
 
   private async runRip(start: Parameters<typeof startRip>[1]): Promise<RipStartResult | null> {

@@ -7,6 +7,7 @@ import { PrintFile, UNNAMED_PROJECT } from '../rip-files/file-names';
 import { previewsOf, removeSentArchive, whileNew } from '../rip-files/task-previews';
 import { createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
+import { shownPrintOf } from '../task-list/shown-print';
 
 /** What has become of a job that the printer makes itself. */
 export interface RipStartResult {
@@ -42,6 +43,8 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   const { reuseExistingZip, signal, reports, logger } = start;
   const { processUtils } = ext;
   const { folder } = processUtils;
+  if (reuseExistingZip && (await isTakenBack(ext)))
+    throw new Error('the last print is not the one that is shown');
   const source = reuseExistingZip ? await folder.takeUpPrinted() : folder.prepared;
   const zipPath = await processUtils.packageRipInput(source);
   if (zipPath && !reuseExistingZip) {
@@ -64,6 +67,16 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   return ext.taskController.unlisted.whileCreating(() => createRipTask(ext, source, start));
 }
 
+/** Who looks at a finished print means that, and not another one that he has cancelled while it was printed. */
+async function isTakenBack(ext: FilmPrinter): Promise<boolean> {
+  const { printedTask } = ext.processUtils.folder;
+  const { id, currentStatus } = shownPrintOf(ext);
+  if (currentStatus !== 'FINISH_PROCESS' || id === printedTask || printedTask === undefined) return false;
+  return (
+    !printedTask || (await ext.taskController.getTaskDetail(printedTask))?.currentStatus === 'CANCEL_PROCESS'
+  );
+}
+
 async function createRipTask(
   ext: FilmPrinter,
   source: string,
@@ -79,6 +92,7 @@ async function createRipTask(
   // It becomes the name of a folder.
   if (!taskId || !isSafePathPart(taskId)) throw new Error('createTask 无 taskId，中止');
 
+  ext.processUtils.folder.printedTask = taskId;
   const isQueued = index !== 0;
   if (!isQueued) taskController.setFirstTaskId(taskId);
   await whileNew(taskId, async () => {

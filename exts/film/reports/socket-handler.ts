@@ -21,6 +21,9 @@ const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = 
   FILM_KNIFE_FIND_EXCEPTION: hideKnifeReset,
 };
 
+/** What runs low in the middle of a print, and would be missing in the next one. */
+const supplies = ['INK_BOTTLE', 'POWDER', 'CLEAN_TANK', 'HUMIDIFIER', 'SEWAGE_TANK'];
+
 /** What each module's notices lead to. */
 export const FilmNoticeHandlerName = {
   PRINT_TASK: 'excuteTask',
@@ -36,7 +39,21 @@ type HandlerName = (typeof FilmNoticeHandlerName)[keyof typeof FilmNoticeHandler
 
 /** Takes in what a film printer reports of its work and its parts. */
 export class FilmSocketHandler {
-  constructor(private readonly ext: FilmPrinter) {}
+  /** Warnings that wait for the end of the work: the printer may not repeat them. */
+  private readonly waiting = new Map<string, DeviceReport>();
+
+  constructor(private readonly ext: FilmPrinter) {
+    ext.on('UPDATE_DEVICE_INFO', () => this.tellWaiting());
+  }
+
+  private tellWaiting(): void {
+    const { ext, waiting } = this;
+    if (waiting.size === 0 || (ext.connected && ext.isDeviceBusy)) return;
+    const reports = [...waiting.values()];
+    waiting.clear();
+    // By the next connection somebody may have seen to it.
+    if (ext.connected) for (const report of reports) this.showNotifyMsg(report);
+  }
 
   private get isCurrent(): boolean {
     return this.ext.appContext.instanceId === this.ext.instanceId;
@@ -49,7 +66,10 @@ export class FilmSocketHandler {
     const { level = '', module = '', type = '', info } = report;
     const text = `${level}_${module}_${type}：${JSON.stringify(info)}`;
     ext.logInfo(`showNotifyMsg: ${text}`);
-    if (this.isOutOfPlace(report)) return;
+    if (this.isOutOfPlace(report)) {
+      if (supplies.includes(module)) this.waiting.set(text, report);
+      return;
+    }
     const handler = findReportHandler(ext.config.socketInfo, report);
     if (!handler && !(isValueOf(FilmAlarmModule, module) && isValueOf(FilmReportType, type))) {
       ext.logInfo(`unknownError: ${text}`);

@@ -35,6 +35,8 @@ export class PrintFolder {
   isOutdated = false;
   /** The same of the last print, in place of which an older one would be printed again. */
   private isPrintedOutdated = false;
+  /** The task that was made of the last print; null for one that was withdrawn before. Unknown after a new start of the app. */
+  printedTask?: string | null;
 
   constructor(private readonly ext: Owner) {}
 
@@ -83,6 +85,7 @@ export class PrintFolder {
   async keepPrinted(material?: number): Promise<void> {
     const files = filesOf(this.ext);
     this.isPrintedOutdated = true;
+    this.printedTask = null;
     const time = await this.timeOf(this.prepared).catch(() => undefined);
     // By either of them a new start of the app, too, knows that the one before is not the last any more.
     await Promise.all([

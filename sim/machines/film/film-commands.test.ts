@@ -1,8 +1,10 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import type { FilmInfo } from '@/exts/film/film-info';
 import type { FilmTaskRecord } from '@/exts/film/task-list/film-task';
 import { TaskListStore } from '@/exts/film/task-list/task-list-store';
+import { startFastClock } from '../fast-clock';
 import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
@@ -10,6 +12,7 @@ const MODEL = 'PV230';
 const { machineOf, startApp, reconnect, prepare } = await startFilmPrinters();
 
 const machine = machineOf(MODEL);
+const { job: jobTime } = machine.times;
 const calls = machine.ways.calls!.new!;
 const { 'GET /task/list': list, 'POST /processing/stop': stop } = calls;
 
@@ -20,6 +23,7 @@ const lastEnd = async () => (await queue()).historyTasks[0]?.status;
 const states = async () => (await tasks()).map(({ status }) => status);
 
 afterEach(async () => {
+  machine.times.job = jobTime;
   calls['GET /task/list'] = list!;
   while ((await tasks()).length > 0) await stop!(machine, {} as never);
 });
@@ -30,7 +34,9 @@ function hideQueue(): void {
   };
 }
 
+/** Its print lasts longer than any test. */
 async function send(ext: FilmPrinterExt): Promise<string> {
+  machine.times.job = 60_000;
   await prepare(ext);
   return (await ext.processManager.startRipProcessForKws())!.taskId;
 }
@@ -63,6 +69,31 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
   await vi.waitFor(() => expect(Object.values(speeds)).toEqual([0, 0]));
 });
 
+test('film and powder of a print that has begun meanwhile are not stopped when the link is back', async () => {
+  onTestFinished(startFastClock());
+  const { job } = machine.times;
+  onTestFinished(() => {
+    machine.times.job = job;
+  });
+  machine.times.job = 60_000;
+  const stoppedAt: string[] = [];
+  const listen = ({ data }: MachineRequest) => {
+    const { deviceBusyState } = machine.ways.status!() as FilmInfo;
+    if (data?.value === 0) stoppedAt.push(deviceBusyState!.busyDescription!);
+  };
+  const ext = await startApp(MODEL);
+  await Promise.all([ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop')]);
+  await reconnect(ext, async () => {
+    await calls['POST /motion/always_go']!(machine, { data: { axis: 'film', value: 0 } } as never);
+    machine.setSwitches({ otherPhonePrints: true } as object);
+    machine.on('command', listen);
+  });
+  await vi.waitFor(() => expect(stoppedAt).toHaveLength(2));
+  machine.off('command', listen);
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  expect(stoppedAt).toEqual(['', '']);
+});
+
 /** The paths of the commands that the printer itself gets from now on. */
 function hearCommands(): string[] {
   const heard: string[] = [];
@@ -87,6 +118,32 @@ test('a printer that gets new firmware does nothing else, and can be stopped', a
   giveBack();
 });
 
+test('no new firmware is burnt into a print that another phone has begun meanwhile', async () => {
+  const { firmware, deviceInfo } = await startApp(MODEL);
+  const heard = hearCommands();
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  onTestFinished(() => machine.setSwitches({ otherPhonePrints: false } as object));
+  await vi.waitFor(() => expect(deviceInfo.curStatus).toBe('Work'));
+  const file = { id: firmware.mainFirmware, fileSize: 3, blob: new Blob(['new']) };
+  await expect(firmware.uploadMainFirmware(file as never, 0, 3, () => {})).rejects.toMatchObject({
+    code: 'COMMON_BUSY',
+  });
+  expect(heard).toEqual([]);
+});
+
+test.each<[string, (ext: FilmPrinterExt) => Promise<void>]>([
+  ['/peripheral/ink_extraction', (ext) => ext.inkExtraction()],
+  ['/processing/knifeReset', (ext) => ext.knifeReset()],
+])('two taps order %s once, and its end is heard', async (path, tap) => {
+  const ext = await startApp(MODEL);
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('cutting')).toBe(''));
+  const heard = hearCommands();
+  await Promise.all([tap(ext), tap(ext)]);
+  expect(heard).toEqual([path]);
+  expect([ext.deviceInfo.inkStatus, ext.isCuttingFlag]).not.toEqual(['idle', false]);
+  await vi.waitFor(() => expect([ext.deviceInfo.inkStatus, ext.isCuttingFlag]).toEqual(['idle', false]));
+});
+
 const wishes = {
   async cleaning(ext: FilmPrinterExt) {
     await ext.cleanPrintHead({});
@@ -108,7 +165,7 @@ test.each([
 ] as const)('a %s keeps the printer from a %s that is wanted at once', async (first, second) => {
   const ext = await startApp(MODEL);
   vi.spyOn(ext.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
-  await vi.waitFor(() => expect(ext.getBusyTipsForAction('clean')).toBe(''), 3000);
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('clean')).toBe(''));
   const heard = hearCommands();
   await Promise.allSettled([wishes[first](ext), wishes[second](ext)]);
   const begun = {
@@ -226,10 +283,10 @@ test.each([
 
 test('a cancel also withdraws a print that the phone still draws', async () => {
   const ext = await startApp(MODEL);
-  const preparing = prepare(ext);
+  const withdrawn = expect(prepare(ext)).rejects.toThrow('cancelled');
   await vi.waitFor(() => expect(ext.processManager.isTransferring).toBe(true));
   await ext.processManager.cancel();
-  await expect(preparing).rejects.toThrow('cancelled');
+  await withdrawn;
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
@@ -273,7 +330,7 @@ test('after a cancel without an answer, the queue tells that the printer is stil
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
   await expect(processManager.cancel()).rejects.toThrow();
   expect(processManager.isMachineSilent.value).toBe(true);
-  await vi.waitFor(() => expect(processManager.isMachineSilent.value).toBe(false), { timeout: 3000 });
+  await vi.waitFor(() => expect(processManager.isMachineSilent.value).toBe(false));
 });
 
 test('a print whose cancel was not confirmed is stopped when it goes on', async () => {
@@ -297,7 +354,7 @@ test('a start that comes late, after the user has heard that it failed, is taken
   vi.spyOn(ext.apis!, 'startTask').mockRejectedValueOnce(new Error('wsRequest timeout'));
   await expect(ext.processManager.start()).rejects.toThrow('it may still start');
   await startTask();
-  await vi.waitFor(async () => expect(await states()).toEqual(['PAUSED']), { timeout: 3000 });
+  await vi.waitFor(async () => expect(await states()).toEqual(['PAUSED']));
   await ext.processManager.start();
   await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
   await sleep(300);

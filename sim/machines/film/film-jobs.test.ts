@@ -1,12 +1,17 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
-import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
 import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
 const { phone, machineOf, startApp, reconnect, prepare, openPage, jobOf } = await startFilmPrinters();
+
+/** How long a print lasts that begins or goes on from now on: longer than any test, unless that waits for its end. */
+const printFor = (ms: number) => void Object.assign(machineOf('PV210').times, { job: ms });
+const SHORT = 2000;
+beforeEach(() => printFor(60_000));
 
 describe.each(Object.keys(models) as Model[])('%s', (model) => {
   test('prints a design, and has it in its history after a new start of the app', async () => {
@@ -29,6 +34,7 @@ describe.each(Object.keys(models) as Model[])('%s', (model) => {
     const next = await startApp(model);
     const state = () => next.processManager.getProcessingState();
     await vi.waitFor(() => expect(state()).toMatchObject({ stage: 'PAUSE_PROCESS', taskId }));
+    printFor(SHORT);
     await next.processManager.startProcess();
     await vi.waitFor(() => expect(state().stage).toBe('FINISH_PROCESS'));
     await vi.waitFor(() =>
@@ -148,12 +154,15 @@ test('a print whose printer has to wake first is checked for its own film, thoug
   await prepare(ext, { material: 3667 });
   machineOf('PV210').setSwitches({ asleep: true } as object);
   await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
-  const read = vi.spyOn(ext.processUtils, 'getCurrentModeData');
-  const started = ext.processManager.startRipProcessForKws();
-  await vi.waitFor(() => expect(read).toHaveBeenCalled());
-  await read.mock.results[0]!.value;
-  await openDesign(phone, { ...settings, material: 3666 });
-  await expect(started).rejects.toMatchObject({ message: 'device.pv210.materials_please_confirm' });
+  const read = ext.processUtils.getCurrentModeData.bind(ext.processUtils);
+  vi.spyOn(ext.processUtils, 'getCurrentModeData').mockImplementationOnce(async () => {
+    const own = await read();
+    await openDesign(phone, { ...settings, material: 3666 });
+    return own;
+  });
+  await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
 });
 
 test('what a printer does not tell is not made up for its job', async () => {
@@ -201,6 +210,22 @@ test('a print on film that the roaster does not take waits while there is one', 
   });
 });
 
+test('two taps order one print, also once more, but none that was withdrawn between them', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const { processManager: job } = ext;
+  const withdrawn = job.startRipProcessForKws();
+  job.cancelRipTransfer();
+  for (const options of [{}, { reuseExistingZip: true }]) {
+    const taps = [1, 2].map(() => job.startRipProcessForKws(options));
+    const [first, second] = await Promise.all(taps);
+    expect(first!.status).toBe('WAIT_START');
+    expect(second).toEqual(first);
+    await job.cancel(first!.taskId);
+  }
+  expect(await withdrawn).toMatchObject({ cancelled: true });
+});
+
 test('a print goes once more on its own film, whatever film the open design is for', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
@@ -211,6 +236,20 @@ test('a print goes once more on its own film, whatever film the open design is f
   const again = (await ext.processManager.startRipProcessForKws({ reuseExistingZip: true }))!;
   expect(again.status).toMatch('WAIT');
   await ext.processManager.cancel(again.taskId);
+});
+
+test('"print again" behind a finished print is not for another one that was cancelled meanwhile', async () => {
+  const ext = await startApp('PV210');
+  const print = (options = {}) => ext.processManager.startRipProcessForKws(options);
+  printFor(SHORT);
+  await prepare(ext);
+  await print();
+  await ext.processManager.startProcess();
+  await prepare(ext);
+  const { taskId } = (await print())!;
+  await ext.processManager.cancel(taskId);
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('FINISH_PROCESS'));
+  expect(await print({ reuseExistingZip: true })).toBeNull();
 });
 
 test('a lid that was opened while the link was lost is seen ahead of a start', async () => {
@@ -279,16 +318,15 @@ test('a design of the page is printed from data that the phone makes', async () 
   await ext.processManager.createPVTask();
   const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
   expect(task).toMatchObject({ currentStatus: 'WAIT_START', totalPdFileNum: 2, estimateTime: 12 });
-  await vi.waitFor(
-    async () =>
-      expect(await ext.taskController.getTaskDetail(task!.id)).toMatchObject({ transformProgress: 100 }),
-    { timeout: 15_000 },
+  await vi.waitFor(async () =>
+    expect(await ext.taskController.getTaskDetail(task!.id)).toMatchObject({ transformProgress: 100 }),
   );
   expect(sent.mock.calls.map(([request]) => request?.params)).toMatchObject([
     { dataType: 'head', pass_index: 1 },
     { dataType: 'pass_data', pass_index: 1 },
     { dataType: 'pass_data', pass_index: 2 },
   ]);
+  printFor(SHORT);
   await ext.processManager.startProcess();
   await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('FINISH_PROCESS'));
   const files = ext.taskController.getTaskById(task!.id)!;
@@ -322,6 +360,7 @@ test('a print that the printer begins without an answer is told as begun, and go
     await startTask();
     throw new Error('wsRequest timeout');
   });
+  printFor(SHORT);
   await ext.processManager.startProcess();
   const pause = vi.spyOn(ext.apis!, 'pausePrint');
   await vi.waitFor(async () =>
@@ -351,6 +390,7 @@ test.each([
   await ext.processManager.pauseProcessing();
   await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'COMMON_BUSY', message });
   machine.setSwitches({ [trouble]: false } as object);
+  printFor(SHORT);
   await ext.processManager.startProcess();
   await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
 });

@@ -53,7 +53,7 @@ test.each([
       };
       await expect(command(ext)).rejects.toThrow('it may still start or go on');
       machine.setSwitches({ refusesQuestions: false });
-      await vi.waitFor(() => expect(isMachineSilent.value).toBe(false), 3000);
+      await vi.waitFor(() => expect(isMachineSilent.value).toBe(false));
       expect([await queue(), stage()]).toEqual([[status], shown]);
     }
     calls[path] = carryOut!;
@@ -164,7 +164,7 @@ test('a print that has ended while only the cloud was there is none to cancel in
   const { ext, stage } = await startPrint();
   const { taskId } = ext.processManager.state;
   takeCloud(ext);
-  await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'), 5000);
+  await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
   expect(ext.processingTaskBridge.getTaskListSnapshot().processing).toEqual([]);
   machine.times.job = job;
   machine.setSwitches({ otherPhonePrints: true } as object);

@@ -11,11 +11,13 @@ import { Ext as PV230 } from '@/exts/PV230';
 import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '..';
 import { keepCertificate } from '../certificate';
+import { startFastClock } from '../fast-clock';
 import { joinExtension } from '../join-extension';
 import { SimulatedMachine } from '../simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'printers-'));
-const times = { job: 1000, frame: 1000, done: 20 };
+const JOB_MS = 1000;
+const times = { job: JOB_MS, frame: 1000, done: 20 };
 const machines = await startMachines({ address: await freeAddress(), dataFolder: folder, times });
 afterAll(async () => {
   await machines.stop();
@@ -101,6 +103,10 @@ test.each([
   expect(ext.deviceInfo.autoKnifeCut).toBe(false);
   machine.setSwitches({ refuses: false });
 
+  // The first cleaning lasts until the second one is asked for.
+  onTestFinished(startFastClock());
+  onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
+  times.job = 100 * JOB_MS;
   expect(await ext.cleanPrintHead({ action: 'powerful', head: 2 })).toEqual({ success: true });
   expect(await ext.cleanPrintHead({ action: 'normal', head: 2 })).toMatchObject({ success: false });
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
@@ -128,7 +134,9 @@ test('an alarm reaches the user, but a warning waits for the end of the work', a
   await vi.waitFor(() => expect(raised()).toHaveLength(2));
   expect(raised()[1]).toBe(alarm('HEATER_FILM_JAMMED'));
   turn({ otherPhonePrints: false });
-  await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(false), 3000);
+  await vi.waitFor(() => expect(raised()).toHaveLength(3));
+  expect(raised()[2]).toBe(alarm('POWDER_VALUE_LOW'));
+  expect(ext.isInPVProcessing).toBe(false);
   expect(await ext.hasDeviceProcessingTask()).toBe(false);
 });
 
@@ -136,7 +144,7 @@ test('an open lid keeps it from printing and from its calibration, and it says w
   const { ext, machine, toasts } = await connect(PV210);
   machine.setSwitches({ lidOpen: true });
   const text = 'device.pv210.please_close_lid：device.pv210.top_lid';
-  await vi.waitFor(() => expect(ext.getBusyTipsForAction('print')).toBe(text), 3000);
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('print')).toBe(text));
   expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
   expect(toasts).toHaveBeenCalledWith('info', text);
   await expect(ext.startAutoCalibration()).rejects.toEqual({ code: 'COMMON_BUSY', message: text });
