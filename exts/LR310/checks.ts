@@ -1,5 +1,6 @@
 import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { Lr310Ext } from './device/lr310-ext';
+import { toFlag } from './device/settings';
 
 /** The lid stops a job unless its check is switched off. One of which nothing is known may be open. */
 export function evaluateGapCheck({
@@ -23,8 +24,10 @@ export async function isLidInTheWay({
     const answer = addonStatus.gapStatus ?? (await deviceCommandPort.getPeripheralStatus())?.gapStatus;
     return typeof answer === 'boolean' ? answer : undefined;
   };
-  const lidOpen = deviceInfo.gapCheck !== false && (await isInTheWay(ask, () => undefined));
-  return !evaluateGapCheck({ gapCheckEnabled: deviceInfo.gapCheck, lidOpen }).passed;
+  // Some firmware tells its switches as numbers.
+  const gapCheckEnabled = toFlag(deviceInfo.gapCheck);
+  const lidOpen = gapCheckEnabled !== false && (await isInTheWay(ask, () => undefined));
+  return !evaluateGapCheck({ gapCheckEnabled, lidOpen }).passed;
 }
 
 export const checker = {

@@ -1,7 +1,9 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { writeSettings } from '@/ext-framework/core/base/write-settings';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
@@ -20,6 +22,16 @@ beforeEach(() => {
 
 const ANSWER_MS = 2500;
 const SETTLING = 7000;
+
+function createExt(Model: unknown) {
+  const utils = {
+    storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
+    gtmDeviceException() {},
+    taskManager: { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined },
+  };
+  const Ext = Model as new (...args: unknown[]) => DeviceExtBase & { deviceCmdParsing(): void };
+  return new Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+}
 
 interface Row {
   sn: string;
@@ -59,17 +71,7 @@ test.each<Row>([
       return sleep(ANSWER_MS).then(() => asTold);
     };
   });
-  const utils = {
-    storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
-    gtmDeviceException() {},
-    taskManager: { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined },
-  };
-  const Model = line.Ext as unknown as new (
-    ...args: unknown[]
-  ) => DeviceExtBase & {
-    deviceCmdParsing(): void;
-  };
-  const ext = new Model(fakeContexts({ appContext: { utils } }), 'Mobile');
+  const ext = createExt(line.Ext);
   const link = linkApp(ext, machine);
   const linking = link.findLink();
   await isAsked;
@@ -83,4 +85,30 @@ test.each<Row>([
   });
   await sleep(SETTLING);
   expect(ext.deviceInfo).toMatchObject(known);
+});
+
+test.each([
+  { sn: 'HN690SIM0020', Ext: FennowMaxExt, setting: { gapCheck: false } },
+  { sn: 'LR390SIM0090', Ext: Lr390Ext, setting: { flameAlarm: false } },
+  { sn: 'LR310SIM0008', Ext: Lr310Ext, setting: { flameAlarm: false } },
+  { sn: 'CM420SIM0042', Ext: Cm420Ext, setting: { slantEnable: true }, isNested: true },
+])('$sn: a setting that it has taken shows, though its answer is lost', async (line) => {
+  const { sn, Ext, setting, isNested } = line;
+  const machine = machines.machineOf(sn);
+  const before = { ...machine.configs };
+  const ext = createExt(Ext);
+  const link = linkApp(ext, machine);
+  await link.findLink();
+  // It need not tell of them by itself.
+  const tells = vi.spyOn(machine, 'notice').mockReturnValue();
+  machine.distort = (name, answer) => (name.startsWith('PUT') ? new Promise(() => undefined) : answer);
+  onTestFinished(async () => {
+    tells.mockRestore();
+    Object.assign(machine, { distort: undefined });
+    Object.assign(machine.configs, before);
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await expect(writeSettings(ext, setting)).rejects.toMatchObject({ code: 'timeout' });
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(isNested ? { config: setting } : setting));
 });

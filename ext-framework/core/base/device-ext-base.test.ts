@@ -148,6 +148,14 @@ describe('the connection', () => {
     expect(ext.connected).toBe(false);
   });
 
+  it('is not made by a channel that comes up behind a failed start', async () => {
+    const ext = createFakeExt();
+    const silent = fakeLink({ deviceInfo: () => Promise.reject(new Error('timeout')) });
+    await expect(ext.init(silent, 'WIFI')).rejects.toThrow('timeout');
+    ext.onConnectStatusChange(true, true);
+    expect(ext.connected).toBe(false);
+  });
+
   it('keeps what the device has reported since it was asked', async () => {
     const ext = createFakeExt();
     await connect(ext);

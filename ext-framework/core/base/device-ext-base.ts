@@ -94,7 +94,13 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     });
     this.device = link;
     this.updateDeviceInfo({ connectIdentity: link.connectIdentity });
-    return { info: await this.initDeviceInfo() };
+    try {
+      return { info: await this.initDeviceInfo() };
+    } catch (error) {
+      // With a link the next channel that comes up would mark it as connected, though its start has failed.
+      if (this.device === link && !this.connected) this.device = undefined;
+      throw error;
+    }
   }
 
   /** Reads the device's information anew, except for the dropped fields. */
@@ -219,6 +225,9 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return userConfig;
   }
 
+  /** Another phone may have changed some, of which a machine need not tell. Without an answer the known ones stay. */
+  async renewSettings(): Promise<void> {}
+
   /** Nobody waits for the device here: pages follow what it reports. */
   setConfigs(request: DeviceRequest): void {
     sendSettings(this, request).catch((error) => this.deviceContext.logger.error('setConfigs', error));
@@ -255,8 +264,6 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   checkIsFlameAlarmOpen(): boolean {
     return true;
   }
-  /** Belongs ahead of it: another phone may have switched the alarm off, of which a machine need not tell. */
-  async renewFlameAlarm(): Promise<void> {}
 
   openFlameAlarm(): Promise<void> {
     return writeSettings(this, { flameLevelHLSelect: 1 });

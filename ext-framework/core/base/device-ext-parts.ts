@@ -260,6 +260,10 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   isDeviceFirmwareUpgrading() {
     return this.accessoryControl.isDeviceFirmwareUpgrading();
   }
+  /** At work that its state doesn't tell, such as the job of another phone. */
+  get hasUntoldJob(): boolean {
+    return false;
+  }
   /** A model fails it while its machine can't take an upgrade of its accessories. */
   ensureAccessoryUpgradeAllowed(): unknown {
     return undefined;

@@ -35,7 +35,7 @@ export interface SettingsWrite<Info extends DeviceInfo = DeviceInfo> extends Sen
   deviceInfo?: Info;
 }
 
-type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'runs' | 'settingsForm'>;
+type Machine = Pick<DeviceExtBase, 'id' | 'apis' | 'renewSettings' | 'runs' | 'settingsForm'>;
 
 /** Fails when the machine refuses. What the user has set himself is no longer taken back by a run. */
 export async function sendSettings(
@@ -47,8 +47,14 @@ export async function sendSettings(
   const send = operationOf(ext.apis, operation);
   if (!send) throw new Error(`[${ext.id.toLowerCase()}] apis.${operation} unavailable`);
   const sentAt = Date.now();
-  const answer = await send(request);
-  assertTaken?.(answer);
+  try {
+    const answer = await send(request);
+    assertTaken?.(answer);
+  } catch (error) {
+    // Where only the answer was lost, the machine has taken them: an alarm that is off would be shown as on.
+    if (!isBorrowed) void ext.renewSettings();
+    throw error;
+  }
   if (isBorrowed || !isRecord(request.data)) return;
   const { kv = request.data } = request.data;
   for (const name of Object.keys(kv as object)) ext.runs.forget(name, sentAt);

@@ -80,7 +80,7 @@ test('a question that goes away with its page lets no job start', async () => {
 
 const flammable = (openFlameAlarm = async () => {}) => ({
   connected: true,
-  renewFlameAlarm: async () => {},
+  renewSettings: async () => {},
   checkIsFlameAlarmOpen: () => false,
   checkIsFlammability: () => true,
   message: { info: vi.fn() },

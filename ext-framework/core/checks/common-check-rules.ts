@@ -15,7 +15,7 @@ export const commonCheckRules = {
   cloudOnlyBlocked: { check: isCloudOnlyLink },
   flammability: {
     async check(ext) {
-      await ext.renewFlameAlarm();
+      await ext.renewSettings();
       if (ext.checkIsFlameAlarmOpen() || !ext.checkIsFlammability()) return false;
       // The native side asks the user itself.
       if (hostPage.KWS) return true;

@@ -110,6 +110,10 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     return settingsForm;
   }
 
+  override async renewSettings(): Promise<void> {
+    await this.deviceSettings.getSettings().catch((error) => this.logError('renewSettings', error));
+  }
+
   static getConfig(): SabloDefinition {
     return lr310Definition;
   }

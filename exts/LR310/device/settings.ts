@@ -21,7 +21,7 @@ export type SwitchName = 'flameAlarm' | 'stopMove' | 'beepEnable' | 'gapCheck' |
 
 const WORDS: Readonly<Partial<Record<string, boolean>>> = { true: true, 1: true, false: false, 0: false };
 
-function toFlag(value: unknown): boolean | undefined {
+export function toFlag(value: unknown): boolean | undefined {
   if (typeof value === 'boolean') return value;
   if (typeof value === 'number') return Number.isFinite(value) ? value !== 0 : undefined;
   return typeof value === 'string' ? WORDS[value.trim().toLowerCase()] : undefined;

@@ -1,17 +1,30 @@
 import { isRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
+/** The cloud may not answer at all. */
+const RENEWAL_MS = 10_000;
 
 type FilesExt = Pick<
   SabloMaxDevice,
-  'apis' | 'appDataPath' | 'config' | 'fileHelper' | 'logError' | 'snResourcePath'
+  'apis' | 'appDataPath' | 'config' | 'consistencyCalibration' | 'fileHelper' | 'logError' | 'snResourcePath'
 >;
 
 /** The machine's own calibration, of which the phone keeps a copy for its native kit. */
 export class CalibrationFiles {
+  /** By the files of before, a photo of the bed would show everything beside its place. */
+  renewed: Promise<unknown> = Promise.resolve();
+
   constructor(private readonly ext: FilesExt) {}
+
+  /** For a new connection: the camera may have been exchanged since the last one, or corrected by another phone. */
+  renew(): void {
+    const { ext } = this;
+    const all = Promise.all([this.downLoadConfig(false), ext.consistencyCalibration.takeFromCloud()]);
+    this.renewed = withTimeout(all, RENEWAL_MS).catch((error) => ext.logError('renew', error));
+  }
 
   /** A missing file is only logged. */
   async downLoadConfig(shouldSkipExisting = true): Promise<void> {

@@ -293,7 +293,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   override checkIsFlameAlarmOpen(): boolean {
     return Boolean(this.deviceInfo.flameAlarm);
   }
-  override renewFlameAlarm(): Promise<void> {
+  override renewSettings(): Promise<void> {
     return this.reader.renewSettings();
   }
 
