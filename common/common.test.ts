@@ -51,8 +51,9 @@ describe('AsyncQueue', () => {
 
 describe('timing', () => {
   it('fails a late task with a marked error', async () => {
-    await expect(withTimeout(sleep(50), 1)).rejects.toMatchObject({ isTimeout: true });
-    await expect(withTimeout(sleep(50), 1, '连接超时 20s')).rejects.toBe('连接超时 20s');
+    const unanswered = new Promise(() => undefined);
+    await expect(withTimeout(unanswered, 1)).rejects.toMatchObject({ isTimeout: true });
+    await expect(withTimeout(unanswered, 1, '连接超时 20s')).rejects.toBe('连接超时 20s');
   });
 
   it.each([

@@ -274,4 +274,4 @@ test('fifty plug cycles leave no more behind than one', async () => {
     );
   // What the last cycle has set going may take its time.
   await expect.poll(findLeaks).toEqual([]);
-}, 120_000);
+});

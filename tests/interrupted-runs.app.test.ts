@@ -38,8 +38,8 @@ test('a laser that nobody connects again watches for flames all the same', async
   };
   await begin();
   await page.reload().then(isReady);
-  await expect.poll(() => sablo.configs.flameAlarm, { timeout: 20_000 }).toBe(true);
-  await expect.poll(() => sablo.connections, { timeout: 5000 }).toBe(0);
+  await expect.poll(() => sablo.configs.flameAlarm).toBe(true);
+  await expect.poll(() => sablo.connections).toBe(0);
   expect(await call('deviceInfo').catch(() => 'none')).not.toMatchObject({ snCode: sablo.model.sn });
   sablo.job.stop();
 
@@ -49,7 +49,7 @@ test('a laser that nobody connects again watches for flames all the same', async
   await call('closeConnect', { instanceId: `SabloMax:${sablo.model.sn}` });
   await expect.poll(() => sablo.configs.flameAlarm, { timeout: 40_000 }).toBe(true);
   expect(sablo.job.phase).toBe('idle');
-  await expect.poll(() => sablo.connections, { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => sablo.connections).toBe(0);
   // An order that is still on its way would end the frame of the next test.
   await sleep(LATE_MS);
   sablo.setSwitches({ answerDelay: 0 });

@@ -271,17 +271,15 @@ describe.each([
     await arrive();
     await turn({ lan: false, cloud: false });
     expect(await command('cancelProcessing')).toMatch('failed');
-    await expect.poll(stage, { timeout: 20_000 }).toBe('DISCONNECT');
+    await expect.poll(stage).toBe('DISCONNECT');
     expect(await command('cancelProcessing')).toMatch('COMMON_DISCONNECTED');
     await turn({ lan: true, cloud: true, answerDelay: 0 });
     // What was sent last may have waited in the cable, the cancel too.
     const isTrue = async () =>
       ['START_PROCESS', 'FRAME_WORKING'].includes(await stage()) === (machine.job.phase === 'running');
-    await expect
-      .poll(async () => (await stage()) !== 'DISCONNECT' && isTrue(), { timeout: 20_000 })
-      .toBe(true);
+    await expect.poll(async () => (await stage()) !== 'DISCONNECT' && isTrue()).toBe(true);
     // The cloud may be back before the machine itself, and carries no job.
-    await expect.poll(() => command('cancelProcessing'), { timeout: 20_000 }).toBe('done');
+    await expect.poll(() => command('cancelProcessing')).toBe('done');
     await expectIdle();
     const isOnLan = () => page.evaluate(() => laser.connector?.isLocalConnected);
     await expect.poll(isOnLan, { timeout: 30_000 }).toBe(true);

@@ -130,7 +130,7 @@ test('a frame that was on its way as the machine came back to the LAN goes round
   machine.on('report', ({ type }) => type === 'WORK_STARTED' && rounds());
   await ext.frame.start(FRAME);
   ext.apis!.setToolType = chooseTool;
-  await vi.waitFor(() => expect(rounds.mock.calls.length).toBeGreaterThan(1), 3000);
+  await vi.waitFor(() => expect(rounds.mock.calls.length).toBeGreaterThan(1));
 });
 
 test('a frame that the machine refuses fails', async () => {
@@ -177,5 +177,5 @@ test('a frame gets its button back behind a lost link, also when the machine tel
   vi.spyOn(ext.processing, 'readState').mockRejectedValueOnce(new Error('timeout'));
   onTestFinished(startFastClock(5));
   await link.findLink();
-  await vi.waitFor(() => expect(ext.page.walkBorder.visible).toBe(true), 5000);
+  await vi.waitFor(() => expect(ext.page.walkBorder.visible).toBe(true));
 });

@@ -55,6 +55,14 @@ describe.each([
     expect(await blows()).toBe(true);
   });
 
+  test('a cut blows as hard as another phone has set it, also when the machine does not tell', async () => {
+    const { ext, machine, phone } = await connect(sn);
+    onTestFinished(() => void Object.assign(machine.configs, { airassistCut: 3 }));
+    machine.configs.airassistCut = 5;
+    await prepare(ext);
+    expect([...phone.files.values()].some((content) => String(content).includes('M15 S5'))).toBe(true);
+  });
+
   test('a design is sent, runs by the machine’s button, pauses and ends', async () => {
     const { ext, machine } = await connect(sn);
     expect(ext.instanceId).toBe(`HN690:${sn}`);
@@ -494,7 +502,7 @@ test('who opens the settings sees what another phone has switched off, also when
   const { ext, machine } = await connect();
   onTestFinished(() => void Object.assign(machine.configs, { workingMode: 'NORMAL' }));
   machine.configs.workingMode = 'HANDLE';
-  await ext.flames.renewAlarm();
+  await ext.renewSettings();
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 

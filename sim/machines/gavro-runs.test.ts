@@ -50,7 +50,7 @@ async function connect(stored = new Map<string, unknown>()) {
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER/), 3000);
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER/));
   return { ext, stored, attach, lose };
 }
 type Scene = Awaited<ReturnType<typeof connect>>;
@@ -132,9 +132,9 @@ describe.each(runs)('after $name', (run) => {
     // The head may still be on the way that the run before has begun.
     await vi.waitFor(() => scene.ext.checkIdle());
     run.begin(scene.ext).catch(() => undefined);
-    await vi.waitFor(() => expect(status()).toMatchObject(run.at), { timeout: 3000, interval: 5 });
+    await vi.waitFor(() => expect(status()).toMatchObject(run.at));
     await end(scene, run);
-    await vi.waitFor(() => expect(status()).toEqual(FREE), 4000);
+    await vi.waitFor(() => expect(status()).toEqual(FREE));
   });
 });
 
@@ -156,7 +156,7 @@ test('a head that was exchanged while the machine was off is told once the machi
   const tell = vi.spyOn(ext, 'emitExtMsg');
   await attach();
   expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE');
-  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('PRINTER'), 6000);
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('PRINTER'));
   const head = expect.objectContaining({ type: 'PRINTER' });
   expect(tell).toHaveBeenCalledWith('ext:cm420:laserHeadInfo', head);
 });
@@ -168,7 +168,7 @@ test('a head that was exchanged while a channel was dead is found when the machi
   onTestFinished(() => machine.setSwitches({ module: 1 } as object));
   hear.mockRestore();
   await ext.initDeviceInfo();
-  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 6000);
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'));
 });
 
 test('whoever comes back to a laser that works with an open lid is warned', async () => {
@@ -294,10 +294,10 @@ test('a repair of the Z axis moves the head no further once the machine is left'
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');
   const home = vi.spyOn(ext.motion, 'homeLaserHead');
-  const repaired = ext.selfRepairZAxis();
+  const brokenOff = expect(ext.selfRepairZAxis()).rejects.toThrow('left');
   await vi.waitFor(() => expect(move).toHaveBeenCalled());
   await ext.onInactivate();
-  await expect(repaired).rejects.toThrow('left');
+  await brokenOff;
   expect(move).toHaveBeenCalledOnce();
   expect(home).not.toHaveBeenCalled();
 });
@@ -307,7 +307,7 @@ test('a cancelled test of the inkjet head neither lowers it nor sprays', async (
   const mount = (module: number) => machine.setSwitches({ module } as object);
   onTestFinished(() => mount(1));
   mount(5);
-  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toBe('PRINTER'), 5000);
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toBe('PRINTER'));
   const move = vi.spyOn(ext.motion, 'gotoPosition');
   const spray = vi.spyOn(ext.apis!, 'cleanPrinterHead');
   const tested = ext.prePrintHeadTest({ acknowledgeInkLow: true });

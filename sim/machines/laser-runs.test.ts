@@ -206,7 +206,7 @@ describe.each(runs)('$name', (run) => {
     const found = stateOf(machine);
     expect(found).toMatchObject({ mode: 'P_IDLE', phase: 'idle', redPointer: true, isBurning: false });
     const running = Promise.resolve(run.begin(scene.ext, machine)).catch((error) => error);
-    await vi.waitFor(() => expect(run.isAtIt(machine)).toBe(true), { timeout: 5000, interval: 5 });
+    await vi.waitFor(() => expect(run.isAtIt(machine)).toBe(true));
     await end(scene, run);
     await running;
     machine.setSwitches({ lidOpen: false });
@@ -217,7 +217,7 @@ describe.each(runs)('$name', (run) => {
       const { redPointer: _, ...before } = found;
       expect(state).toEqual(before);
       expect(redPointer || run.endsDark).toBe(true);
-    }, 3000);
+    });
   });
 });
 
@@ -364,7 +364,7 @@ test('offsets that one phone has cleared to align the lights are missing in no j
   await expect(ext.redBlueCalibration.clearCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X0Y0B', secondOffsetFlag: false });
   sablo.job.stop();
-  await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }), 3000);
+  await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
 });
 
 test('who leaves a calibration takes no light from the job that another phone has begun', async () => {
@@ -495,7 +495,7 @@ test('the light that a step was left with goes out, and no head stops that moves
     return command!(request);
   });
   const parking = ext.redBlueCalibration.storeOffsets().catch(() => 'left');
-  await vi.waitFor(() => expect(light).toHaveBeenCalled(), 5000);
+  await vi.waitFor(() => expect(light).toHaveBeenCalled());
   await ext.redBlueCalibration.abandon();
   expect(await parking).toBe('left');
   await sleep(500);
@@ -755,7 +755,9 @@ test('the blue laser by which a height is measured goes out though the LAN has f
   leaveLan(ext, machine);
   ext.connector = { ...ext.connector!, isLocalConnected: true };
   vi.spyOn(ext.apis!, 'controlLaserHead').mockReturnValue(new Promise(() => undefined));
-  await vi.waitFor(() => expect(power()).toBe(0), 3000);
+  const start = Date.now();
+  await vi.waitFor(() => expect(power()).toBe(0));
+  expect(Date.now() - start).toBeLessThan(30_000);
 });
 
 test.each<[string, (ext: SabloMaxDevice, machine: SimulatedMachine) => unknown]>([

@@ -3,6 +3,7 @@ import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { linkApp, loseWork } from './join-extension';
+import type { Report } from './machine';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
 import { createSabloOnPhone, JOB } from './sablo-phone';
@@ -98,9 +99,14 @@ describe('the head', () => {
     await ext.focus.focusToThickness('12.34');
     expect(await ext.deviceCommandPort.getFocusCoord()).toBe(35.8);
 
-    const focusing = ext.focus.focusToThickness(5);
-    setTimeout(() => machine.setSwitches({ focusButton: true } as object), 150);
-    await expect(focusing).rejects.toMatchObject({ code: 'LR310_FOCUS_ABORTED_BY_PANEL' });
+    const press = ({ type }: Report) => {
+      if (type === 'FOCUS_STARTED') machine.setSwitches({ focusButton: true } as object);
+    };
+    machine.on('report', press);
+    onTestFinished(() => void machine.off('report', press));
+    await expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({
+      code: 'LR310_FOCUS_ABORTED_BY_PANEL',
+    });
   });
 });
 
@@ -197,6 +203,18 @@ describe('a job', () => {
     await ext.deviceSettings.setSwitch('gapCheck', false);
     onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
     expect(await ext.processingJob.uploadJob(job)).toEqual({ success: true });
+  });
+
+  test.each([
+    [0, true],
+    ['1', false],
+  ])('goes to a machine with an open lid that tells %j of its check: %s', async (gapCheck, success) => {
+    const machine = machineOf('QB7');
+    Object.assign(machine.configs, { gapCheck });
+    onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
+    machine.setSwitches({ lidOpen: true });
+    const { ext } = await connect();
+    expect(await ext.processingJob.precheckUpload()).toMatchObject({ success });
   });
 
   test('is refused for what stands in its way', async () => {

@@ -36,7 +36,7 @@ async function bear(ext: Gavro, module: number): Promise<void> {
   const type = module === INKJET ? 'PRINTER' : 'LASER_BLUE_10W';
   await vi.waitFor(async () => {
     if ((await ext.getLaserHeadInfo()).type !== type) throw new Error('the head is not known yet');
-  }, 5000);
+  });
 }
 const bearInkjet = (ext: Gavro) => bear(ext, INKJET);
 

@@ -199,7 +199,7 @@ test.each<[string, (printer: Printer) => unknown, string]>([
     'device.pv220.onboarding.link_lost',
   ],
 ])('%s ends a pattern at each of its moments', async (_, end, code) => {
-  for (const ms of [500, 2000, 3500, 8000, 12_000, 15_000]) {
+  for (const ms of [500, 2000, 2750, 3500, 8000, 12_000, 15_000]) {
     const printer = createGuide();
     const { guide, ext, orders, messages } = printer;
     await guide.startNeedleBreak();

@@ -504,7 +504,7 @@ describe('a job that a power loss has cut off', () => {
     await ext.taskQueue.checkPowerDownResumeTask();
     expect(offers).not.toHaveBeenCalledWith(...offer);
     release();
-    await vi.waitFor(() => expect(offers).toHaveBeenCalledWith(...offer), 3000);
+    await vi.waitFor(() => expect(offers).toHaveBeenCalledWith(...offer));
   });
 
   test('does not go on in the place of another one that was cut off since its user looked at it', async () => {

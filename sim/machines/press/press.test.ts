@@ -174,9 +174,9 @@ test.each([
   await expect(ext.startVacuumCalibration('auto')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   if (end === 'cancelled') await ext.cancelVacuumCalibration();
   if (end === 'lost') ext.onDisconnect();
-  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toEqual([result]), 5000);
+  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toEqual([result]));
   ext.connected = true;
-  await vi.waitFor(() => expect(ext.deviceInfo.status).toEqual({ workStatus: 'P_IDLE' }), 5000);
+  await vi.waitFor(() => expect(ext.deviceInfo.status).toEqual({ workStatus: 'P_IDLE' }));
   ext.onDisconnect();
   expect(payloads('ext:vacuumCalib:result')).toEqual([result]);
 });
@@ -280,7 +280,7 @@ test('a press fetches its firmware, and refuses a second update meanwhile', asyn
   const { ext, offer, payloads } = await connectOutdated();
   await ext.updateFirmware(offer);
   await expect(ext.updateFirmware({ ...offer, latestVersion: '9' })).rejects.toMatchObject({ code: 2 });
-  await vi.waitFor(() => expect(ext.deviceInfo.version).toBe('1.0.13'), 10_000);
+  await vi.waitFor(() => expect(ext.deviceInfo.version).toBe('1.0.13'));
   const shares = payloads('ext:update:firmware').map((step) => (step as { progress: number }).progress);
   expect(shares).toEqual(shares.toSorted((a, b) => a - b));
   expect(shares.at(-1)).toBe(100);
@@ -301,7 +301,7 @@ async function startUpdate() {
     ext.connected = false;
     ext.onDisconnect();
   };
-  const isInstalled = () => vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  const isInstalled = () => vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'));
   const isBegun = () => vi.waitFor(() => expect(run.status.progress).toBeGreaterThan(10));
   return { ...press, run, loseLink, isBegun, isInstalled };
 }
@@ -364,14 +364,14 @@ test.each([
   machine.setSwitches({ cloud: false });
   ext.connected = false;
   ext.onDisconnect();
-  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'));
   machine.firmware.version = version;
   // The app is faster than the first reports of the press.
   machine.setSwitches({ cloud: true });
   await ext.initDeviceInfo();
   ext.connected = true;
   const last = () => payloads('ext:update:firmware').at(-1);
-  await vi.waitFor(() => expect(last()).not.toMatchObject({ status: 'running' }), 5000);
+  await vi.waitFor(() => expect(last()).not.toMatchObject({ status: 'running' }));
   expect(last()).toMatchObject({ status });
 });
 
@@ -386,7 +386,7 @@ test('an update of a press that loses its power ahead of its first report is tol
   ext.firmware.clock.sleep = () => sleep(500);
   await ext.initDeviceInfo();
   ext.connected = true;
-  await vi.waitFor(() => expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]), 5000);
+  await vi.waitFor(() => expect(payloads('ext:update:firmware')).toMatchObject([{ status: 'fail' }]));
 });
 
 test('an update that turns idle without an end is told as failed', async () => {
@@ -400,10 +400,7 @@ test('an update that turns idle without an end is told as failed', async () => {
     });
   }
   report({ workStatus: 'P_IDLE' });
-  await vi.waitFor(
-    () => expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status: 'fail' }),
-    3000,
-  );
+  await vi.waitFor(() => expect(payloads('ext:update:firmware').at(-1)).toMatchObject({ status: 'fail' }));
 });
 
 test('the end of a lost update does not pass for that of the next one', async () => {
@@ -419,7 +416,7 @@ test('the end of a lost update does not pass for that of the next one', async ()
   await ext.updateFirmware(offer);
   await sleep(600);
   await updateFirmware!(takesUpLate.mock.lastCall![0] as object);
-  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'), 10_000);
+  await vi.waitFor(() => expect(machine.firmware.version).toBe('1.0.13'));
   const told = payloads('ext:update:firmware').map((step) => (step as { status: string }).status);
   expect(told).not.toContain('fail');
 });

@@ -66,7 +66,7 @@ test('the way to the top ends there, though items are first measured on it', asy
   list.value.scrollToIndex(9000, { smooth: false });
   await vi.waitFor(() => expect(Math.abs(topOf(9000))).toBeLessThan(2));
   list.value.scrollToTop();
-  await vi.waitFor(() => expect(container().scrollTop).toBe(0), 4000);
+  await vi.waitFor(() => expect(container().scrollTop).toBe(0));
 });
 
 const mouse = (target: EventTarget, type: string, clientY: number) =>
