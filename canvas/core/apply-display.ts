@@ -15,6 +15,9 @@ export function applyDisplayJSON(display: Stroked, record: DisplayPatch, view: C
   if (!matrixByViewport || !display.parent) return;
   const parent = matrixIn(display.parent, view);
   setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), matrixByViewport));
+  // A text that still waited for its font: only its corner was known.
+  const { charJSONs, x, y } = attributes as DisplayPatch & { charJSONs?: unknown[] };
+  if (charJSONs?.length === 0 && display.getLocalBounds().width > 0) display.placeAt({ x: x!, y: y! }, view);
   renewStroke(display);
 }
 

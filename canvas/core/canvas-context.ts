@@ -87,6 +87,8 @@ export interface CanvasSurface extends EventEmitter<{ resize: [size: Size] }> {
   readonly canvas: HTMLCanvasElement | undefined;
   readonly renderer: Renderer | undefined;
   readonly ready: Promise<void>;
+  /** When it can paint again, too: phones take the graphics context away from apps in the background. */
+  whenPaintable(): Promise<void>;
   /** -1 until the renderer is there. */
   readonly maxTextureSize: number;
   /** Between `start` and `stop`. */
@@ -216,6 +218,8 @@ export interface CanvasSelection {
   isPickedOneByOne: boolean;
   /** A drag over empty space: whether it draws its rectangle, and whether that selects. */
   readonly area: { isActive: boolean; selects: boolean };
+  /** While the pointer moves, resizes or turns displays. Runs the work while the display is where it would be without that. */
+  drag: { atRest<T>(display: Display, work: () => T): T } | undefined;
   select(displays: readonly Display[], groupTags?: readonly string[]): void;
   /** For sub-edit modes: what they have chosen themselves. */
   show(displays: readonly Display[], groupTags?: readonly string[]): void;

@@ -3,6 +3,7 @@ import { createCanvas, readPixels } from '../displays/bitmap/image-conversion';
 import { getMaxImageSize } from '../displays/bitmap/texture-size';
 import type { Display } from '../displays/display';
 import { type ExtractOptions, extractDisplayToCanvas } from '../displays/extract-display';
+import { takeContext } from '../displays/shared-context';
 import type { Point, Rect } from '../geometry/types';
 import type { CanvasContext } from './canvas-context';
 import { CanvasDomPool } from './canvas-dom-pool';
@@ -63,6 +64,7 @@ export function renderApi(context: CanvasContext) {
       if (isEmpty || !surface.renderer) return null;
       const width = Math.max(1, end.x - start.x);
       const height = Math.max(1, end.y - start.y);
+      takeContext(surface.renderer);
       const whole = surface.renderer.extract.canvas(view.bgLayer) as HTMLCanvasElement;
       const pool = CanvasDomPool.getInstance();
       const part = pool.getCanvas(width, height);

@@ -4,6 +4,8 @@ import { KCanvas } from '../index';
 const SIZE = 200;
 /** Inverted red: what an effect has painted has to come back too. */
 const CYAN = [0, 255, 255];
+/** As a pixel's four bytes. */
+const RED = 0xff0000ff;
 let canvas: KCanvas;
 let page: HTMLElement;
 
@@ -61,7 +63,35 @@ test('pictures come back after a stop, and after the graphics context was lost',
   loss.loseContext();
   await restored;
   expect(colorAt(20, 20)).toEqual(CYAN);
-}, 10_000);
+});
+
+test('no job is made of blank pictures while the graphics context is lost', async () => {
+  const view = canvas.view!;
+  const loss = (view.getContext('webgl2') as WebGL2RenderingContext).getExtension('WEBGL_lose_context')!;
+  const lost = new Promise((resolve) => view.addEventListener('webglcontextlost', resolve));
+  loss.loseContext();
+  expect(canvas.getDisplayRenderData(canvas.getViewportDisplayObjects()[0]!)).toBeUndefined();
+  const reading = canvas.getCanvasData();
+  await lost;
+  // Not before the event is over.
+  setTimeout(() => loss.restoreContext());
+  const [picture] = await reading;
+  expect([...picture!.imageData!.data.slice(0, 4)]).toEqual([...CYAN, 255]);
+});
+
+test('a canvas behind the one that shows, on the same graphics context, gives a job its own pictures', async () => {
+  const viewportConfig = { worldWidth: 100, worldHeight: 100 };
+  const behind = new KCanvas({ appConfig: { view: canvas.view }, viewportConfig, shareContext: true });
+  await behind.ready;
+  const red = { layerTag: '#ff0000', layerColor: '#ff0000', isFill: true };
+  behind.addDisplayToContainerByJSON([{ type: 'RECT', width: 9, height: 9, ...red }]);
+  for (let turn = 0; turn < 2; turn++) {
+    expect(colorAt(20, 20)).toEqual(CYAN);
+    const [shape] = await behind.getCanvasData();
+    expect(new Set(new Uint32Array((shape!.imgData as Uint8ClampedArray).buffer))).toEqual(new Set([RED]));
+  }
+  behind.destroy();
+});
 
 test('hidden and shown, resized and turned: one goes on looking at the same place', async () => {
   const { viewport } = canvas;

@@ -11,6 +11,8 @@ import {
 import 'pixi.js/events';
 import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
+import { withTimeout } from '@/common/timing';
+import { leaveContext, takeContext } from '../displays/shared-context';
 import type { Size } from '../geometry/types';
 import { canvasBackgroundColor } from '../vocab/defaults';
 import type { CanvasSurface } from './canvas-context';
@@ -18,6 +20,8 @@ import type { CanvasOptions } from './canvas-options';
 
 const MAX_FPS = 30;
 const RESTORE_DELAY = 3000;
+/** How long somebody who wants to paint waits for a lost graphics context. */
+const RESTORE_LIMIT = 10_000;
 const SAME_RATIO = 0.01;
 
 const log = createTaggedLogger('[canvas]');
@@ -110,6 +114,8 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
       return;
     }
     this.renderer = renderer;
+    // Its start has left other canvases that share the context in a strange state.
+    takeContext(renderer);
     this.nameCursors(renderer, this.options.cursorConfig);
     const { gl } = renderer as WebGLRenderer;
     this.maxTextureSize = gl?.getParameter(gl.MAX_TEXTURE_SIZE) ?? -1;
@@ -122,6 +128,16 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     Object.assign(canvas.style, { width: '100%', height: '100%' });
     this.followSize(config.resizeTo ?? canvas);
     if (this.started) this.start();
+  }
+
+  async whenPaintable(): Promise<void> {
+    await this.ready;
+    const { canvas, renderer } = this;
+    if (!canvas || !(renderer as WebGLRenderer | undefined)?.gl?.isContextLost()) return;
+    const restored = new Promise((resolve) => {
+      canvas.addEventListener('webglcontextrestored', resolve, { once: true });
+    });
+    await withTimeout(restored, RESTORE_LIMIT, new Error('The graphics context was lost'));
   }
 
   /** The element whose size the surface follows from now on. */
@@ -160,10 +176,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     this.started = true;
     const { canvas, renderer } = this;
     if (!canvas || !renderer) return;
-    if (this.isShared) {
-      drawing.set(canvas, this);
-      (renderer as WebGLRenderer).resetState();
-    }
+    if (this.isShared) drawing.set(canvas, this);
     this.ticker.start();
     // The scene graph finds nothing under a pointer before the first frame.
     this.render();
@@ -181,7 +194,9 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   }
 
   render(): void {
-    if (this.isRendering) this.renderer?.render(this.stage);
+    if (!this.isRendering || !this.renderer) return;
+    takeContext(this.renderer);
+    this.renderer.render(this.stage);
   }
 
   /** The host's own cursors, by the names that tools and plugins use. */
@@ -196,6 +211,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
 
   private readonly onContextLost = () => {
     log.warn('warn---webglcontextlost, 3s 后尝试恢复');
+    if (this.renderer) leaveContext(this.renderer);
     this.restoreTimer = setTimeout(() => {
       // The browser may have brought it back itself.
       if ((this.renderer as WebGLRenderer | undefined)?.gl.isContextLost())
@@ -223,6 +239,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     if (this.isShared) {
       const { extensions } = (renderer as WebGLRenderer).context;
       extensions.loseContext = undefined as never;
+      leaveContext(renderer);
     }
     renderer.destroy({ removeView: !this.isShared });
   }

@@ -2,6 +2,7 @@ import { Container, type Renderer, RenderTexture, type WebGLRenderer } from 'pix
 import type { Point, Size } from '../geometry/types';
 import { createCanvas } from './bitmap/image-conversion';
 import { readPixelsInto } from './read-pixels';
+import { takeContext } from './shared-context';
 
 /** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
 const STRIP = 2 ** 18;
@@ -23,6 +24,7 @@ export function paintContent(
   const root = new Container({ children: [content] });
   const strip = new ImageData(width, stripHeight({ width, height }));
   const target = RenderTexture.create({ width, height: strip.height, antialias: true });
+  takeContext(renderer);
   try {
     for (let top = 0; top < height; top += strip.height) {
       content.position.set(-x, -y - top);
@@ -30,6 +32,8 @@ export function paintContent(
       readPixelsInto(strip.data, renderer as WebGLRenderer, target);
       context.putImageData(strip, 0, top);
     }
+    // Without its context the graphics card paints nothing and says nothing: a job would be made of blank pictures.
+    if ((renderer as WebGLRenderer).gl.isContextLost()) throw new Error('The graphics context was lost');
     return canvas;
   } finally {
     content.removeFromParent();

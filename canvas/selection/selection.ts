@@ -18,6 +18,7 @@ export class Selection implements CanvasSelection {
   isMulti = false;
   isPickedOneByOne = false;
   readonly area: CanvasSelection['area'];
+  drag: CanvasSelection['drag'];
   private selected = NOTHING;
   private selectedTags: readonly string[] = [];
 

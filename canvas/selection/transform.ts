@@ -44,13 +44,31 @@ interface Placed {
   startBox: Rect;
 }
 
+function startOf(display: Display): Omit<Placed, 'display' | 'parent'> {
+  display.updateLocalTransform();
+  const { a, b, c, d, tx, ty } = display.localTransform;
+  const { x, y, width, height } = display.getLocalBounds();
+  return {
+    start: { a, b, c, d, tx, ty },
+    startX: display.x,
+    startY: display.y,
+    startBox: { x, y, width, height },
+  };
+}
+
+/** A step of the world, as the parent sees it. */
+const stepIn = ({ fromWorld, toWorld }: ParentFrame, matrix: Matrix): Matrix =>
+  multiplyMatrices(fromWorld, multiplyMatrices(matrix, toWorld));
+
 /**
  * Displays on their way. Each step is a matrix of the world and starts from where they were, so that no step adds noise to
  * their place.
  */
 export class DragTransform {
   private readonly placed: Placed[];
-  private readonly before: ReadonlyMap<string, DisplaySnapshot> | undefined;
+  /** Of the step that was shown last. */
+  private matrix: Matrix = IDENTITY;
+  private before: ReadonlyMap<string, DisplaySnapshot> | undefined;
 
   constructor(
     private readonly context: CanvasContext,
@@ -65,17 +83,7 @@ export class DragTransform {
         parent = { toWorld, fromWorld: invertMatrix(toWorld) };
         parents.set(display.parent, parent);
       }
-      display.updateLocalTransform();
-      const { a, b, c, d, tx, ty } = display.localTransform;
-      const { x, y, width, height } = display.getLocalBounds();
-      return {
-        display,
-        parent,
-        start: { a, b, c, d, tx, ty },
-        startX: display.x,
-        startY: display.y,
-        startBox: { x, y, width, height },
-      };
+      return { display, parent, ...startOf(display) };
     });
     // Shrinking may cost a shape what growing doesn't bring back, such as its round corners.
     if (kind !== 'translate')
@@ -83,13 +91,18 @@ export class DragTransform {
   }
 
   apply(matrix: Matrix): void {
+    this.matrix = matrix;
+    this.show(this.placed, matrix);
+  }
+
+  private show(all: readonly Placed[], matrix: Matrix): void {
     const steps = new Map<ParentFrame, Matrix>();
-    for (const placed of this.placed) {
+    for (const placed of all) {
       const { display, parent } = placed;
       if (display.destroyed) continue;
       let step = steps.get(parent);
       if (!step) {
-        step = multiplyMatrices(parent.fromWorld, multiplyMatrices(matrix, parent.toWorld));
+        step = stepIn(parent, matrix);
         steps.set(parent, step);
       }
       if (this.kind === 'translate') {
@@ -120,6 +133,33 @@ export class DragTransform {
     for (const { display } of this.placed) {
       const record = this.before?.get(display.id);
       if (record && !display.destroyed) applyDisplayJSON(display, record, this.context.view);
+    }
+  }
+
+  /**
+   * The display has got its font or its picture only now, and with it another box: the drag goes on from where that would lie
+   * without it. The work reads the display there.
+   */
+  atRest<T>(display: Display, work: () => T): T {
+    const placed = this.placed.find((one) => one.display === display);
+    if (!placed) return work();
+    const { kind, matrix } = this;
+    const step = stepIn(placed.parent, matrix);
+    const now = startOf(display);
+    Object.assign(placed, now, {
+      start: multiplyMatrices(invertMatrix(step), now.start),
+      startX: now.startX - step.tx,
+      startY: now.startY - step.ty,
+    });
+    this.show([placed], IDENTITY);
+    if (kind !== 'translate') {
+      const { curAttributes } = this.context.history.snapshot([display], { texture: false });
+      this.before = new Map([...this.before!, ...curAttributes]);
+    }
+    try {
+      return work();
+    } finally {
+      this.show([placed], matrix);
     }
   }
 

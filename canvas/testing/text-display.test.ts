@@ -192,6 +192,60 @@ describe('a font', () => {
     canvas.destroy();
   });
 
+  it('that loads late is not mistaken for the one before it: copies wait for it too, and undo finds their place', async () => {
+    const own = createTestFonts();
+    const uninstall = own.install();
+    await own.load('A');
+    const driver = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style, x: 20, y: 30 }]);
+    const { canvas } = driver;
+    canvas.selectAll();
+    canvas.updateSelectedAttributes({ style: { fontFamily: 'Late' } });
+    canvas.importCopyPasteData(canvas.exportSelectedJSON());
+    const [copy] = canvas.selected as TextDisplay[];
+    expect(copy!.isFontMissing).toBe(true);
+    canvas.translateSelected({ deltaX: 50 });
+    own.letGo();
+    await vi.waitFor(() => expect(signsOf(copy!)).toEqual(['A']));
+    canvas.undo();
+    expect(driver.records()).toMatchObject([
+      { x: 20, y: 30 },
+      { x: 20, y: 30 },
+    ]);
+    driver.destroy();
+    uninstall();
+  });
+
+  it.each(['moved', 'resized'])(
+    'that arrives while its text is %s squeezes nothing, and undo leads to where it was',
+    async (kind) => {
+      const own = createTestFonts();
+      const uninstall = own.install();
+      await own.load('A');
+      const driver = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style, x: 100, y: 100 }]);
+      const { canvas } = driver;
+      canvas.selectAll();
+      canvas.updateSelectedAttributes({ text: 'AAAA', style: { align: 'center', fontFamily: 'Late' } });
+      const box = () => canvas.getDisplaysBounds('all');
+      const before = box();
+      const share = kind === 'moved' ? 0.5 : 1;
+      const [x, y] = [before.x + share * before.width, before.y + share * before.height];
+      driver.press(x, y).move(x + 20, y + 20);
+      own.letGo();
+      await vi.waitFor(() => expect(box().width).toBeGreaterThan(3 * before.width));
+      driver.move(x + 30, y + 30).release();
+      const { scale } = driver.records()[0]!;
+      expect(scale.x).toBeCloseTo(scale.y);
+      canvas.undo();
+      const after = box();
+      expect([after.x + after.width / 2, after.y]).toEqual([
+        expect.closeTo(before.x + before.width / 2),
+        expect.closeTo(before.y),
+      ]);
+      driver.destroy();
+      uninstall();
+    },
+  );
+
   it.each([true, false])(
     'that loads late places a text with its size, unless it was moved (%s)',
     async (isMoved) => {

@@ -118,6 +118,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     // Records without pictures have an empty one.
     const isNewPicture = !!base64 && base64 !== this.originBase64;
     if (isNewPicture) this.loadPicture(base64, record as BitmapPatch);
+    else if (base64) this.resize(statedSize(record as BitmapPatch) ?? this.size);
     this.isFill = isFill ?? this.isFill;
     this.config = { ...this.config, viewType: viewType ?? this.config.viewType };
     if (extraChannels !== undefined) this.extraChannels = copyData(extraChannels);

@@ -62,6 +62,8 @@ export class TextDisplay extends SignedGraphic {
   isEditing = false;
   /** Whether the text waits for its font, and shows what it showed before. */
   isFontMissing = false;
+  /** What the font's data belong to. */
+  private shownFont = '';
   private inited = false;
   private measured?: TextMetrics;
   /** The missing signs that were logged last. */
@@ -170,6 +172,7 @@ export class TextDisplay extends SignedGraphic {
       return;
     }
     this.fontData = fontData;
+    this.shownFont = this.fontName;
     this.lines = splitTextToLines(text);
     const { glyphData } = fontData;
     if (!glyphData) log.warn('loss glyphData');
@@ -197,6 +200,10 @@ export class TextDisplay extends SignedGraphic {
       log.warn('There is no valid glyph to create display object for', missing);
     }
     this.namedSigns = names;
+  }
+
+  private get fontName(): string {
+    return FONT_KEYS.map((key) => this.style[key]).join();
   }
 
   private askFont(): FontData | null | undefined {
@@ -310,12 +317,13 @@ export class TextDisplay extends SignedGraphic {
 
   override toJSON(relativeContainer: Container): TextRecord {
     const record = super.toJSON(relativeContainer);
+    const isOther = this.missingSigns.length > 0 || this.shownFont !== this.fontName;
     return Object.assign(record, {
       type: DisplayType.TEXT,
       text: this.text,
       style: { ...this.style, fontSize: fontSizeOf(record.scale.y) },
-      // That of another text would hide that the font is missing.
-      fontData: this.isFontMissing && this.missingSigns.length > 0 ? null : copyData(this.fontData),
+      // That of another text or font would hide that the font is missing.
+      fontData: this.isFontMissing && isOther ? null : copyData(this.fontData),
       charJSONs: signRecords(this, this.signs, relativeContainer),
       // That of the signs, whether they are welded by now or not.
       fillRule: FillRule.NONZERO,

@@ -33,8 +33,9 @@ export class CompoundPathEditMode extends EditMode {
     return this.curPlugin.layDown();
   }
 
+  /** An undo that leads back here names the path itself: whatever took its place would leave the contours without one. */
   override setSelected(displays: Display[]): void {
-    this.selected = displays.filter(isPath);
+    this.selected = displays.filter((display) => isPath(display) && display !== this.curPlugin.target);
     this.context.selection.show(this.selected, []);
   }
 

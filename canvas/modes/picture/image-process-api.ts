@@ -90,15 +90,16 @@ export function imageProcessApi(context: CanvasContext) {
   /** The result takes the picture's place, in one step. */
   function commit(source: Display, result: Display | undefined, record: boolean, options: SaveOptions): void {
     const { autoSelected = true, autoDestroyOriginal = false } = options;
+    // Undo, redo or the host may have made the picture anew while a copy of it was edited elsewhere.
+    const old = scene.all().filter(({ id }) => id === source.id);
     if (!result) {
-      const isThere = scene.all().includes(source);
-      if (autoDestroyOriginal && isThere) removeDisplays(context, [source], { needRecord: record });
+      if (autoDestroyOriginal && old.length > 0) removeDisplays(context, old, { needRecord: record });
       return;
     }
     const change = { type: 'update', displays: [result], attributes: 'texture' } as const;
     changes.run({ ...change, needRecord: record, effectData: { texture: true } }, () => {
       const isReplaced = result.id === source.id;
-      if (isReplaced) scene.remove([source]);
+      if (isReplaced) scene.remove(old);
       scene.add([result], { autoSelected, ignoreUpdateZOrder: isReplaced });
     });
   }

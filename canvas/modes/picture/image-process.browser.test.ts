@@ -9,8 +9,8 @@ const WORLD = { worldWidth: 400, worldHeight: 300 };
 let canvas: KCanvas;
 
 /** Blue on the left, red on the right. */
-function photo(): string {
-  const surface = Object.assign(document.createElement('canvas'), { width: 400, height: 300 });
+function photo(width = 400): string {
+  const surface = Object.assign(document.createElement('canvas'), { width, height: 300 });
   const context = surface.getContext('2d')!;
   context.fillStyle = 'rgb(0, 0, 200)';
   context.fillRect(0, 0, 400, 300);
@@ -210,6 +210,39 @@ test('a photo that was deleted meanwhile comes back as it was edited', async () 
   canvas.removeElements(canvas.getViewportDisplayObjects(), true);
   await canvas.saveImageProcess();
   expect(records()).toMatchObject([{ id: 'photo', width: 200, height: 150 }]);
+});
+
+test.each([
+  ['of which there is only a small copy, since its effects failed', () => photo(1000), 'no memory'],
+  ['that cannot be read', () => 'data:image/png;base64,AAAA', undefined],
+])('a photo %s is not replaced by what is left of it', async (_, base64, error) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const worker = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(function (this: Worker, job) {
+    queueMicrotask(() => this.onmessage!({ data: { id: job.id, image: job.image, error } } as MessageEvent));
+  });
+  await expect(open({}, { base64: base64(), colorInverted: true })).rejects.toThrow('whole');
+  expect(canvas.imageProcess).toBeUndefined();
+  worker.mockRestore();
+});
+
+test('a photo with fewer pixels than it says, saved as it was, has its size again after undo', async () => {
+  await open({}, { originWidth: 800, originHeight: 600, scale: { x: 0.25, y: 0.25 } });
+  const before = records();
+  await canvas.saveImageProcess();
+  canvas.undo();
+  expect(records()).toEqual(before);
+});
+
+test('a photo that undo has made anew while it was edited on another canvas is there once', async () => {
+  await open();
+  canvas.closeImageProcess();
+  const toolCanvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD });
+  await canvas.processImageNew(toolCanvas);
+  canvas.removeSelected();
+  canvas.undo();
+  await canvas.saveImageProcessNew(toolCanvas);
+  toolCanvas.destroy();
+  expect(records().map(({ id }) => id)).toEqual(['photo']);
 });
 
 test.each([

@@ -21,7 +21,10 @@ export async function cloneImageProcessDisplay(
 ): Promise<WorkingCopy> {
   const { surface, view } = context;
   await display.asyncRenderComputeTask();
-  await surface.ready;
+  // The result takes the picture's place: what isn't there now would be lost for good.
+  if (display instanceof BitmapDisplay && (display.isCoarse || display.isPictureMissing))
+    throw new Error('The picture is not there as a whole');
+  await surface.whenPaintable();
   const finalPosition = boundsToRect(getDisplaysBounds([display], view));
   return { surface: plainPixels(context, display) ?? paintedPixels(context, display), finalPosition };
 }

@@ -24,6 +24,7 @@ export class Moving extends TransformDrag {
   }
 
   override onExit(): void {
+    super.onExit();
     this.guides?.end();
   }
 }

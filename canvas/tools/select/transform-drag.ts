@@ -24,7 +24,12 @@ export abstract class TransformDrag<Info extends DragInfo = DragInfo> extends St
     this.info = info;
     this.start = this.context.selection.transformer.worldBox;
     this.drag = new DragTransform(this.context, filterTransformDisplays(this.context), this.kind);
+    this.context.selection.drag = this.drag;
     this.onPointerMove(info.input);
+  }
+
+  override onExit(): void {
+    this.context.selection.drag = undefined;
   }
 
   override onPointerMove(input: PointerInput): void {
