@@ -154,6 +154,15 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (this.wsConnector && this.isOwnerOf(this.wsConnector)) this.wsConnector.disconnect(reason);
   }
 
+  /** Of each machine the cloud tells one connector alone: who works on the last one hears of it by this one. */
+  speakFor(last: DeviceConnector): void {
+    this.mqttMessageHandler = last.mqttMessageHandler;
+    this.disconnectHandler = (close) => {
+      last.dispatch({ type: 'CLOUD_DOWN' });
+      last.disconnectHandler?.(close);
+    };
+  }
+
   async checkLocalOnline(): Promise<boolean> {
     const { deviceItem } = this.config;
     const { id, deviceName, ip } = deviceItem;

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { nextTick, shallowRef } from 'vue';
 import { EventEmitter } from '@/common/events';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { ModuleService } from '@/main/shell/modules/module-service';
 import { subscribeHost } from './host-events';
 
 test('what names no machine does not pass for that of the current one', async () => {
@@ -16,6 +17,12 @@ test('what names no machine does not pass for that of the current one', async ()
     });
     return ext as unknown as { emit(name: string, message: object): void };
   });
+  const cleanCanvasBackdrop = vi.fn();
+  vi.spyOn(ModuleService, 'editorService').mockReturnValue({ cleanCanvasBackdrop } as never);
+  b!.emit('CLEAN_CANVAS_BACK_DROP', {});
+  expect(cleanCanvasBackdrop).not.toHaveBeenCalled();
+  a!.emit('CLEAN_CANVAS_BACK_DROP', {});
+  expect(cleanCanvasBackdrop).toHaveBeenCalledOnce();
   const told = () => distributeExtensionMessage.mock.calls.splice(0).map(([message]) => message);
   const height = { eventType: 'ext:laserHead:z', payload: { z: 33.5, thickness: 10 } };
   const alarm = { eventType: 'ext:device:alarm', payload: {} };

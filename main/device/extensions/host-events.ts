@@ -37,7 +37,6 @@ const UNNAMED: readonly string[] = [
 export function subscribeHost(ext: Ext, listener: ExtListener): void {
   ext.on('UPDATE_PROCESSING_AREA', (area) => editorService().updateCanvasArea(area));
   ext.on('UPDATE_DEVICE_INFO', (info) => listener.updateCurrentData({ ...info }, ext.instanceId));
-  ext.on('CLEAN_CANVAS_BACK_DROP', () => editorService().cleanCanvasBackdrop());
   ext.on('UPDATE_WALK_BORDER_PARAMS', (params) => {
     ext.walkBorderParams = params;
   });
@@ -45,6 +44,7 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
     ext.appContext.updateBackImg({ img }, forceShow, instanceId),
   );
   const isCurrent = () => matchInstanceId(listener.currentInstanceId(), ext.instanceId);
+  ext.on('CLEAN_CANVAS_BACK_DROP', () => isCurrent() && editorService().cleanCanvasBackdrop());
   /** What the screens are to hear when the machine becomes the current one. */
   const held = new Map<string, ExtMessage>();
   const tell = (message: ExtMessage) => {

@@ -6,6 +6,8 @@ export interface ClaimTicket {
   currentAtStart: string;
   /** Never becomes the current device, not even where there is none. */
   isHidden?: boolean;
+  /** For a device that the app gets back by itself: it has been left or not. */
+  isReturn?: boolean;
 }
 
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */
@@ -34,8 +36,8 @@ export class ClaimArbiter {
     this.servedSeq = Math.max(this.servedSeq, seq);
   }
 
-  canClaim({ seq, currentAtStart, isHidden }: ClaimTicket): boolean {
-    if (isHidden || (seq > 0 && seq < this.servedSeq)) return false;
+  canClaim({ seq, currentAtStart, isHidden, isReturn }: ClaimTicket): boolean {
+    if (isHidden || isReturn || (seq > 0 && seq < this.servedSeq)) return false;
     const current = this.currentInstanceId();
     return seq > 0 ? seq === this.userSeq || current === currentAtStart : current === '';
   }

@@ -101,7 +101,7 @@ export class ConnectFlow {
   }
 
   /** Connects the device of a loaded extension anew, without the user and without his prompts. */
-  async reconnectDevice(instanceId: string): Promise<void> {
+  async reconnectDevice(instanceId: string, { isReturn }: Pick<ClaimTicket, 'isReturn'> = {}): Promise<void> {
     const { extensions, connections } = this.options;
     const ext = extensions.ext(instanceId);
     if (!ext) throw new Error(`[重连] 设备 ${instanceId} 扩展不存在`);
@@ -110,7 +110,7 @@ export class ConnectFlow {
     // The device may come back on another road, where nobody has asked for it yet.
     const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
     const target = await this.preferUsb(device, ext.deviceInfo.snCode);
-    await this.connect(target, this.claims.issue(false), { expected: instanceId, intent });
+    await this.connect(target, { ...this.claims.issue(false), isReturn }, { expected: instanceId, intent });
   }
 
   /** Connects a device without the user, who gets to see nothing of it, and leaves it again behind `stay`. */
@@ -205,8 +205,11 @@ export class ConnectFlow {
       logger.error('实例ID不匹配', { 连接器: instanceId, 期望: expected });
       throw new Error('设备重连失败：实例ID不匹配');
     }
+    const isWanted = connector.connectIntent === 'want';
     // A connection that comes up starts the current device's extension by itself.
     await settleStart(connector);
+    // The user may have left the device or the app at every wait.
+    if (isWanted) assertWanted(connector);
     const served = this.findServedExt(key, connector);
     if (served) {
       logger.log('更新设备局域网在线状态信息', device.deviceName, device.isLocalOnline);
@@ -222,10 +225,11 @@ export class ConnectFlow {
     const session = new ExtSession(key, ext, connector, device, this.options);
     session.attach(devices.aoaIp);
     if (previous && previous !== connector) connections.release(previous);
+    session.endLast();
     if (connector.isConnected) await session.start();
-    // The user may have left the device or the app meanwhile, and the device may have been connected at a new address.
+    // The device may have been connected at a new address meanwhile.
     const present = (ext.connector ?? connector) as DeviceConnector;
-    if (ticket.seq > 0) assertWanted(present);
+    if (isWanted) assertWanted(present);
     this.claim(ext, ticket);
     if (present !== connector) return ext;
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);

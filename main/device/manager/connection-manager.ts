@@ -234,6 +234,7 @@ export class ConnectionManager {
     };
     const connector: DeviceConnector = this.services.createDeviceConnector(device, channels, intent);
     connector.deviceInfo = buildInitialDeviceInfo(device);
+    if (stale[0]) connector.speakFor(stale[0][1]);
     this.deviceConnections.set(key, connector);
     return connector;
   }

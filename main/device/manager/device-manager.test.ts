@@ -557,6 +557,30 @@ test('a machine that changes its address while its extension starts fails no tap
   expect([await first, manager.connected.value]).toEqual([await second, true]);
 });
 
+test('a machine that refuses the app at its new address does not pass for connected', async () => {
+  const machines = twoMachines();
+  const { manager, rows, setCloud, tap, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  setCloud(true);
+  const ext = await tap();
+  machines[B] = Object.assign(new FakeMachine('LR330', 'SNA'), { owner: 'somebody else' });
+  rows[0]!.ip = B;
+  await tap().catch(() => undefined);
+  await wait(10_000);
+  expect([ext.connected, manager.connected.value, manager.connectedExts.size]).toEqual([false, false, 0]);
+});
+
+test('a machine on the cable that is asked for on the LAN in vain does not pass for connected', async () => {
+  const USB = '172.25.3.1';
+  const machines = { ...twoMachines(), [USB]: new FakeMachine('LR330', 'SNA') };
+  const { manager, rows, tap, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  const ext = await tap({ ...rows[0]!, id: USB, ip: USB, usbIp: USB, isBind: false });
+  await tap();
+  await wait(10_000);
+  expect([ext.connected, manager.connectedExts.size]).toEqual([false, 0]);
+});
+
 test('a disconnect wins over the reconnect at a new address', async () => {
   const machines = twoMachines();
   const { manager, rows, tap, wait } = await createWorld(machines);
@@ -625,6 +649,18 @@ test.each([
     expect([ext.connected, vi.getTimerCount()]).toEqual([false, 0]);
   },
 );
+
+test('a machine that was lost at work does not take the place of one that the user has left', async () => {
+  const machines = twoMachines();
+  const { manager, rows, tap, wait } = await createWorld(machines);
+  const ext = Object.assign(await tap(), { hasJob: true });
+  await tap(rows[1]);
+  machines[A]!.unplug();
+  manager.clearDevice();
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect([ext.connected, manager.currentInstanceId.value]).toEqual([true, '']);
+});
 
 test('orders for a machine that was on the cable never reach the next one there', async () => {
   const USB = '172.25.3.1';

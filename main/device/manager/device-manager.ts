@@ -319,7 +319,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   }
 
   private async runReconnectAttempt(ext: Ext): Promise<void> {
-    await this.reconnectDevice(ext.instanceId);
+    await this.connectFlow.reconnectDevice(ext.instanceId, { isReturn: true });
     if (this.isRestored(ext)) return;
     const isConnected = connectorOf(ext)?.isFullyConnected;
     const isWired = this.sessionRegistry.isRegistered(ext);

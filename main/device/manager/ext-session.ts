@@ -6,7 +6,7 @@ import type { DeviceLink, Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
-import { APP_CLOSE_CODE, type CloseRecord, DisconnectReason } from '../wire/disconnect';
+import { APP_CLOSE_CODE, type CloseRecord, DisconnectReason, DROP_CLOSE_CODE } from '../wire/disconnect';
 import type { ConnectStatus, SessionRegistry } from './session-registry';
 
 const logger = createLogger('[设备连接]');
@@ -66,6 +66,13 @@ export class ExtSession {
     connector.onCancelReconnect = () => {
       if (this.isServing) owner.cancelReconnect(ext);
     };
+  }
+
+  /** The extension's last connection may have ended while nobody but this one heard of it. */
+  endLast(): void {
+    const { ext, connector } = this;
+    if (connector.isConnected || !ext.connected) return;
+    this.onLost({ code: DROP_CLOSE_CODE, reason: 'lost on the way to another connection' });
   }
 
   /** Lets the extension talk to its device. Whoever asks for it while it runs shares the outcome. */
@@ -157,6 +164,7 @@ export class ExtSession {
     const { key, ext, owner } = this;
     if (!this.isServing) return;
     logger.log('开始处理设备断连', { instanceId: ext.instanceId, code: close.code });
+    this.noteWork();
     endSession(ext, close);
     owner.registry.remove(key, ext);
     if (close.code === APP_CLOSE_CODE) owner.registry.lostAtWork.delete(ext);
@@ -187,11 +195,16 @@ export class ExtSession {
     }
   }
 
+  /** With its connection the extension forgets what the device is at. */
+  private noteWork(): void {
+    const { ext, owner } = this;
+    if (isAtWork(ext)) owner.registry.lostAtWork.add(ext);
+  }
+
   private onStatusChange(local: boolean, cloud: boolean): void {
-    const { ext, connector, owner } = this;
+    const { connector } = this;
     if (!this.isServing) return;
-    // With its connection the extension forgets what the device is at.
-    if (!(local || cloud) && isAtWork(ext)) owner.registry.lostAtWork.add(ext);
+    if (!(local || cloud)) this.noteWork();
     this.reportStatus(local, cloud);
     // While it starts, an extension would take the news of a channel for the end of its start.
     if (!starting.has(connector) || !(local || cloud)) this.passStatusOn(local, cloud);

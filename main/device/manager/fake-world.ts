@@ -33,6 +33,7 @@ export class FakeMachine {
   delay = 0;
   connector: ProtocolConnector | undefined;
   connects = 0;
+  private losses = 0;
 
   constructor(
     readonly extId: string,
@@ -41,6 +42,7 @@ export class FakeMachine {
 
   unplug(): void {
     this.isPluggedIn = false;
+    this.losses++;
     this.connector?.handleClose({ code: 1006, reason: 'lost' });
   }
 
@@ -48,8 +50,10 @@ export class FakeMachine {
     address: string,
     { interactiveAuth, device }: Pick<LanConnectorOptions, 'interactiveAuth' | 'device'> = {},
   ): ProtocolConnector {
+    const { losses } = this;
     const connector = createFakeLan(address, {
-      isPluggedIn: () => this.isPluggedIn,
+      // A channel that was lost stays dead when the machine is back.
+      isPluggedIn: () => this.isPluggedIn && losses === this.losses,
       admit: async () => {
         if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
         const isKnown = !this.owner || this.owner === device?.deviceId;
