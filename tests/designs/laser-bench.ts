@@ -77,7 +77,10 @@ export class LaserBench {
     laser.dataSource = {
       ...{ canvasId, currentDeviceData: device, currentModeData: design.settings },
       data: { [canvasId]: { data: design.settings } },
-      canvasManager: { extractContours: () => undefined },
+      canvasManager: {
+        extractContours: () => undefined,
+        canvas: { getPluginByName: () => ({ centralAxisPosition: { startY: design.axis } }) },
+      },
     } as never;
     laser.getCanvasData = async () => displays.filter(({ visible }) => visible !== false);
     await laser.processing.parseData({ isWalkBorder: false });

@@ -35,6 +35,8 @@ export interface LaserDesign extends Drawing<LaserPen> {
   chosen?: string[];
   settings: Record<string, unknown>;
   mask?: Mask;
+  /** Where the user has dragged the axis of the rotary attachment, in mm from the top. */
+  axis: number;
 }
 
 const BEDS: Record<string, number> = {
@@ -69,6 +71,7 @@ export function randomLaserDesign(seed: number): LaserDesign {
     mode,
     isOnPage,
     chosen,
+    axis: isOnPage && mode === 'LASER_CYLINDER' ? 20 * (seed % 5) : 0,
     settings: {
       ...randomSettings(roll, mode),
       ...(laser === 'FennowMax' && { focalLen: [null, 5 + roll(25)][roll(2)] }),

@@ -43,6 +43,7 @@ export function differences(design: LaserDesign, job: LaserJob | string): string
     ...orderFaults(pens, design, job),
     ...heightFaults(pens, design, job),
     ...strangeBurns(pens, job),
+    ...axisFaults(design, job),
     ...frameDifferences(design, job),
   ];
 }
@@ -61,6 +62,13 @@ function strangeBurns(pens: readonly LaserPen[], { burnt }: LaserJob): string[] 
   const feeds = pens.map(({ speed }) => speed * 60);
   const strange = burnt.filter(({ power, feed }) => power && !feeds.includes(feed));
   return strange.length ? [`${strange.length} lines are burnt at speeds that nobody has set`] : [];
+}
+
+/** What turns lies below the light only at its axis. */
+function axisFaults({ mode, axis }: LaserDesign, { burnt, framed }: LaserJob): string[] {
+  if (mode !== 'LASER_CYLINDER') return [];
+  const beside = [...burnt, ...framed].find(({ power, to }) => power && to.Y !== axis);
+  return beside ? [`The light is at ${beside.to.Y} in place of the axis at ${axis}`] : [];
 }
 
 /** In mm: on a page these lasers frame what is smaller with arms. */

@@ -1,5 +1,5 @@
 import type { ProcessMode } from '@/ext-framework/contract/processing';
-import type { ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
 import { createLogger } from '@/main/bridge/logger';
 import { moveToType } from './display-parameters';
 import { type DisplayConfig, modeDisplayConfig } from './editor-canvas';
@@ -67,19 +67,27 @@ export function setDeviceFormValues(
   if (notify) records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }
 
-/** Moves displays whose type the current device does not offer to one that it does. */
+/** Moves a display whose type the current device does not offer in the mode to one that it does. */
+export function fitProcessingType(
+  { ext }: ProjectRecords,
+  mode: ProcessMode,
+  display: DisplayProcessing,
+): DisplayConfig['config'] | undefined {
+  const imageType = imageTypeOf(display.type);
+  const offered = ext.getProcessingTypes({ mode, imageType });
+  // A machine without the mode, or for prints, has none that could take its place.
+  if (!offered[0] || offered.some(({ value }) => value === display.processingType)) return undefined;
+  const type = defaultProcessingType(ext, mode, imageType, display.isFill);
+  moveToType(display, type);
+  return { ...processingTypeStyles[type] };
+}
+
 export function checkProcessingType(records: ProjectRecords): void {
   for (const [canvasId, { mode, displays }] of Object.entries(records.data)) {
-    const moved: DisplayConfig[] = [];
-    for (const [id, display] of Object.entries(displays)) {
-      const imageType = imageTypeOf(display.type);
-      const offered = records.ext.getProcessingTypes({ mode, imageType });
-      // A machine without the mode, or for prints, has none that could take its place.
-      if (!offered[0] || offered.some(({ value }) => value === display.processingType)) continue;
-      const type = defaultProcessingType(records.ext, mode, imageType, display.isFill);
-      moveToType(display, type);
-      moved.push({ id, config: { ...processingTypeStyles[type] } });
-    }
+    const moved = Object.entries(displays).flatMap(([id, display]): DisplayConfig[] => {
+      const config = fitProcessingType(records, mode, display);
+      return config ? [{ id, config }] : [];
+    });
     if (!moved.length) continue;
     limitSpeeds(records, canvasId);
     records.canvasById(canvasId)?.updateMultiDisplayConfig(moved);

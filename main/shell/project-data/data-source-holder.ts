@@ -47,7 +47,8 @@ export const DataSourceHolder = {
     if (!dataSource) return;
     dataSource.ext = valuesOf(ext);
     const table = dataSource.typeTable;
-    for (const [canvasId, { displays }] of Object.entries(dataSource.data)) {
+    for (const [canvasId, { mode, data, displays }] of Object.entries(dataSource.data)) {
+      Object.assign(data, dataSource.completeForm(mode, data));
       for (const display of Object.values(displays)) dataSource.completeValues(display, table);
       limitSpeeds(dataSource, canvasId);
     }

@@ -67,10 +67,8 @@ export function setMaterialType(
   const entry = entryOf(display);
   const table = records.typeTable;
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  // A set that was saved for displays with different values leaves those open.
-  const told = Object.entries(own(data)).filter(([, value]) => value !== null && value !== undefined);
-  const chosen = Object.fromEntries(told);
-  const values = overlay(own(valuesInEffect(entry)), chosen);
+  const chosen = own(data);
+  const values = overlay(table.defaults[display.processingType], own(valuesInEffect(entry)), chosen);
   if ('speed' in chosen) delete entry.slowed;
   const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;

@@ -7,7 +7,7 @@ import { createLogger } from '@/main/bridge/logger';
 import { type DisplayCopyRequest, setDisplays } from './display-copy';
 import { moveToType } from './display-parameters';
 import { normalizePathPlanning } from './path-planning';
-import { entriesOf, entryOf, overlay } from './processing-entry';
+import { entriesOf, entryOf } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { CanvasRecord, DisplayJSON, ExportedCanvas, SavedParamSet } from './project-types';
 import { imageTypeOf, type TypeTable } from './recommendation';
@@ -70,11 +70,7 @@ export function setProjectData(
       }
       displays[displayId] = display;
     }
-    loaded[canvasId] = {
-      mode,
-      data: overlay(ownValue(records.ext.defaultDeviceValues, mode), values),
-      displays,
-    };
+    loaded[canvasId] = { mode, data: records.completeForm(mode, values), displays };
     const canvas = records.canvasById(canvasId);
     if (!canvas) continue;
     const unknown = canvas.exportCanvasJSON().filter(({ id }) => !displays[id]);

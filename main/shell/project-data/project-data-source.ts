@@ -8,7 +8,7 @@ import type {
   ProcessingParams,
   ProjectDataSource as ProjectDataSourceContract,
 } from '@/ext-framework/contract/project-data';
-import { checkProcessingType, setDeviceFormValues, setDeviceMode } from './canvas-form';
+import { checkProcessingType, fitProcessingType, setDeviceFormValues, setDeviceMode } from './canvas-form';
 import { setBatchDisplays, setDisplays } from './display-copy';
 import {
   powerMinMaxRangeToPower,
@@ -147,6 +147,8 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     this.record().displays[displayId] = display;
     if (!display?.data) return;
     this.completeValues(display);
+    const config = fitProcessingType(this, this.record().mode, display);
+    if (config) this.canvas?.updateMultiDisplayConfig([{ id: displayId, config }]);
     limitSpeed(this, this.formValues(), display);
   }
 

@@ -71,9 +71,14 @@ describe('the records', () => {
     expect(source.data.c1!.displays.line!.data.VECTOR_ENGRAVING!.parameter.customize!.power).toBe(42);
   });
 
-  it('have values for all that another device can do', () => {
+  it('have values for all that another device can do, also one that lacks their mode', () => {
     start(fakeExt({ elementDataValues: () => ({ VECTOR_ENGRAVING: { speed: 7 } }) }));
-    DataSourceHolder.update(fakeExt());
+    source.setCanvas('c2');
+    source.data.c2!.mode = 'LASER_CYLINDER';
+    const printing = { LASER_PLANE: { focalLen: 9, whiteInkLayer: 'fill' } };
+    DataSourceHolder.update(fakeExt({ deviceDataValues: printing }));
+    for (const canvasId of ['c1', 'c2'])
+      expect(source.data[canvasId]!.data).toMatchObject({ focalLen: 5, whiteInkLayer: 'fill' });
     expect(entry().parameter.customize).toMatchObject({ speed: 7, power: 10, repeat: 1 });
     expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
   });
@@ -101,6 +106,17 @@ describe('the records', () => {
     DataSourceHolder.update(fakeExt());
     source.setDeviceData('photo', kept);
     expect(entry('photo').parameter.customize).toMatchObject({ power: 10, speed: 100 });
+  });
+
+  it('have a type that the mode offers, also when an undo brings one back from another mode', () => {
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    source.setProcessParamValues('line', 'speed', 300);
+    const kept = structuredClone(source.display('line'));
+    const processingTypeList = source.getProcessingTypes({ mode: 'LASER_CYLINDER' });
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.setDeviceData('line', kept);
+    expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
+    expect(entry().parameter.customize!.speed).toBe(80);
   });
 
   it('answer a canvas manager that has operations only as one without canvases', () => {
@@ -260,6 +276,14 @@ describe('the material', () => {
       parameter: { official: { power: 50, speed: 200, repeat: 5 } },
     });
     expect(entry('photo').materialType).toBe('customize');
+  });
+
+  it('does not slow the laser down by a plan that leaves the speed open', () => {
+    source.setMaterial({
+      id: 8,
+      processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 80, speed: null }] },
+    });
+    expect(entry().parameter.official).toMatchObject({ power: 80, speed: 100 });
   });
 
   it('leaves the values that a canvas has when it comes from the library once more', () => {

@@ -1,7 +1,7 @@
 import { EventEmitter } from '@/common/events';
 import { ownValue, pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
-import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import {
   type CanvasManager,
@@ -105,6 +105,15 @@ export class ProjectRecords extends EventEmitter {
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
     const { mode, data } = this.record(canvasId);
     return { mode, ...data };
+  }
+
+  /**
+   * A film printer has no mode for canvases that were set up for a laser's attachment. It prints them all the same, by its
+   * own values.
+   */
+  completeForm(mode: ProcessMode, values: DeviceFormValues): DeviceFormValues {
+    const { defaultDeviceValues: defaults } = this.ext;
+    return overlay(ownValue(defaults, mode) ?? defaults[DEFAULT_MODE], values);
   }
 
   applyModeStyle(canvasId: string, { mode }: Pick<CanvasRecord, 'mode'>): void {

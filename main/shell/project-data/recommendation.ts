@@ -45,13 +45,17 @@ export function defaultProcessingType(
   return chosen?.value ?? (imageType === ImageType.BITMAP ? 'BITMAP_ENGRAVING' : 'VECTOR_ENGRAVING');
 }
 
-/** The parameters of a record that belong to the type. */
+/**
+ * The parameters of a record that belong to the type. Null tells nothing: a plan may leave something open, as does a set
+ * that was saved for displays with different values.
+ */
 export function ownParameters(
   { defaults }: TypeTable,
   type: ProcessingType,
   values: ProcessingParams = {},
 ): ProcessingParams {
-  return pickFields(values, Object.keys(defaults[type] ?? {}));
+  const own = Object.entries(pickFields(values, Object.keys(defaults[type] ?? {})));
+  return Object.fromEntries(own.filter(([, value]) => value !== null && value !== undefined));
 }
 
 export function planTypesOf({ types }: TypeTable, type: ProcessingType): readonly string[] {

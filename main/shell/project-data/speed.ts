@@ -32,9 +32,8 @@ export function limitSpeed(
   const isSame = materialType === MaterialType.CUSTOMIZE || slowed?.power === power;
   if (slowed && slowed.to === values.speed && isSame) values.speed = slowed.from;
   delete entry.slowed;
-  const from = Number(values.speed ?? 1);
-  if (from > max) entry.slowed = { power, from, to: max };
+  if (Number(values.speed) > max) entry.slowed = { power, from: Number(values.speed), to: max };
   for (const block of Object.values(entry.parameter ?? {})) {
-    if (block) block.speed = Math.min(Number(block.speed ?? 1), max);
+    if (Number(block?.speed) > max) block.speed = max;
   }
 }
