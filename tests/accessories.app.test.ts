@@ -71,12 +71,12 @@ test('they update it, and a damaged, an unplugged or a second update never count
   laser.setSwitches({ newAccessoryFirmware: true, newFirmware: true, damagedPackage: true });
   expect((await call('checkAccessoryFirmwareHasUpdate')).data).toMatchObject({ shouldUpdate: true });
   expect(await call('startAccessoryFirmwareUpdate')).toEqual(done);
-  await expect.poll(update, { timeout: 10_000 }).toMatchObject({ step: 'failed', error: 'download' });
+  await expect.poll(update).toMatchObject({ step: 'failed', error: 'download' });
 
   laser.setSwitches({ damagedPackage: false });
   await call('checkAccessoryFirmwareHasUpdate');
   expect(await call('startAccessoryFirmwareUpdate')).toEqual(done);
-  await expect.poll(() => accessories.isBurning, { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => accessories.isBurning).toBe(true);
   expect(await call('updateFirmware', { updateInfo: { files: [{ url: 'any' }] } })).toMatchObject({
     code: 'METHOD_NOT_AVAILABLE',
   });
@@ -86,7 +86,7 @@ test('they update it, and a damaged, an unplugged or a second update never count
   });
   expect(refusal).toBe('COMMON_FIRMWARE_UPGRADING');
   laser.setSwitches({ purifier: false });
-  await expect.poll(update, { timeout: 20_000 }).toMatchObject({ step: 'failed', error: 'update' });
+  await expect.poll(update).toMatchObject({ step: 'failed', error: 'update' });
   expect(accessories.versions.bigPurifier).toBe(version);
 
   laser.setSwitches({ purifier: true });
@@ -94,7 +94,7 @@ test('they update it, and a damaged, an unplugged or a second update never count
     .poll(async () => (await call('getAccessories')).data)
     .toMatchObject({ purifier: { purifierVersion: `${version} 4528` } });
   expect(await call('startAccessoryFirmwareUpdate')).toEqual(done);
-  await expect.poll(update, { timeout: 20_000 }).toMatchObject({ step: 'success', progress: 100 });
+  await expect.poll(update).toMatchObject({ step: 'success', progress: 100 });
   expect(accessories.versions.bigPurifier).not.toBe(version);
 
   expect(await call('deletePurifier')).toEqual(done);

@@ -46,6 +46,7 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
     updateDeviceInfo: (fields: DeviceInfo) => void Object.assign(info, fields),
     logError() {},
     logInfo() {},
+    on() {},
     deviceErrorManager: { withdrawError() {} },
     formatMsg: (key: string, { mask }: { mask?: string } = {}) => `${key} ${mask}`,
     get accessInfo() {
@@ -63,7 +64,11 @@ function createMachine({ link = 'lan' }: { link?: 'lan' | 'cloud' } = {}) {
       },
     } as AccessoryService | undefined,
   };
-  ext.accessories!.purifier = new PurifierWatch(ext as unknown as DeviceExtBase, createFakeClock());
+  ext.accessories!.purifier = new PurifierWatch(
+    ext as unknown as DeviceExtBase,
+    createFakeClock(),
+    () => undefined,
+  );
   const record = () => info.PURIFIER_INFO_KEY as Record<string, unknown> | null;
   return { ext, commands, apis, record, accessories: new Accessories(ext) };
 }
@@ -99,6 +104,19 @@ test.each([
   expect(await settled(accessories.setPurifierGear(1))).toEqual(outcome);
   expect(commands.setPurifierGear).toHaveBeenCalledTimes(sent);
   expect(record()?.purifierGear).toBe(outcome === true ? 'A1' : undefined);
+});
+
+test.each([
+  ['A2', true],
+  ['A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
+])('whether an unanswered gear command has done anything is told by the gear: %s', async (gear, outcome) => {
+  const { accessories, commands } = createMachine();
+  commands.setPurifierGear.mockResolvedValue('');
+  commands.getPurifierInfo
+    .mockResolvedValueOnce({ purifierGear: 'A0' })
+    .mockResolvedValue({ purifierGear: gear });
+  expect(await settled(accessories.setPurifierGear(2))).toEqual(outcome);
+  expect(commands.setPurifierGear).toHaveBeenCalledTimes(2);
 });
 
 test('known accessories stay listed as not linked while the dongle is gone', async () => {

@@ -137,7 +137,7 @@ export class Accessories {
   async setPurifierGear(level: number): Promise<true> {
     await this.assertNoUpdate();
     if (level >= 5) {
-      await this.sendGear('C-1');
+      await this.sendGear('C-1', 'C0');
       const { defaultPurifierGear = 2 } = purifierOf(this.ext) ?? {};
       mergePurifierInfo(this.ext, { purifierGear: 'C0', defaultPurifierGear });
     } else {
@@ -148,19 +148,18 @@ export class Accessories {
     return true;
   }
 
-  private async sendGear(gear: string): Promise<void> {
-    const { commands } = this;
-    let answer: unknown;
-    try {
-      answer = await commands.setPurifierGear(gear);
-    } catch (error) {
-      if (isCloudOnlyTimeout(this.ext.connector, error)) return;
-      await sleep(PURIFIER_GEAR_RETRY_DELAY_MS);
-      answer = await commands.setPurifierGear(gear).catch(() => raiseCommonError(CommonError.OPERATION_FAIL));
+  private async sendGear(command: string, gear = command): Promise<void> {
+    const { commands, ext } = this;
+    for (const pause of [PURIFIER_GEAR_RETRY_DELAY_MS, 0]) {
+      const isSet = await commands.setPurifierGear(command).then(
+        // Some purifiers only repeat the command, which leaves nothing, as does one that has not heard it.
+        async (answer) => Boolean(answer) || (await this.getPurifierInfo()).purifierGear === gear,
+        (error) => isCloudOnlyTimeout(ext.connector, error),
+      );
+      if (isSet) return;
+      await sleep(pause);
     }
-    // Some purifiers only repeat the command, which leaves nothing; one that is gone tells no version either.
-    if (!answer && !(await this.getPurifierInfo()).purifierVersion)
-      raiseCommonError(CommonError.OPERATION_FAIL);
+    raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   /** What is being written into the purifier or its machine would be cut off. */

@@ -25,6 +25,7 @@ export function installAccessoryService(ext: DeviceExtBase, clock: Clock = syste
 function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryService {
   const platform = new PlatformAccessoryUpgrader(ext, clock);
   const firmwareUpgrade = new PurifierFirmwareUpgrade(ext, clock);
+  const channel = new CommandChannel(ext, clock);
   ext.on('connected', () =>
     awaitLeftBurning(ext, ({ id, fileSize = 0 }) => {
       const file = { id, fileSize, name: '', url: '', md5: '', checked: true, blob: new Blob() };
@@ -40,8 +41,8 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
     }),
   );
   return {
-    accessInfo: createAccessInfo(ext, new CommandChannel(ext, clock), clock),
-    purifier: new PurifierWatch(ext, clock),
+    accessInfo: createAccessInfo(ext, channel, clock),
+    purifier: new PurifierWatch(ext, clock, () => channel.clearAccessoryReadCache()),
     firmwareUpgrade,
     firmwareHooks: {
       buildCheckPackages,

@@ -29,7 +29,8 @@ function createChannel({ link = 'lan', config = {} }: { link?: 'lan' | 'cloud'; 
   const channel = new CommandChannel(ext as unknown as CommandExt, clock);
   const read = (command = 'M9098') => channel.readAccessoryCommand(command, dongleRoute);
   const write = (command: string) => channel.writeAccessoryCommand(command, dongleRoute);
-  return { sent, answers, send, control, clock, read, write };
+  const outdate = () => channel.clearAccessoryReadCache();
+  return { sent, answers, send, control, clock, read, write, outdate };
 }
 
 const reply = (text: string) => ({
@@ -81,6 +82,16 @@ test('equal reads share one answer, and a failure ends with them', async () => {
   expect(await read()).toBe('reply 3');
   expect(sent).toHaveLength(3);
 });
+
+test.each(['lan', 'cloud'] as const)(
+  'by %s, who asks after a change gets no answer from before it',
+  async (link) => {
+    const { read, outdate } = createChannel({ link });
+    const before = read();
+    outdate();
+    expect(await Promise.all([before, read()])).toEqual(['reply 1', 'reply 2']);
+  },
+);
 
 test('through the cloud alone an answer serves for six seconds, but not past a write', async () => {
   const { answers, clock, read, write } = createChannel({ link: 'cloud' });

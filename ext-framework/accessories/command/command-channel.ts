@@ -47,13 +47,15 @@ export class CommandChannel {
       accLog(ext, TAG, 'read dedupe (inflight) =>', command);
       return running;
     }
-    const read = this.queue
+    const read: Promise<string> = this.queue
       .enqueue(() => this.sendAccessoryCommand(command, route))
       .then((value) => {
-        if (value && reuseMs) cache.set(key, { at: clock.now(), value });
+        if (value && reuseMs && inflight.get(key) === read) cache.set(key, { at: clock.now(), value });
         return value;
       })
-      .finally(() => inflight.delete(key));
+      .finally(() => {
+        if (inflight.get(key) === read) inflight.delete(key);
+      });
     inflight.set(key, read);
     return read;
   }
@@ -70,8 +72,10 @@ export class CommandChannel {
     }
   }
 
+  /** Something has changed: whoever asks now gets an answer of its own. */
   clearAccessoryReadCache(): void {
     this.cache.clear();
+    this.inflight.clear();
   }
 
   private sendAccessoryCommand(command: string, route: AccessoryRoute): Promise<string> {

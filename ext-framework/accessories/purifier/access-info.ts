@@ -19,7 +19,7 @@ const isVersionReady = ({ purifierVersion }: PurifierInfo) => /\d/.test(purifier
 
 type AccessExt = Pick<
   DeviceExtBase,
-  'id' | 'apis' | 'runs' | 'settingsForm' | 'deviceInfo' | 'updateDeviceInfo' | 'logInfo'
+  'id' | 'apis' | 'renewSettings' | 'runs' | 'settingsForm' | 'deviceInfo' | 'updateDeviceInfo' | 'logInfo'
 >;
 
 /** The commands of the dongle and the purifier. */

@@ -8,6 +8,7 @@ import type { PurifierWatch } from './purifier-watch';
 
 const PURIFIER = 'purifier';
 const GEAR_QUIET_MS = 800;
+const ATTEMPTS = 3;
 
 /** Models that leave the gear to the purifier as soon as there is one. */
 export const autoGearExtIds: readonly string[] = ['PV210', 'PV230'];
@@ -20,15 +21,23 @@ interface AutoGearEvents {
 export class AutoGear {
   readonly setPurifierGearDebounced = debounced(async (gear: string) => {
     const { ext } = this;
-    accLog(ext, PURIFIER, 'set gear (debounced) =>', gear);
-    try {
-      if (await ext.accessInfo?.setPurifierGear(gear)) return;
-    } catch (error) {
-      accLogError(ext, PURIFIER, 'set gear (debounced) failed', error);
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      accLog(ext, PURIFIER, 'set gear (debounced) =>', gear);
+      try {
+        if (await ext.accessInfo?.setPurifierGear(gear)) return;
+      } catch (error) {
+        accLogError(ext, PURIFIER, 'set gear (debounced) failed', error);
+      }
+      // It is shown already, and a purifier that has not heard of it may still be off.
+      await this.watch.lookForAccessories();
+      const { purifierGear } = purifierOf(ext) ?? {};
+      // Somebody may have chosen another one since.
+      if (!purifierGear || purifierGear !== this.formerGear) return;
     }
-    // It is shown already, and a purifier that has not heard of it may still be off.
-    await this.watch.refreshAccessoryList();
   }, GEAR_QUIET_MS);
+
+  /** In which it was found. */
+  private formerGear?: string;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -47,6 +56,7 @@ export class AutoGear {
       return;
     }
     accLog(ext, PURIFIER, `auto switch to Auto gear (${reason}), from ${gear}`);
+    this.formerGear = gear;
     (ext.events as AutoGearEvents).onAccessoriesConnectSuccess?.(AccessoryKind.other);
   }
 
@@ -75,6 +85,6 @@ export class AutoGear {
   }
 
   private async isPurifierMissing(): Promise<boolean> {
-    return !(await this.watch.refreshAccessoryList())?.has(PURIFIER_INFO_KEY);
+    return !(await this.watch.lookForAccessories())?.has(PURIFIER_INFO_KEY);
   }
 }

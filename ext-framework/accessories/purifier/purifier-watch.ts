@@ -13,12 +13,10 @@ import {
   AccessoryType,
   accessoryName,
   FILTER_LETTERS,
-  faultsOf,
-  type PurifierFault,
   parseFilterLife,
   parsePurifierReport,
-  purifierFaults,
 } from './parsers';
+import { DONGLE_GONE, PURIFIER_GONE, PurifierAlarms } from './purifier-alarms';
 import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier-record';
 
 const LIST = 'list';
@@ -27,18 +25,11 @@ const PURIFIER = 'purifier';
 const REPORT_QUIET_MS = 800;
 const FILTER_LIFE_QUIET_MS = 1000;
 const MESSAGE_REFRESH_MS = 3000;
+const LOOKS = 5;
+const LOOK_AGAIN_MS = 3000;
 
 /** Boards by the ids that the machines give them. */
 export const AccessoryBoard = { PURIFIER: 'EXT_PURIFIER', DONGLE: 'EXT_DONGLE' } as const;
-
-const IGNORE_ALARM = 'device.flame_alarm.false_detected.positive_text';
-
-/** What the alarm of a fault has beside its exception. */
-const alarmExtras: Readonly<Record<PurifierFault, object>> = {
-  S1: { confirmLabelKey: 'device.process.continue', showNewConfirmText: true },
-  S2: { confirmLabelKey: IGNORE_ALARM },
-  S4: { confirmLabelKey: IGNORE_ALARM },
-};
 
 /** Keeps what is known of one machine's purifier up to date, and raises the purifier's alarms. */
 export class PurifierWatch {
@@ -54,17 +45,22 @@ export class PurifierWatch {
 
   /** The last one of a burst tells of something, too: a purifier comes a moment after its dongle. */
   private readonly refreshBehindMessages = debounced(
-    () => this.ext.connected && this.refreshAccessoryList(),
+    () => this.ext.connected && this.lookForAccessories(),
     MESSAGE_REFRESH_MS,
   );
 
   private lastMessageRefreshAt = 0;
+  /** How often a purifier or dongle has come or gone. */
+  private changes = 0;
+  private readonly alarms: PurifierAlarms;
 
   constructor(
     private readonly ext: DeviceExtBase,
     private readonly clock: Clock,
+    private readonly outdateAnswers: () => void,
   ) {
     this.autoGear = new AutoGear(ext, this);
+    this.alarms = new PurifierAlarms(ext);
   }
 
   /** Accessories report with a bare text, on every channel and under any module. */
@@ -86,69 +82,99 @@ export class PurifierWatch {
       return;
     }
     this.lastMessageRefreshAt = now;
-    void this.refreshAccessoryList();
+    void this.lookForAccessories();
   }
 
-  /** The linked accessories by their field in the device's information; null when nobody could tell. */
-  async queryConnectedAccessories(): Promise<Map<string, AccessoryEntry> | null> {
+  /** All that are paired with the machine, also those that are gone; null when nobody could tell. */
+  private async queryPairedAccessories(): Promise<AccessoryEntry[] | null> {
     const { ext } = this;
     try {
-      const list = await ext.accessInfo?.getConnectedList();
-      const linked = list?.filter(
-        ({ connectedStatus }) => connectedStatus === AccessoryConnectStatus.SUCCESS,
-      );
-      return linked ? new Map(linked.map((entry) => [entry.infoKey ?? '', entry])) : null;
+      return (await ext.accessInfo?.getConnectedList()) ?? null;
     } catch (error) {
       accLogError(ext, LIST, 'query connected list failed', error);
       return null;
     }
   }
 
-  async refreshAccessoryList(): Promise<Map<string, AccessoryEntry> | null> {
-    const { ext } = this;
-    const linked = await this.queryConnectedAccessories();
-    if (!linked) {
-      accLog(ext, LIST, 'refresh skipped => query failed, keep last snapshot');
-      return null;
+  /** Behind a report, and ahead of a print: a single lost answer must not leave a purifier off or out of sight. */
+  async lookForAccessories(): Promise<Map<string, AccessoryEntry> | null> {
+    const { ext, clock } = this;
+    const { device } = ext;
+    for (let look = 1; ; look++) {
+      this.outdateAnswers();
+      const linked = await this.refreshAccessoryList();
+      if (linked || look === LOOKS) return linked;
+      await clock.sleep(LOOK_AGAIN_MS);
+      if (!ext.connected || ext.device !== device) return null;
     }
-    for (const key of ACCESSORY_INFO_KEYS) {
-      await this.refresh(linked.get(key)).catch((error) =>
-        accLogError(ext, LIST, `refresh ${key} failed`, error),
-      );
-    }
-    accLog(ext, LIST, `refresh done => ${[...linked.keys()].join(',') || 'none'}`);
-    return linked;
   }
 
-  private async refresh(entry?: AccessoryEntry): Promise<void> {
-    const { ext } = this;
+  /** The linked accessories by their field in the device's information; null when not everything was told. */
+  async refreshAccessoryList(): Promise<Map<string, AccessoryEntry> | null> {
+    const { ext, changes } = this;
+    const paired = await this.queryPairedAccessories();
+    // What has gone meanwhile may still stand in the list.
+    if (!paired || changes !== this.changes) {
+      accLog(ext, LIST, 'refresh skipped => no answer of now, keep last snapshot');
+      return null;
+    }
+    const isLinked = (entry: AccessoryEntry) => entry.connectedStatus === AccessoryConnectStatus.SUCCESS;
+    const linked = new Map(paired.filter(isLinked).map((entry) => [entry.infoKey ?? '', entry]));
+    const known = purifierOf(ext)?.id;
+    if (known && !linked.size) await this.tellLoss(known, paired);
+    let isAllTold = true;
+    for (const key of ACCESSORY_INFO_KEYS) {
+      const isTold = await this.refresh(linked.get(key)).catch((error) => {
+        accLogError(ext, LIST, `refresh ${key} failed`, error);
+        return false;
+      });
+      if (!isTold) isAllTold = false;
+    }
+    accLog(ext, LIST, `refresh done => ${[...linked.keys()].join(',') || 'none'}`);
+    return isAllTold ? linked : null;
+  }
+
+  private async tellLoss(known: string, paired: readonly AccessoryEntry[]): Promise<void> {
+    const { ext, alarms } = this;
+    if (paired.some(({ id }) => id === known)) alarms.raiseForJob(PURIFIER_GONE);
+    // One that doesn't answer may only be busy.
+    else if (!paired.length && !(await ext.isDongleConnected())) alarms.raiseForJob(DONGLE_GONE);
+  }
+
+  /** Answers whether the accessory has told of itself. */
+  private async refresh(entry?: AccessoryEntry): Promise<boolean> {
+    const { ext, alarms } = this;
+    const known = purifierOf(ext)?.id;
     // What another one has said is not true of this one.
-    const knownId = purifierOf(ext)?.id;
-    if (!entry || (knownId && knownId !== entry.id)) this.forget();
-    if (!entry) return;
+    if (!entry || (known && known !== entry.id)) this.forget();
+    if (!entry) return true;
+    alarms.withdraw(PURIFIER_GONE, DONGLE_GONE);
     mergePurifierInfo(ext, { ...entry, name: accessoryName(entry, ext.formatMsg) });
-    if (entry.type !== AccessoryType.PURIFIER) return;
+    if (entry.type !== AccessoryType.PURIFIER) return true;
     const info = await ext.accessInfo!.getPurifierInfo();
     // It may have left meanwhile.
-    if (purifierOf(ext)?.id !== entry.id) return;
+    if (purifierOf(ext)?.id !== entry.id) return false;
     mergePurifierInfo(ext, info);
-    this.withdrawAlarms(info.exception);
+    const hasAnswered = info.purifierGear !== undefined;
+    if (hasAnswered) alarms.takeFound(info.exception);
+    return hasAnswered;
   }
 
   async handleAccessoryReport(board: string, action: string): Promise<void> {
-    const { ext } = this;
+    const { ext, alarms } = this;
     accLog(ext, LIST, 'report =>', board, action);
     const isPurifier = board === AccessoryBoard.PURIFIER;
     if (!isPurifier && board !== AccessoryBoard.DONGLE) return;
-    const alarm = ext.getExceptionsByKey(isPurifier ? 'PURIFIER DISCONNECT' : 'DONGLE DISCONNECT');
+    this.changes++;
+    const alarm = isPurifier ? PURIFIER_GONE : DONGLE_GONE;
     if (action === 'DISCONNECT') {
       if (isPurifier) this.trackLink('disconnect');
       // The job goes on, and its smoke stays in the room.
-      if (alarm && purifierOf(ext) && ext.isInProcessing) ext.onReceiveError(alarm);
+      if (purifierOf(ext)) alarms.raiseForJob(alarm);
       this.forget();
     } else if (action === 'CONNECT') {
-      if (alarm) ext.deviceErrorManager.withdrawError(alarm.code);
-      await this.refreshAccessoryList();
+      alarms.withdraw(alarm);
+      await this.lookForAccessories();
       if (!isPurifier) return;
       this.trackLink('connect');
       if (this.autoGear.isSupported) this.autoGear.applyAutoPurifierGear('dongle CONNECT report');
@@ -160,14 +186,7 @@ export class PurifierWatch {
     this.handlePurifierReport.cancel();
     this.updateFilterLife.cancel();
     clearPurifierInfo(this.ext);
-    this.withdrawAlarms();
-  }
-
-  /** Of all faults but those that it still has. */
-  private withdrawAlarms(exception?: string | null): void {
-    const faults = faultsOf(exception);
-    const over = purifierFaults.filter((fault) => !faults.includes(fault));
-    for (const fault of over) this.ext.deviceErrorManager.withdrawError(`M9039 ${fault}`);
+    this.alarms.withdrawOver();
   }
 
   private trackLink(status: 'connect' | 'disconnect'): void {
@@ -175,7 +194,7 @@ export class PurifierWatch {
   }
 
   private takePurifierReport(text: string): void {
-    const { ext } = this;
+    const { ext, alarms } = this;
     accLog(ext, PURIFIER, 'report =>', text);
     const { gear, exception, faults, filterTokens } = parsePurifierReport(text);
     if (gear) {
@@ -185,13 +204,10 @@ export class PurifierWatch {
     // A fault that is over must not stay on the screen.
     if (filterTokens) {
       if (purifierOf(ext)) mergePurifierInfo(ext, { exception: exception ?? null });
-      this.withdrawAlarms(exception);
+      alarms.withdrawOver(exception);
     }
     if (faults.length) accLog(ext, PURIFIER, `fault ${exception} => ${faults.join('+')}`);
-    for (const fault of faults) {
-      const known = ext.getExceptionsByKey(`M9039 ${fault}`);
-      ext.onReceiveError({ ...known!, isShowHowToResolve: false, ...alarmExtras[fault] });
-    }
+    alarms.takeReported(exception);
     if (filterTokens) this.updateFilterLife(filterTokens);
   }
 

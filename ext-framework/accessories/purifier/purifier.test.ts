@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MachineState } from '../../contract/machine-state';
 import { createFakeExt } from '../../core/fake-ext';
 import { accessoryExceptions } from '../accessory-exceptions';
 import type { AccessoryEntry } from '../accessory-service';
@@ -20,6 +21,7 @@ afterEach(() => {
 });
 
 const entry = parsePartList('1,AA:01,452124528,1;')[0]!;
+const unlinked = parsePartList('1,AA:01,452124528,0;')[0]!;
 
 function createPrinter({ list = [entry] }: { list?: AccessoryEntry[] } = {}) {
   const ext = createFakeExt({ definition: { deviceExceptions: { ...accessoryExceptions } } });
@@ -126,24 +128,53 @@ test('a purifier that comes is read, and one that goes is forgotten', async () =
 });
 
 test.each([
-  ['EXT_PURIFIER', 'PURIFIER DISCONNECT'],
-  ['EXT_DONGLE', 'DONGLE DISCONNECT'],
-])('%s must not leave a job unnoticed', async (board, alarm) => {
+  ['EXT_PURIFIER', 'PURIFIER DISCONNECT', false],
+  ['EXT_DONGLE', 'DONGLE DISCONNECT', false],
+  ['EXT_PURIFIER', 'PURIFIER DISCONNECT', true],
+])('%s must not leave a job unnoticed', async (board, alarm, isOfOthers) => {
   const { ext, alarms, hear } = createPrinter();
   const leave = async () => {
     hear('EXT_PURIFIER', 'CONNECT');
     await vi.runAllTimersAsync();
     hear(board, 'DISCONNECT');
   };
+  ext.connected = true;
   await leave();
   expect(alarms).toEqual([]);
-  ext.connected = true;
-  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  if (isOfOthers) vi.spyOn(ext, 'hasUntoldJob', 'get').mockReturnValue(true);
+  else ext.deviceInfo = { currentStatus: 'START_PROCESS' };
   await leave();
   // Nothing is left to leave.
   hear('EXT_DONGLE', 'DISCONNECT');
   expect(alarms).toEqual([alarm]);
 });
+
+test.each<[string, AccessoryEntry[], string | undefined, MachineState, string[]]>([
+  ['left', [unlinked], undefined, 'START_PROCESS', ['PURIFIER DISCONNECT']],
+  ['not answered', [], undefined, 'START_PROCESS', []],
+  ['stalled', [entry], 'S4', 'START_PROCESS', ['M9039 S4']],
+  ['left', [unlinked], undefined, 'IDLE', []],
+])(
+  'a purifier that has %s while nobody heard of it is told to whoever is at work',
+  async (_, list, exception, currentStatus, told) => {
+    const { ext, purifier, commands, alarms } = createPrinter();
+    await purifier.refreshAccessoryList();
+    ext.deviceInfo = { currentStatus: 'DISCONNECT' };
+    vi.spyOn(ext, 'isDongleConnected').mockResolvedValue(true);
+    commands.getConnectedList.mockResolvedValue(list);
+    commands.getPurifierInfo.mockResolvedValue({ purifierGear: 'A2', exception });
+    await purifier.refreshAccessoryList();
+    ext.connected = true;
+    ext.updateDeviceInfo({});
+    // The machine has not told yet whether it is at work.
+    expect(alarms).toEqual([]);
+    ext.updateDeviceInfo({ currentStatus });
+    expect(alarms).toEqual(told);
+    ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
+    await purifier.refreshAccessoryList();
+    expect(alarms).toEqual(told);
+  },
+);
 
 test.each([0, 900])('what it has said %i ms before it goes does not bring it back', async (ms) => {
   const { ext, hear } = createPrinter();
@@ -162,6 +193,17 @@ test('what is known stays when the dongle cannot be asked', async () => {
   commands.getConnectedList.mockRejectedValueOnce(new Error('busy'));
   expect(await purifier.refreshAccessoryList()).toBeNull();
   expect(purifierOf(ext)?.purifierGear).toBe('A2');
+});
+
+test('a list from before a purifier has left does not bring it back', async () => {
+  const { ext, purifier, commands, hear } = createPrinter();
+  await purifier.refreshAccessoryList();
+  commands.getConnectedList.mockImplementationOnce(async () => {
+    hear('EXT_PURIFIER', 'DISCONNECT');
+    return [entry];
+  });
+  await purifier.refreshAccessoryList();
+  expect(purifierOf(ext)).toBeNull();
 });
 
 test('nothing that one purifier has said is shown of the next one', async () => {
@@ -199,6 +241,25 @@ test.each([
   vi.advanceTimersByTime(800);
   expect(commands.setPurifierGear.mock.calls.flat()).toEqual(told);
 });
+
+test.each(['getConnectedList', 'getPurifierInfo', 'setPurifierGear'] as const)(
+  'a print does not go without its purifier because one answer to %s got lost',
+  async (lost) => {
+    const { ext, purifier, commands } = createPrinter();
+    const { autoGear } = purifier;
+    ext.connected = true;
+    Object.assign(ext.events, {
+      onAccessoriesConnectSuccess() {
+        autoGear.setPurifierGearDebounced('C-1');
+        mergePurifierInfo(ext, { purifierGear: 'C0' });
+      },
+    });
+    commands[lost].mockRejectedValueOnce(new Error('lost'));
+    void autoGear.autoPurifierGearOnProcessStart();
+    await vi.runAllTimersAsync();
+    expect(commands.setPurifierGear.mock.settledResults.at(-1)).toEqual({ type: 'fulfilled', value: 'OK' });
+  },
+);
 
 test('a job starts the purifier in the gear that was chosen for it', async () => {
   const { ext } = createPrinter();
