@@ -41,7 +41,7 @@ test('the native screens find a machine, connect it, rename it and let it go', a
     );
 
   expect(await call('scanDevice')).toEqual(done);
-  await expect.poll(findSablo, { timeout: 15_000 }).toBeDefined();
+  await expect.poll(findSablo).toBeDefined();
   expect(await call('connectExt', { deviceItem: findSablo() })).toEqual(done);
   await expect.poll(() => lastPush('currentDeviceConnected')).toBe(true);
   const state = await answers('currentInstanceId', 'extId', 'currentStatus', 'connected', 'deviceInfo');

@@ -11,6 +11,8 @@ export interface MachineJob {
   readonly isMachineSilent: Readonly<Ref<boolean>>;
   /** Calls the listener at once and at every change; returns the function that removes it. */
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
+  /** Whether it has the task beside the one that its state names. Only printers have a queue. */
+  hasTask?(taskId: string): boolean;
   /** Starts the task that the caller shows, or goes on with it. Fails when the machine has another one by now. */
   start(taskId?: string): Promise<unknown>;
   pause(taskId?: string): Promise<unknown>;

@@ -187,7 +187,8 @@ export class FirmwareService extends FirmwareChecks {
 
   /** Somebody may have started one since the update began, and it must not end in a restart. */
   protected assertNoJob(): void {
-    if (this.ext.isInProcessing) raiseCommonError(CommonError.BUSY);
+    const { isInProcessing, hasUntoldJob } = this.ext;
+    if (isInProcessing || hasUntoldJob) raiseCommonError(CommonError.BUSY);
   }
 
   /** The machine may be gone before it answers: its version tells whether it has burnt the file. */

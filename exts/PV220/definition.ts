@@ -1,3 +1,4 @@
+import { accessoryExceptions } from '@/ext-framework/accessories/accessory-exceptions';
 import type { ExtDefinition, WorkArea } from '@/ext-framework/contract/definition';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { contentIdPair } from '@/ext-framework/firmware/content-ids';
@@ -25,6 +26,7 @@ export const pv220Definition: ExtDefinition<UvPrinterExt> = {
   showUndetectedPower: false,
   runsOwnUpdate: true,
   useAccessoryPlatformApi: true,
+  deviceExceptions: { ...accessoryExceptions },
 
   processingArea: {
     base: frame,

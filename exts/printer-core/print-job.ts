@@ -30,6 +30,17 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;
 
+  /** The task of this app's last upload, empty when it has made none. Nobody knows it after a new start of the app. */
+  protected lastSent?: string;
+
+  /** Who cancels an upload just behind its end means that one, and not the print before it. */
+  protected async noteSent<R extends { taskId: string | null } | null>(sending: Promise<R>): Promise<R> {
+    this.lastSent = '';
+    const result = await sending;
+    this.lastSent = result?.taskId ?? '';
+    return result;
+  }
+
   /** Which task is meant by a command that names none. */
   protected abstract findMeantTask(): Promise<string | undefined>;
 

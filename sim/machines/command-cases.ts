@@ -99,8 +99,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { taskId });
       machine.job.prepare({ kind: 'processing', taskId });
     }
-    const becomes = (status: string) =>
-      vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status), 3000);
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
 
     /** This phone shows its job, which waits on the machine. */
     async function showOwnJob(): Promise<void> {
@@ -244,7 +243,7 @@ export async function testCommands(names: readonly string[]): Promise<void> {
         await vi.waitFor(() => {
           expect(job.isMachineSilent.value).toBe(false);
           expect(machine.job.phase).toBe(phase);
-        }, 3000);
+        });
       },
     );
 
@@ -480,6 +479,19 @@ export async function testCommands(names: readonly string[]): Promise<void> {
         expect(await processManager.resumeLocalTask(line.sn)).toMatchObject({ taskId: OWN });
       else expect(await (ext as unknown as FennowMaxExt).getCurrentStatus()).toBe('START_PROCESS');
       expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
+    });
+
+    test('tells how long a job has run that has begun while the link was lost', async () => {
+      const { ext, machine, loseLink, showOwnJob } = await connect(line);
+      await showOwnJob();
+      const findAgain = loseLink();
+      machine.pressButton();
+      await sleep(10_000);
+      await findAgain();
+      const { processManager } = ext;
+      const difference = () => processManager!.getProcessingState().elapsedTimeMs - machine.job.elapsed;
+      // The Fennow Max is asked by the page.
+      if (processManager) await vi.waitFor(() => expect(Math.abs(difference())).toBeLessThan(3000));
     });
 
     test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {

@@ -284,6 +284,25 @@ describe('the calibration', () => {
     set({ refusesQuestions: false });
   });
 
+  test('is the one before again when the app has ended between its two points', async () => {
+    const { ext, machine, phone, link } = await connect();
+    const before = await ext.getLaserCalibPoints();
+    const { setOffset } = ext.apis!;
+    const stored = vi.fn(setOffset!);
+    ext.apis!.setOffset = (request) =>
+      stored.mock.calls.length ? new Promise(() => undefined) : (stored(request) as never);
+    void ext.calibration.storePoints([
+      { x: 1, y: 1, z: 7 },
+      { x: 2, y: 2, z: 9 },
+    ]);
+    await vi.waitFor(() => expect(stored).toHaveBeenCalled());
+    await stored.mock.results[0]!.value;
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+    const next = await connect(undefined, phone);
+    expect(await next.ext.getLaserCalibPoints()).toEqual(before);
+  });
+
   test('tells why no cross is burnt', async () => {
     const phone = await connect();
     const { ext, set } = phone;

@@ -43,7 +43,11 @@ export function createFennowOnPhone(used?: FakePlatform) {
       return current;
     },
   };
-  const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
+  const storage = {
+    get: (name: string, fallback: unknown) => phone.files.get(`storage/${name}`) ?? fallback,
+    set: (name: string, value: unknown) => void phone.files.set(`storage/${name}`, value as never),
+  };
+  const utils = { storage: () => storage, gtmDeviceException() {}, taskManager };
   const zqm = { ...phone.zqm, activeGcodeGenerate: async () => undefined };
   const contexts = fakeContexts({
     appContext: { utils, appType: 'kws' },

@@ -10,6 +10,7 @@ import { BaseProcessManager } from '@/ext-framework/processing/process-manager/p
 import type { Ext } from '@/exts/CM420';
 import { invalidateCameraCalibration } from '@/exts/CM420/calibration/camera-calibration';
 import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
+import { type CameraKit, kitOf } from '@/exts/CM420/camera/image-correction';
 import { freeAddress } from '@/tests/harness/free-address';
 import { decodePng } from '../phone/kit/png';
 import { startMachines } from '.';
@@ -61,7 +62,7 @@ async function connect(head: keyof typeof HEADS = 'blue') {
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
-  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER|PRINT/), 3000);
+  await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(/LASER|PRINT/));
   const messages = (type: string) =>
     told.mock.calls.flatMap(([name, payload]) => (name === type ? [payload as Record<string, unknown>] : []));
   return { ext, messages };
@@ -97,7 +98,7 @@ test('it follows the change of its head, also while the machine does not know it
   await expect(ext.processManager.uploadGCode()).rejects.toMatchObject({
     code: 'CM420_PROCESS_HEAD_INITIALIZING',
   });
-  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 5000);
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'));
   expect(messages('ext:cm420:laserHeadInfo').at(-1)).toMatchObject({ type: 'LASER_RED_3W', sn: 'RED3SIM' });
 });
 
@@ -105,7 +106,7 @@ test('it forgets the head that was changed when the new one is not told at once'
   const { ext } = await connect();
   vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValueOnce(new Error('no answer'));
   switchTo({ module: HEADS.red });
-  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'), 5000);
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_RED_3W'));
 });
 
 test('a move or calibration that it reports to have failed is no success', async () => {
@@ -195,7 +196,7 @@ describe('a job', () => {
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('idle');
     await follow();
-    await vi.waitFor(() => ext.processManager.uploadGCode(), 5000);
+    await vi.waitFor(() => ext.processManager.uploadGCode());
   });
 
   test('neither begins nor goes on with another head than it was sent for', async () => {
@@ -203,7 +204,7 @@ describe('a job', () => {
     const { processManager: job } = ext;
     const putIn = async (module: number, type: string) => {
       switchTo({ module });
-      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe(type), 5000);
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe(type));
     };
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     await job.uploadGCode();
@@ -225,7 +226,7 @@ describe('a job', () => {
     await ext.processManager.uploadGCode();
     await ext.processManager.cancelProcessing();
     switchTo({ module: 3 });
-    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'), 5000);
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'));
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     for (const againProcess of [false, true]) {
       ext.againProcess = againProcess;
@@ -267,7 +268,7 @@ describe('a job', () => {
     const { uploadGcodeFile: send } = ext.apis!;
     vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (request) => {
       switchTo({ module: 3 });
-      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'), 5000);
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'));
       return send!(request);
     });
     const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
@@ -419,8 +420,8 @@ describe('a job', () => {
       const takesUp = vi.spyOn(machine.job, 'prepare');
       await ext.processManager.uploadGCode();
       await ext.processManager.cancelUploadGCode();
-      await vi.waitFor(() => expect(takesUp).toHaveBeenCalled(), 2000);
-      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 3000);
+      await vi.waitFor(() => expect(takesUp).toHaveBeenCalled());
+      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
       takesUp.mockRestore();
     }
   });
@@ -458,8 +459,7 @@ describe('a job', () => {
 
     test.each([false, true])('is not taken for the next one of another phone (%s)', async (isNewStart) => {
       const ext = await upload({ isNewStart });
-      const reaches = (stage: string) =>
-        vi.waitFor(() => expect(ext.processManager.state.stage).toBe(stage), 4000);
+      const reaches = (stage: string) => vi.waitFor(() => expect(ext.processManager.state.stage).toBe(stage));
       machine.job.start();
       await reaches('START_PROCESS');
       machine.job.finish();
@@ -581,9 +581,9 @@ describe('a job', () => {
 test('its head does not leave the bed on the way to a frame', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');
-  await expect(ext.startWalkBorder('G0X-50Y10\nG1X10Y10\n')).rejects.toMatchObject({
-    toast: { type: 'warning' },
-  });
+  for (const frame of ['G0X-50Y10\nG1X10Y10\n', 'G0X10Y10\nG1X10\nG1Y330\n']) {
+    await expect(ext.startWalkBorder(frame)).rejects.toMatchObject({ toast: { type: 'warning' } });
+  }
   expect(move).not.toHaveBeenCalled();
   await ext.startWalkBorder('G0X426Y320\nG1X10Y10\n');
   await ext.stopWalkBorder();
@@ -680,6 +680,10 @@ test('it measures the material and works its Z axis free', async () => {
   const result = { code: 0, distance: 28.5, thickness: 3, diagnosis: { variant: 'ok', code: 0 } };
   expect(await ext.accurateMeasure({ x: 50, y: 60 })).toEqual(result);
   expect(ext.deviceInfo.thickness).toBe(3);
+  // Photos of the bare bed would show everything beside its place.
+  switchTo({ thickness: 0 });
+  await ext.accurateMeasure({ x: 50, y: 60 });
+  expect(ext.deviceInfo.thickness).toBeUndefined();
   switchTo({ zAxisStuck: true });
   expect(await ext.selfRepairZAxis()).toMatchObject({ diagnosis: { variant: 'nozzle', code: 100_002 } });
   switchTo({ zAxisStuck: false });
@@ -758,19 +762,32 @@ describe('its cameras', () => {
     ).toEqual([true, true, true, false]);
     const percents = messages('ext:cm420:cameraCaptureProgress').map(({ percent }) => percent);
     expect(percents).toEqual([0, 22, 45, 67, 90]);
-  }, 60_000);
+  });
 
   test('take the lower edge of the bed, and again', async () => {
     const { ext } = await connect();
     await ext.fetchMultiple({ x: 100, y: 262, width: 200, height: 77 });
     const again = await ext.takeLocalPhoto(undefined, { isRefresh: true });
     expect(again).toMatchObject({ x: 100, y: 258.5 });
-  }, 30_000);
+  });
+
+  test.each([
+    ['fails to correct', { code: -2, msg: 'blurred' }, 'code=-2'],
+    ['has no room for', { code: 0 }, 'ENOENT'],
+  ])('show no area with a part that the kit %s', async (_, answer, failure) => {
+    const { ext } = await connect();
+    ext.setProcessThickness(3);
+    const { correctImageGVCameraSync: correct } = kitOf(ext);
+    const kit = vi.spyOn(kitOf(ext) as Required<CameraKit>, 'correctImageGVCameraSync');
+    onTestFinished(() => kit.mockRestore());
+    kit.mockImplementationOnce(correct!).mockResolvedValueOnce(answer);
+    await expect(ext.fetchMultiple({ x: 100, y: 90, width: 200, height: 100 })).rejects.toThrow(failure);
+  });
 
   test('say which ring is covered', async () => {
     const { ext, messages } = await connect();
     switchTo({ ringCovered: true });
     await expect(ext.setBackGroundImg()).rejects.toMatchObject({ name: 'CameraCorrectError', code: -503 });
     expect(messages('ext:cm420:ringDetectHint')).toMatchObject([{ positions: [1] }]);
-  }, 30_000);
+  });
 });

@@ -117,7 +117,7 @@ describe.each([
   { name: 'Sablo Max with old firmware', machine: oldSablo, Laser: SabloMaxExt as never },
   { name: 'LR390', machine: lr390, Laser: Lr390Ext as never },
 ])('the lights of a $name', ({ machine, Laser }) => {
-  test('hit the same place once they are calibrated', { timeout: 30_000 }, async () => {
+  test('hit the same place once they are calibrated', async () => {
     const { ext } = await connect(machine, Laser);
     await ext.redBlueCalibration.resetToReady();
     await engrave(ext, machine);
@@ -157,6 +157,14 @@ test('a cancel that comes before the program keeps it from the machine', async (
   await starting;
   expect(sablo.job.phase).toBe('idle');
   expect(sablo.configs.flameAlarm).toBe(true);
+});
+
+test('marks that nobody has begun do not wait on the machine behind the end of their calibration', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.startEngraving();
+  await armed(sablo);
+  await ext.redBlueCalibration.finishCalibration();
+  expect(sablo.job.phase).toBe('idle');
 });
 
 test('a calibration has not ended while a pointer may still burn', async () => {
@@ -350,9 +358,11 @@ async function correctCamera({ consistencyCalibration: service }: SabloMaxDevice
 
 test('a corrected camera is corrected on the next phone, too', async () => {
   const ownFetch = fetch;
-  vi.stubGlobal('fetch', (address: string, init: RequestInit) =>
-    ownFetch(String(address).replace(import.meta.env.VITE_CLOUD_URL, cloud.url), init),
-  );
+  let cloudDelay = 0;
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    await sleep(cloudDelay);
+    return ownFetch(String(address).replace(import.meta.env.VITE_CLOUD_URL, cloud.url), init);
+  });
   lr390.burnt = undefined;
   const { ext, part } = await connect(lr390, Lr390Ext as never);
   const shift = async ({ camera } = ext) => {
@@ -360,7 +370,12 @@ test('a corrected camera is corrected on the next phone, too', async () => {
     return findHoles(await decodePng(await readFile(phone.files.onDisk(path!)))).shift;
   };
   expect((await shift()).x).toBeCloseTo(-8);
+  // No design is laid on the photos of a calibration, which are not corrected.
+  const backdrop = vi.spyOn(ext, 'updateCanvasBackImg');
+  const cleaned = vi.fn();
+  ext.on('CLEAN_CANVAS_BACK_DROP', cleaned);
   await correctCamera(ext);
+  expect([backdrop, cleaned].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
   expect(await shift()).toEqual({ x: 0, y: 0 });
 
   // A full phone keeps the one that it has.
@@ -391,9 +406,10 @@ test('a corrected camera is corrected on the next phone, too', async () => {
 
   part();
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
+  cloudDelay = 1000;
   const next = await connect(lr390, Lr390Ext as never);
-  await vi.waitFor(async () => expect(await next.ext.fileHelper.exists(consistencyJsonPath)).toBe(true));
   expect(await shift(next.ext)).toEqual({ x: 0, y: 0 });
+  cloudDelay = 0;
 
   // A network that wants a sign-in answers with its own page.
   const { consistencyHashPath } = next.ext.snResourcePath;

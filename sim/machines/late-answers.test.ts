@@ -99,6 +99,9 @@ test.each([
   const ext = createExt(Ext);
   const link = linkApp(ext, machine);
   await link.findLink();
+  // A job that is being sent has its name on the phone alone.
+  const taskId = 'next';
+  ext.updateDeviceInfo({ taskId });
   // It need not tell of them by itself.
   const tells = vi.spyOn(machine, 'notice').mockReturnValue();
   machine.distort = (name, answer) => (name.startsWith('PUT') ? new Promise(() => undefined) : answer);
@@ -110,5 +113,6 @@ test.each([
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
   await expect(writeSettings(ext, setting)).rejects.toMatchObject({ code: 'timeout' });
-  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(isNested ? { config: setting } : setting));
+  const shown = { taskId, ...(isNested ? { config: setting } : setting) };
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(shown));
 });

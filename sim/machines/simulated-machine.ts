@@ -32,7 +32,9 @@ export class SimulatedMachine extends Machine {
       );
       serveNewProtocol(this, this.lan, server);
       serveNewProtocol(this, this.usb, createServer(), { isCable: true });
-      if (model.takesAccessoryFirmwareByHttp) serveAccessoryFirmware(this, this.lan);
+      if (model.takesAccessoryFirmwareByHttp) {
+        for (const road of [this.lan, this.usb]) serveAccessoryFirmware(this, road);
+      }
     }
   }
 

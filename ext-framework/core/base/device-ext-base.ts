@@ -12,6 +12,7 @@ import type { MachineFrame, MachineJob } from '../../contract/machine-job';
 import { Orders } from '../../contract/orders';
 import type { ConnectionType, Platform } from '../../contract/platform';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
+import { isAtWork } from '../../processing/delivery/assert-still-free';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
 import { mapProcessingState } from '../job/processing-state';
@@ -181,6 +182,11 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     if (!this.connected || !currentStatus) return false;
     const mapped = mapProcessingState(this, currentStatus) ?? '';
     return busyStages.includes(currentStatus) || busyStages.includes(mapped);
+  }
+
+  /** Whoever has begun the job: another order to the head would spoil it. */
+  get isHeadAtJob(): boolean {
+    return isAtWork(this);
   }
 
   // Who and where the device is.

@@ -1,7 +1,11 @@
 import { type ApiEntry, type DeviceApis, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
+import { CommonError, raiseCommonError } from '../checks/common-error';
 
-type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off'>;
+type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob'>;
+
+/** What moves the head. */
+const headWork: readonly unknown[] = ['move', 'care'];
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
 export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly ApiEntry[] = []): DeviceApis {
@@ -15,6 +19,8 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
       // "info" only asks for the address.
       if (!activity || request.method === 'info') return send(request);
       if (activity === 'move' && ext.turns.haveMovesLapsed) ext.orders.refuseLapsed();
+      // Another phone may have begun a job since this was checked, also between two steps of a run.
+      if (headWork.includes(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       if (ext.turns.isAt(activity)) return send(request);
       const turn = ext.turns.begin(activity);
       // A request that is lost with its link may have no end.

@@ -117,10 +117,12 @@ export class JobDelivery {
   }
 
   /** The same for an order that comes with the program. */
-  transferFrame<T>(
+  async transferFrame<T>(
     { signal }: Pick<UploadAttempt, 'signal'>,
     send: (onWhole: OnWhole) => Promise<T>,
   ): Promise<T> {
+    // The machine would drop the job that another phone has begun since the checks.
+    if (this.isAtOthersJob) raiseCommonError(otherJob);
     return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
       send((moment) => {
         onWhole(moment);

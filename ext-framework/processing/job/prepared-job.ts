@@ -21,6 +21,8 @@ export interface JobDesign {
   calibration?: string;
   /** How far its reliefs lead the head down, in mm. */
   descent?: number;
+  /** Of the material, in mm, where the design has it. */
+  focalLen?: number;
   elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
 }
 
@@ -29,12 +31,14 @@ export const designOf = ({
   workingType,
   calibration,
   descent,
+  focalLen,
   elementsData,
 }: JobDataParser): JobDesign => ({
   processMode,
   workingType,
   calibration,
   descent,
+  focalLen,
   elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),
 });
 

@@ -1,4 +1,6 @@
 import { failureText } from '@/common/failure-text';
+import { begunStages } from '../../contract/job-stages';
+import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import type { DeliveringExt } from '../delivery/delivering-ext';
@@ -6,6 +8,9 @@ import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
 import { tellUnseenEnd } from './unseen-end';
+
+/** Machines tell whole seconds, so less than this is no difference. */
+const MACHINE_TIME_STEP_MS = 1000;
 
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
@@ -49,6 +54,20 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   }
   protected readWorkedMs(): Promise<number> {
     return readWorkedMs(this.ext.apis);
+  }
+
+  override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    const found = await super.resumeLocalTask(snCode);
+    if (begunStages.includes(this.state.stage) && !this.uploadInFlight) await this.takeMachineTime();
+    return found && this.getProcessingState();
+  }
+
+  /** The job may have begun or been paused while nobody watched, or be another app's. */
+  private async takeMachineTime(): Promise<void> {
+    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
+    if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
+    this.clock.takeUp(elapsedMs);
+    this.updateState({ elapsedTimeMs: elapsedMs });
   }
 
   override cancel(taskId?: string): Promise<unknown> {

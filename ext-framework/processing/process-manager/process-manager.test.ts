@@ -285,6 +285,18 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
+it('a job that has begun or ended its pause while nobody watched has run as long as its machine tells', async () => {
+  await createMachine().upload();
+  vi.setSystemTime(START + 600_000);
+  const { ext, report } = createMachine();
+  const answers = { getConfigs: async () => ({ taskId: 'T1' }), processing: async () => ({ time: 30 }) };
+  ext.apis = fakeLink(answers).apis;
+  Object.assign(ext, { delivery: { takeUp() {} } });
+  report('START_PROCESS');
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  expect(await manager.resumeLocalTask('A1')).toMatchObject({ taskId: 'T1', elapsedTimeMs: 30_000 });
+});
+
 describe('a minimized job', () => {
   it('follows its machine until it ends', async () => {
     const { ext, report, upload } = createMachine();

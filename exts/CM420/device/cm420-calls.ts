@@ -5,6 +5,7 @@ import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import type { InkjetHead } from '../inkjet/inkjet-head';
 import type { PrinterInfo } from '../inkjet/printer-info';
 import type { MachineSettings } from '../settings/machine-settings';
+import { idleStates } from '../states';
 import type { Cm420Info } from './cm420-info';
 import { assertInReach, type HomingAxis, type Motion, type Position, type VibrationType } from './motion';
 import type { MountedHead } from './mounted-head';
@@ -65,6 +66,10 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
     if (isAtWork(this)) await this.checkIdle();
     return this.runs.move(move);
+  }
+  /** Behind the end of a job its stage lasts for a moment, though the machine rests. */
+  override get isHeadAtJob(): boolean {
+    return super.isHeadAtJob && !idleStates.includes(this.deviceInfo.status?.workStatus ?? '');
   }
   getLaserPosition = () => this.motion.getLaserPosition();
   startMeasureDistance = () => this.motion.startMeasureDistance();

@@ -22,9 +22,12 @@ const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy
 
 /** Asks the machine what it does. */
 export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
-  const { currentStatus: before } = ext.deviceInfo;
-  const running = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+  const { currentStatus: before, status: { workStatus: workBefore } = {} } = ext.deviceInfo;
+  const answer = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
   const { currentStatus, status } = ext.deviceInfo;
+  // What it has reported since is newer, such as the job of another phone.
+  const isOld = status?.workStatus !== workBefore;
+  const running = isOld ? { ...answer, state: status?.workStatus } : answer;
   const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(status?.workStatus ?? '');
   // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
   if (isUnheard && currentStatus === before && isProcessingState(ext))

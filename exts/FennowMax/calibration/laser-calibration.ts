@@ -22,15 +22,30 @@ import {
   zeroPoint,
 } from './offsets';
 
+interface TornPoints {
+  before: readonly CalibPoint[];
+  refused: readonly CalibPoint[];
+}
+
 /** Where the laser burns beside the red cross, as the machine keeps it, and the program that finds it out. */
 export class LaserCalibration {
-  /** The machine may have one point of each, since it has refused to take the old ones back. */
-  private torn?: { before: readonly CalibPoint[]; refused: readonly CalibPoint[] };
+  private isStoring = false;
 
   /** The machine may still wait for its button. */
   private marks?: MachineRun;
 
-  constructor(private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'work'>) {}
+  constructor(private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'storage' | 'work'>) {}
+
+  private get tornKey(): string {
+    return `laserPoints:${this.ext.deviceInfo.snCode ?? ''}`;
+  }
+  /** The machine may have one point of each: it has refused the others, or the app has ended between the two. */
+  private get torn(): TornPoints | undefined {
+    return this.ext.storage.get<TornPoints | null | undefined>(this.tornKey) ?? undefined;
+  }
+  private set torn(points: TornPoints | undefined) {
+    this.ext.storage.set(this.tornKey, points ?? null);
+  }
 
   /** Another head's power could set the material on fire, and another height drive the head into it. */
   async uploadCalibLaserGcode(focalLen: number): Promise<unknown> {
@@ -114,9 +129,15 @@ export class LaserCalibration {
   async storePoints(measured: readonly { x: number; y: number; z: number }[]): Promise<boolean> {
     const points = measured.map(({ x, y, z }) => ({ X: x, Y: y, Z: z }));
     const before = this.torn?.before ?? (await this.getLaserCalibPoints());
-    const isStored = await this.writePoints(points);
-    this.torn = isStored || (await this.writePoints(before)) ? undefined : { before, refused: points };
-    return isStored;
+    this.torn = { before, refused: points };
+    this.isStoring = true;
+    try {
+      const isStored = await this.writePoints(points);
+      if (isStored || (await this.writePoints(before))) this.torn = undefined;
+      return isStored;
+    } finally {
+      this.isStoring = false;
+    }
   }
 
   private async writePoints(points: readonly CalibPoint[]): Promise<boolean> {
@@ -128,8 +149,9 @@ export class LaserCalibration {
 
   async getLaserCalibPoints(): Promise<CalibPoint[]> {
     const points = await readOffsets(CalibOffsetQuery.laser, (query) => this.getCalibData(query));
-    if (!this.torn) return points;
-    const { before, refused } = this.torn;
+    const { torn } = this;
+    if (!torn || this.isStoring) return points;
+    const { before, refused } = torn;
     // Another phone may have calibrated it since.
     const isTorn =
       points.every((point, at) => isSamePoint(point, before[at]) || isSamePoint(point, refused[at])) &&

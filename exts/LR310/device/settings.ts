@@ -71,7 +71,9 @@ export class Lr310DeviceSettings {
     let configs: Record<string, unknown>;
     try {
       const { answer, renew } = await hearWhileAsking(ext, () => ext.deviceCommandPort.getDeviceConfigs());
-      configs = renew(answer);
+      // That of its job comes with the reports.
+      const { taskId: _, ...settings } = answer;
+      configs = renew(settings);
     } catch (error) {
       ext.logError('[device-settings] read failed', failureText(error));
       if (isCommonError(error) && error.code === CommonError.CLOUD_ONLY.code) throw error;

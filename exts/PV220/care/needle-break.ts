@@ -57,6 +57,8 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
     // The last pattern, or a scan that was stopped, has left the plate up at the heads.
     await absoluteMoveAndWait(ext, { z: Z_ZERO }, signal);
     await absoluteMoveAndWait(ext, { y: 0, f: Y_SPEED }, signal);
+    // Stopped while the mechanics came to rest.
+    signal.throwIfAborted();
     await setInkStackHeadCover(ext);
     await unlessAborted(sleep(AFTER_SEALING_MS), signal);
     await cleanForGuide(task, { action: CleanKind.INITIAL_INK, head, skipZReset: true });

@@ -15,16 +15,26 @@ export function offerToEndMode(ext: UvPrinter): void {
 
 type Occupied = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'firmware'>;
 
+const printModes: readonly unknown[] = [
+  UvDeviceState.WORK_PLAY,
+  UvDeviceState.WORK_PAUSE,
+  UvDeviceState.WORK_DRYING,
+];
+
+const isMakingReady = ({ deviceInfo, taskQueue }: Pick<Occupied, 'deviceInfo' | 'taskQueue'>): boolean =>
+  deviceInfo.currentDeviceMode === UvDeviceState.WORK_READY && taskQueue.deviceProTasks.length > 0;
+
+/** Whoever has begun the print. */
+export const isAtPrint = (ext: Pick<Occupied, 'deviceInfo' | 'taskQueue'>): boolean =>
+  printModes.includes(ext.deviceInfo.currentDeviceMode) || isMakingReady(ext);
+
 /** The printer's mode, and what this app is about to have it do: of that the printer tells only when it begins. */
-function busyKeyOf(
-  { deviceInfo, taskQueue, firmware }: Occupied,
-  action: UvDeviceAction,
-): string | undefined {
+function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
+  const { deviceInfo, taskQueue, firmware } = ext;
   const keys = uvBusyMessages[action];
   const { currentDeviceMode: mode = '' } = deviceInfo;
   const isUpdating = firmware?.lock.isHeld && action !== UvDeviceAction.UPGRADE;
-  const isMakingReady = mode === UvDeviceState.WORK_READY && taskQueue.deviceProTasks.length > 0;
-  const isPrintDue = taskQueue.isBringingPrint || isMakingReady;
+  const isPrintDue = taskQueue.isBringingPrint || isMakingReady(ext);
   const due = isPrintDue ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
   return ownEntry(keys, mode) ?? ownEntry(keys, due);
 }

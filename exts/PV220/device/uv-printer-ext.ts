@@ -15,7 +15,7 @@ import { borrowedStates } from '../calibration/borrowed-states';
 import type { CaptureOptions } from '../capture/capture-checks';
 import type { CleanOrder } from '../care/guided-printer';
 import type { HeadWakeRequest } from '../care/head-wake';
-import { findBusyKey, findBusyText, isAllowed, isAvailable } from '../checks/busy';
+import { findBusyKey, findBusyText, isAllowed, isAtPrint, isAvailable } from '../checks/busy';
 import { headTypeOf } from '../checks/checked-printer';
 import { computeHeadTempStatus } from '../checks/heads';
 import { getCurrentPallet } from '../checks/plates';
@@ -246,6 +246,9 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   isDeviceAvailable = ({ action }: { action?: UvDeviceAction } = {}): boolean => isAvailable(this, action);
   validateDeviceStatus = (action: UvDeviceAction): boolean => isAllowed(this, action);
   resolveActionBlockReason = (action: UvDeviceAction): string | null => findBusyText(this, action);
+  override get isHeadAtJob(): boolean {
+    return isAtPrint(this);
+  }
   isCanUpgradeFirmware = (): boolean => this.isDeviceAvailable({ action: 'upgrade' });
   protected override findBusyReason(action: UvDeviceAction): string | undefined {
     return findBusyKey(this, action);

@@ -63,6 +63,10 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.ledger.add(taskId);
   }
 
+  hasTask(taskId: string): boolean {
+    return this.isOwnTask(taskId) || Boolean(this.ext.taskQueue.findKnownTask(taskId));
+  }
+
   isOwnTask(taskId: string): boolean {
     return taskId === this.activeTaskId || this.ledger.has(taskId);
   }
@@ -121,13 +125,13 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const request = readStartRequest(params, options);
     this.logger.log('[PV220_PROCESS_PRECHECK]', 'startTask.enter', request);
     this.updateState({ lastError: null });
-    return request.headTempAction === 'heat' ? this.print.heat() : this.print.run(request);
+    return request.headTempAction === 'heat' ? this.print.heat() : this.noteSent(this.print.run(request));
   }
 
   /** A job that goes on, whose user has decided on the heads. `prepare` runs while nobody changes the prepared one. */
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });
-    return this.print.run(readStartRequest({ headProtectAction: 'skip' }, undefined), prepare);
+    return this.noteSent(this.print.run(readStartRequest({ headProtectAction: 'skip' }, undefined), prepare));
   }
 
   /** A new start of the app goes on with it. */
@@ -209,15 +213,16 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   // Commands.
 
   /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
-  private findOwnTask(): string | undefined {
+  private findOwnTask(only?: string): string | undefined {
     const { taskQueue } = this.ext;
     const current = taskQueue.currentTask?.id;
     const listed = taskQueue.deviceProTasks.map(({ id }) => id);
-    const candidates = [current, this.activeTaskId, ...listed];
+    const candidates = only === undefined ? [current, this.activeTaskId, ...listed] : [only];
     const isThere = (id: string) =>
       id === current || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
     const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
-    return own ?? (endStages.includes(this.state.stage) ? undefined : this.activeTaskId);
+    const isOver = only !== undefined || endStages.includes(this.state.stage);
+    return own ?? (isOver ? undefined : this.activeTaskId);
   }
 
   private async find(look: () => string | undefined): Promise<string | undefined> {
@@ -262,7 +267,8 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   override doCancelUpload(): Promise<unknown> {
     const { ripSourceTransferringTasks: sent } = this.ext.taskQueue;
     // An older print may be under way, which goes on.
-    const look = () => (this.print.isUnderWay ? undefined : ([...sent].at(-1) ?? this.findOwnTask()));
+    const look = () =>
+      this.print.isUnderWay ? undefined : ([...sent].at(-1) ?? this.findOwnTask(this.lastSent));
     return this.cancelUnnamed(() => this.find(look));
   }
 

@@ -5,7 +5,7 @@ const TAG = '=> useCancellableOperation';
 
 type OperatedPrinter = Pick<
   UvPrinter,
-  'activeCancellationTask' | 'appContext' | 'instanceId' | 'logInfo' | 'logError'
+  'activeCancellationTask' | 'cisSessionAbort' | 'appContext' | 'instanceId' | 'logInfo' | 'logError'
 >;
 
 /** One kind of operation of a printer, of which one runs at a time. */
@@ -66,7 +66,9 @@ export class CancellableOperation {
     const { ext, latest } = this;
     const { instanceId: activeInstanceId } = ext.appContext;
     const { instanceId: extInstanceId } = ext;
-    if (activeInstanceId && activeInstanceId !== extInstanceId && latest && !latest.isCancelled) {
+    const isLeft = activeInstanceId && activeInstanceId !== extInstanceId;
+    // A picture may be ordered of a printer that isn't the active one, and ends by itself when its printer is left.
+    if (isLeft && !ext.cisSessionAbort && latest && !latest.isCancelled) {
       const text = `Instance switched away, auto-cancel [${this.operationType}]`;
       ext.logInfo(TAG, text, { activeInstanceId, extInstanceId });
       latest.cancel();

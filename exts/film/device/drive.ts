@@ -67,10 +67,11 @@ export class Drive {
     const leave = async () => {
       const left = this.run;
       this.run = undefined;
-      // Somebody else has ended the feed, else the printer would tell of it.
-      const isOver = isAtPrint(this.ext) && hasPassed(TOLD_MS, this.startedAt);
-      if (isOver) left?.owe(this.speed.name);
-      else await left?.giveBack(this.speed.name);
+      // The print has it by now, else the printer would tell of the feed. It is stopped behind that.
+      const isTakenOver = isAtPrint(this.ext) && hasPassed(TOLD_MS, this.startedAt);
+      if (!isTakenOver) return left?.giveBack(this.speed.name);
+      left?.owe(this.speed.name);
+      void this.ext.runs.settle();
     };
     if (isFirst) {
       this.startedAt = Date.now();

@@ -295,6 +295,16 @@ it('is at what it reports while the cloud still tells what it was at before', as
   }
 });
 
+it('is at what it has reported since it was asked', async () => {
+  const runningStatus = async () => {
+    ext.takeReported({ curStatus: 'Work' });
+    return { curMode: { mode: 'P_IDLE', subMode: '' }, filmStatus: 1 };
+  };
+  const { ext } = createFakePrinter({ runningStatus });
+  await ext.taskController.refreshRunningStatus();
+  expect(ext.deviceInfo).toMatchObject({ curStatus: 'Work', filmStatus: 1 });
+});
+
 it('shows a setting only once the printer has taken it', async () => {
   const { ext } = createFakePrinter({ setSpeaker: () => Promise.reject(new Error('refused')) });
   await expect(ext.setSpeaker(40)).rejects.toThrow();

@@ -103,9 +103,10 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return this.ext.taskController.updateTaskData();
   }
 
-  override hasTask(taskId: string): boolean {
+  hasTask(taskId: string): boolean {
     const { deviceTasks, historyTasks } = this.ext.taskController;
-    return [...deviceTasks, ...historyTasks].some(({ id }) => id === taskId) || super.hasTask(taskId);
+    // The newest one may wait, and not be listed yet.
+    return taskId === this.lastSent || [...deviceTasks, ...historyTasks].some(({ id }) => id === taskId);
   }
 
   override resolveTaskId(taskId?: string): string {
@@ -172,7 +173,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     const wish = `${preparations} ${reuseExistingZip}`;
     if (sending?.wish === wish && !sending.signal.aborted) return sending.result;
     return this.order((signal) => {
-      const result = this.sendPrint(signal, reuseExistingZip);
+      const result = this.noteSent(this.sendPrint(signal, reuseExistingZip));
       const sent = { wish, signal, result };
       this.sending = sent;
       return result.finally(() => {
@@ -239,6 +240,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   private async makePVTask(hasPreWork: boolean, signal: AbortSignal): Promise<void> {
     const { ext } = this;
+    this.lastSent = '';
     if (!ext.isDeviceAvailable({ action: 'print' })) return;
     const isAtWork = !endStages.includes(this.state.stage);
     if (!isAtWork) this.resetLifecycleState();
@@ -246,6 +248,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     if (signal.aborted) return;
     const created = await ext.processor.createPVTask('RIP_PROCESSING');
     if (!created) return;
+    this.lastSent = created.id;
     if (!signal.aborted) await this.noteCreated(created, isAtWork);
     // The printer has made the task meanwhile.
     if (signal.aborted) await this.tasks.cancel(created.id);
@@ -312,7 +315,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   }
 
   override async doCancelUpload(): Promise<unknown> {
-    return this.isTransferring ? undefined : this.doCancelProcess();
+    return this.isTransferring || this.lastSent === '' ? undefined : this.doCancelProcess(this.lastSent);
   }
 }
 

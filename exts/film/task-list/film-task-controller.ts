@@ -25,7 +25,7 @@ export class FilmTaskController {
   historyTasks: FilmTaskRecord[] = [];
   readonly shown: ShownPrint;
   readonly unlisted: UnlistedTasks;
-  /** Counts the notices of prints and the confirmed cancels: what the printer was asked before one of them is old. */
+  /** Counts the notices of prints, the confirmed cancels and the lost links: what was asked before one of them is old. */
   changes = 0;
   private readonly logger: Logger;
   private readonly pendingRemoveTasks = new Set<string>();
@@ -53,6 +53,7 @@ export class FilmTaskController {
   }
 
   stopTaskLoop(): void {
+    this.changes++;
     this.isLooping = false;
     this.loop.stop();
   }
@@ -63,13 +64,13 @@ export class FilmTaskController {
    */
   readonly updateTaskData = singleFlight(async (): Promise<boolean> => {
     const { ext } = this;
-    if (!ext.connected) return false;
     let isTold = false;
     try {
       let changes: number;
       let known: LocalTaskListSnapshot;
       let printer: PrinterTasks;
       do {
+        if (!ext.connected) return false;
         changes = this.changes;
         // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
         const local = await this.getLocalTasks();
@@ -133,12 +134,15 @@ export class FilmTaskController {
   async refreshRunningStatus(): Promise<void> {
     const { ext } = this;
     if (ext.connector?.isMqttConnected && !ext.connector.isLocalConnected) return;
+    const before = { ...ext.deviceInfo } as Record<string, unknown>;
     const status = await ext.apis?.runningStatus<RunningStatus>().catch(() => undefined);
     if (!status?.curMode) return;
-    const fields = runningFields(status);
     const info = ext.deviceInfo as Record<string, unknown>;
-    const isNew = Object.entries(fields).some(([name, value]) => !isSameData(value, info[name]));
-    if (isNew) ext.updateDeviceInfo(fields);
+    // What has changed meanwhile was reported behind this answer.
+    const news = Object.entries(runningFields(status)).filter(
+      ([name, value]) => info[name] === before[name] && !isSameData(value, info[name]),
+    );
+    if (news.length > 0) ext.updateDeviceInfo(Object.fromEntries(news));
   }
 
   // The lists.

@@ -137,6 +137,8 @@ export class RedBlueCalibration {
 
   /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {
+    // Whoever presses the machine's button next would burn marks that still wait for it into his material.
+    await this.engraving.abandon();
     const keep = () => this.ext.deviceSettings.updateDeviceConfigKV({ secondOffsetFlag: true });
     if ((await keep()) || (await keep())) return this.alignment.end();
     this.logger.error('finishCalibration error: the machine has not kept secondOffsetFlag');

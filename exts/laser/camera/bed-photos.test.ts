@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
@@ -75,3 +75,21 @@ test.each(['measured', 'stored'])(
     expect(command).not.toHaveBeenCalled();
   },
 );
+
+test('the pointers that come back behind a photo do not shine into the next one, of marks', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const powers: unknown[] = [];
+  const controlLaserHead = ({ data }: { data: { value: number } }) => powers.push(data.value);
+  const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead } });
+  ext.deviceInfo = { focusPower: 10 };
+  const photo = vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockRejectedValue(new Error('no photo'));
+  const taken = ext.camera.setBackGroundImg().catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(1000);
+  await taken;
+  photo.mockReturnValue(new Promise(() => undefined));
+  void ext.camera.calibrationCompose();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(photo).toHaveBeenCalledTimes(2);
+  expect(powers.at(-1)).toBe(0);
+});

@@ -217,6 +217,7 @@ export class BedPhotos extends CameraLights {
     signal?.throwIfAborted();
     await fileHelper.writeData(this.fullPath(inPath), image);
     await this.resizeIfNeeded(inPath);
+    await this.ext.calibrationFiles.renewed;
     signal?.throwIfAborted();
     const path = await this.correct(inPath, outPath, forceOldAlgo);
     signal?.throwIfAborted();
@@ -286,7 +287,9 @@ export class BedPhotos extends CameraLights {
           await this.prepareBackground(signal);
           return this.onlyGetBgImg(options);
         });
-        await this.showBackdrop(path);
+        // A calibration's own photo is uncorrected, and the last one shows what was cleared away for it.
+        if (forceOldAlgo) ext.emit('CLEAN_CANVAS_BACK_DROP');
+        else await this.showBackdrop(path);
         if (tellsSuccess) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
@@ -331,12 +334,12 @@ export class BedPhotos extends CameraLights {
     return raiseCommonError(timedOut ? CommonError.DISCONNECTED : seriesErrors.TAKE_PHOTO_FAIL);
   }
 
-  /** Not into a job that has begun meanwhile, nor into the next photo. */
+  /** Not into a job that has begun meanwhile, nor into the next photo or measurement, which sees to its own lights. */
   protected relightLater(): void {
     clearTimeout(this.relight);
     this.relight = setTimeout(() => {
-      const { connected, isInProcessing, deviceInfo, control } = this.ext;
-      if (!connected || isInProcessing || deviceInfo.cameraLoading) return;
+      const { connected, isInProcessing, runs, control } = this.ext;
+      if (!connected || isInProcessing || runs.isUnderWay()) return;
       control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
     }, RELIGHT_MS);
   }

@@ -224,3 +224,31 @@ it('a full phone keeps the calibration of the camera that it has', async () => {
   await ext.calibrationFiles.downLoadConfig(false);
   expect(removed.filter((path) => path.endsWith('.json'))).toEqual([]);
 });
+
+it('a photo is corrected by the calibration that its camera has now, also when only the cloud reached it before', async () => {
+  const files = new Map([['/data/SabloMax/global_calib.json', 'that of its last camera']]);
+  const corrected: unknown[] = [];
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { downLoadConfig: () => new Promise((answer) => setTimeout(answer, 20, { camera: 'new' })) },
+    deviceContext: {
+      appDataPath: '/data',
+      fileHelper: {
+        exists: async (path: string) => files.has(path),
+        writeData: async (path: string, data: string) => void files.set(path, data),
+        rename: async (from: string, to: string) => void files.set(to, files.get(from)!),
+        removeSync: async (path: string) => files.delete(path),
+        copyFileToNewFile: async () => undefined,
+        resizeAndSaveImage: async () => undefined,
+      },
+      zqm: {
+        smartCardRecognitionCorrectImageSync: async ({ calibUrl }: { calibUrl: string }) =>
+          void corrected.push(files.get(calibUrl)),
+      },
+    },
+  });
+  vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
+  ext.deviceInfo = { localConnected: false, cloudConnected: true };
+  ext.onConnectStatusChange(true, true);
+  await ext.camera.onlyGetBgImg();
+  expect(corrected).toEqual(['{"camera":"new"}']);
+});

@@ -264,7 +264,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     const wasLocal = this.deviceInfo.localConnected;
     super.onConnectStatusChange(localConnected, cloudConnected);
     if (!localConnected || wasLocal || !this.connected) return;
-    // Through the cloud alone it does not tell what is open or plugged in.
+    // Through the cloud alone it hands no files over, nor tells what is open or plugged in.
+    this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
   }
 

@@ -20,9 +20,8 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
-    void ext.calibrationFiles.downLoadConfig(false);
+    ext.calibrationFiles.renew();
     void ext.getError();
-    void ext.consistencyCalibration.takeFromCloud();
     if (!ext.useNewProtocol) this.syncTime();
 
     const apis = ext.apis!;

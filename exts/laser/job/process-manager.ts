@@ -1,5 +1,5 @@
 import { errorStages } from '@/ext-framework/contract/job-stages';
-import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { JobProcessManager } from '@/ext-framework/processing/process-manager/job-process-manager';
 import type { GenerateResult } from '@/gcode/context';
@@ -9,9 +9,6 @@ import { withDeviceChecks } from '../checks/guard';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { currentTaskId } from './job-transfer';
 import type { UploadOptions } from './processor';
-
-/** Machines tell whole seconds, so less than this is no difference. */
-const MACHINE_TIME_STEP_MS = 1000;
 
 /** A laser's job as the native screens follow and command it. */
 export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, UploadOptions> {
@@ -43,20 +40,10 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
     return this.ext.powerFailure.isAsked;
   }
 
-  override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
-    const found = await super.resumeLocalTask(snCode);
+  protected override takeUpJob(job: ProcessingTaskRecord): void {
     // Until the machine reports again, nobody else knows the job's id, without which an idle moment ends it.
-    if (found?.isProcessing) this.ext.realtimeTaskId ||= found.taskId;
-    if (this.ext.isInGrave && !this.uploadInFlight) await this.takeMachineTime();
-    return found && this.getProcessingState();
-  }
-
-  /** The job may have been paused while nobody watched, or be another app's. */
-  private async takeMachineTime(): Promise<void> {
-    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
-    if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
-    this.clock.takeUp(elapsedMs);
-    this.updateState({ elapsedTimeMs: elapsedMs });
+    if (this.state.isProcessing) this.ext.realtimeTaskId ||= job.taskId;
+    super.takeUpJob(job);
   }
 
   // The program.

@@ -4,6 +4,7 @@ import { createTaggedLogger } from '@/common/log';
 import { findMethod, requireExt } from './device-access';
 import { maskedFailure } from './errors';
 import { answer, type BridgeEndpoint, type HandlerResult } from './registry';
+import { whilePreparing, whileSending } from './sent-jobs';
 
 const logger = createTaggedLogger('[BridgeRpc]');
 
@@ -17,6 +18,8 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   request?: Request;
   /** Answers null when absent, whatever the work gave. */
   response?: Response;
+  /** What it does of a job for the active machine. */
+  job?: 'prepares' | 'sends';
 }
 
 /**
@@ -87,11 +90,15 @@ export function workEndpoint<Request extends z.ZodType = z.ZodVoid, Response ext
   return createEndpoint(work, async (payload) => answer(await work.run(payload)));
 }
 
+const jobSteps = { prepares: whilePreparing, sends: whileSending };
+const plainly = <T>(work: () => T): T => work();
+
 function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
   declaration: Declaration<Request, Response>,
   handler: (payload: z.output<Request>) => Promise<HandlerResult>,
 ): BridgeEndpoint {
   const { url, description, throws, timeoutMs, request = z.void(), response = z.null() } = declaration;
+  const follow = declaration.job ? jobSteps[declaration.job] : plainly;
   return {
     url,
     description,
@@ -99,7 +106,7 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
     timeoutMs,
     request,
     response,
-    handler: (payload) => handler(payload as z.output<Request>),
+    handler: (payload) => follow(() => handler(payload as z.output<Request>)),
   };
 }
 

@@ -25,6 +25,8 @@ export function setExtLoader(loader: (extId: string) => Promise<Ext>): void {
   extLoader = loader;
 }
 
+export const findActiveExt = (): Ext | undefined => extGetter?.();
+
 export function requireExt(): Ext {
   if (!extGetter) {
     throw new BusinessError(
@@ -45,6 +47,17 @@ function findBySn(sn: string): Ext | undefined {
   const wanted = sn.toLowerCase();
   return extsGetter?.().find((ext) => serialOf(ext).toLowerCase() === wanted);
 }
+
+/** The active machine where it is meant, else another one. */
+export const findMeant = (isMeant: (ext: Ext) => unknown): Ext | undefined =>
+  [extGetter?.(), ...(extsGetter?.() ?? [])].find((ext) => ext && isMeant(ext));
+
+/** The machine whose task is named: several may be at work, and the active one may be another. */
+const findByTask = (taskId?: string): Ext | undefined =>
+  taskId ? findMeant(({ job }) => job?.state.taskId === taskId || job?.hasTask?.(taskId)) : undefined;
+
+/** For a command that names a task and no machine. */
+export const requireExtOfTask = (taskId?: string): Ext => findByTask(taskId) ?? requireExt();
 
 /** Whoever answers a flame means the machine of the model that has reported it, whichever is the active one. */
 export function requireExtOnFire(extId: string): Ext {
@@ -81,10 +94,14 @@ export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireE
  * The same for what ends or holds a job, which a machine without a process manager can have, too. A current machine that
  * has not told its serial number yet may be the one that is named, and must be stoppable.
  */
-export function requirePmToStop(sn?: string): Pick<ProcessManager, 'pauseProcessing' | 'cancelProcessing'> {
+export function requirePmToStop(
+  sn?: string,
+  meantTask?: string,
+): Pick<ProcessManager, 'pauseProcessing' | 'cancelProcessing'> {
   const active = extGetter?.();
   const isNameless = active !== undefined && !serialOf(active);
-  const ext = (sn && findBySn(sn)) || (isNameless ? active : requireExtBySnStrict(sn));
+  const named = sn ? findBySn(sn) : findByTask(meantTask);
+  const ext = named ?? (isNameless ? active : requireExtBySnStrict(sn));
   const { processManager, job } = ext;
   if (processManager || !job) return managerOf(ext);
   return { pauseProcessing: () => job.pause(), cancelProcessing: (taskId) => job.cancel(taskId) };

@@ -4,7 +4,7 @@ import { maskedJson } from '@/common/masked-json';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 
 /** The user's own cancel has ended the call: nothing has failed. */
-const CANCELLED = 'CANCELLED';
+export const CANCELLED = 'CANCELLED';
 
 type Toast = BridgeUiHandler['data'];
 

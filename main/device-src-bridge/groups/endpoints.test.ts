@@ -150,6 +150,26 @@ test.each([
   expect(operation).not.toHaveBeenCalled();
 });
 
+test('a cancel ends the scan of a printer that is not the active one', async () => {
+  let end = (_: object) => {};
+  const picture = new Promise<object>((resolve) => {
+    end = resolve;
+  });
+  const scanned = {
+    deviceInfo: { snCode: 'ABC' },
+    setBackgroundImg: () => picture,
+    async cancelCisScan() {
+      end({ success: false, code: 'CANCELLED' });
+      return true;
+    },
+  };
+  load({ cancelCisScan: async () => false }, scanned);
+  const scan = call('pv/setBackgroundImg', { processingMode: 'UV_PRINT', snCode: 'ABC' });
+  expect((await call('pv/cancelCisScan')).data).toEqual({ cancelled: true });
+  expect((await scan).code).toBe('CANCELLED');
+  expect((await call('pv/cancelCisScan')).data).toEqual({ cancelled: false });
+});
+
 test('a press that has not forgotten everything is no success', async () => {
   load({ id: 'EW550', clearDeviceData: async () => false });
   expect((await call('ew/clearDeviceData')).code).toBe('COMMON_RESET_FAIL');
@@ -183,6 +203,71 @@ describe('a command that moves a machine', () => {
     for (const [name, { moved }] of Object.entries(machines)) {
       expect(moved.mock.calls.flat()).toEqual(name === moves ? (only ?? commands) : []);
     }
+  });
+});
+
+test('a job is not made for a machine that another one has followed meanwhile', async () => {
+  const prepared = vi.fn(async () => load(able({ processManager: able() })));
+  load({ processManager: { generateGcodeFromVyx: prepared } });
+  const { code } = await call('pm/generateGcodeFromVyx', { vyxPath: 'a.vyx', canvasId: '1' });
+  expect([code, prepared.mock.calls.length]).toEqual(['CANCELLED', 1]);
+});
+
+describe('the cancel of an upload', () => {
+  const machine = (stage: string) => {
+    const cancelled = vi.fn(async () => undefined);
+    let end = () => {};
+    const send = () =>
+      new Promise<void>((resolve) => {
+        end = resolve;
+      });
+    const processManager = {
+      startTask: send,
+      startRipProcessForKws: send,
+      cancelUploadGCode: cancelled,
+      cancelRipTransfer: cancelled,
+    };
+    const ext = {
+      processManager,
+      processingJob: { uploadJob: send },
+      deviceCommandPort: { cancelProcessing: cancelled },
+      job: { state: { stage } },
+      orders: new Orders(),
+    };
+    return { ext, cancelled, endUpload: () => end() };
+  };
+  const film = ['pv/startRipProcessForKws', {}, 'pv/cancelRipTransfer'] as const;
+  const uv = ['pm/startTask', { params: {} }, 'pm/cancelUploadGCode'] as const;
+  const sablo = ['lr310/uploadGcode', { gcodePath: '' }, 'lr310/cancelProcessing'] as const;
+
+  test.each([
+    { calls: film, stage: 'START_PROCESS', reaches: 'sent' },
+    { calls: uv, stage: 'START_PROCESS', reaches: 'sent' },
+    { calls: sablo, stage: 'IDLE', reaches: 'sent' },
+    // That one ends jobs and frames, too.
+    { calls: sablo, stage: 'START_PROCESS', reaches: 'active' },
+    { calls: sablo, stage: 'FRAME_WORKING', reaches: 'active' },
+    { calls: sablo, stage: 'DISCONNECT', reaches: 'active' },
+    { calls: uv, stage: 'IDLE', isOver: true, reaches: 'active' },
+    { calls: uv, stage: 'IDLE', isSentByPage: true, reaches: 'active' },
+  ])('$calls.2 reaches the $reaches machine beside one in $stage', async ({ calls, ...scene }) => {
+    const [upload, job, cancel] = calls;
+    const machines = { sent: machine('IDLE'), active: machine(scene.stage) };
+    load(machines.sent.ext);
+    const answer = call(upload, job);
+    await Promise.resolve();
+    if (scene.isOver) {
+      machines.sent.endUpload();
+      await answer;
+    }
+    load(machines.active.ext, machines.sent.ext);
+    const { orders } = machines.active.ext;
+    if (scene.isSentByPage) orders.send('job', orders.begin('job'));
+    expect(await call(cancel)).toMatchObject({ code: 'SUCCESS' });
+    const reached = Object.entries(machines).filter(([, { cancelled }]) => cancelled.mock.calls.length);
+    expect(reached.map(([name]) => name)).toEqual([scene.reaches]);
+    machines.sent.endUpload();
+    await answer;
   });
 });
 

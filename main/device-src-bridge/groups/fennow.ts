@@ -7,6 +7,7 @@ import { NEED_RESET_REASONS, pushNeedReset, toNeedResetReason } from '../core/ne
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { anyValue } from '../core/schemas';
+import { findCancelledElsewhere } from '../core/sent-jobs';
 import { flag, number, numberOrNull, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
@@ -188,6 +189,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'fennowm/cancelProcess',
     description: 'Ends whatever the machine does or is about to do',
+    target: () => findCancelledElsewhere('job.cancel') ?? requireExt(),
     method: 'job.cancel',
     guard: 'optional',
   }),

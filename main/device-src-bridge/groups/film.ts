@@ -1,11 +1,19 @@
 import * as z from 'zod';
 import { isRecord } from '@/common/records';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { findMeant, findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard } from '../core/schemas';
+import { findUploadElsewhere } from '../core/sent-jobs';
 import { flag, number, optionalFlag, record, type Shape, text } from '../core/shapes';
 import { currentExt } from './surface-ext';
+
+/** Printers are calibrated side by side, and a cancel names none: the active one may be another. */
+const calibratedPrinter = () =>
+  findMeant(
+    (ext) => findMethod(ext, 'cancelCalibration') && findMethod(ext, 'runs.isUnderWay')?.('calibration'),
+  ) ?? requireExt();
 
 const calibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -17,6 +25,7 @@ const calibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/cancelCalibration',
     description: 'Ends the calibration as failed',
+    target: calibratedPrinter,
     method: 'cancelCalibration',
   }),
   callEndpoint({
@@ -51,6 +60,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/startRipProcessForKws',
+    job: 'sends',
     description:
       'Sends the prepared job, of which the printer makes its print; null when there is none, and when it fails',
     throws: connectionGuard,
@@ -64,7 +74,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/cancelRipTransfer',
     description: 'Withdraws a job that is on its way to the printer',
-    target: processManager,
+    target: () => findUploadElsewhere('processManager.cancelRipTransfer')?.processManager ?? processManager(),
     method: 'cancelRipTransfer',
   }),
 ];

@@ -171,6 +171,9 @@ const headEndpoints: BridgeEndpoint[] = [
 const readNumber: Shape<number | null> = (value) =>
   value === null || value === undefined || value === '' ? null : numberOrNull(Number(value));
 
+/** Printers whose plate is being scanned: a cancel names none, and the active one may be another. */
+const scanned: object[] = [];
+
 const plateEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/getCurrentPallet',
@@ -189,15 +192,24 @@ const plateEndpoints: BridgeEndpoint[] = [
       const ext = requireExtBySn(snCode);
       const found = String(ext.deviceInfo.snCode ?? '');
       logger.log('[pv/setBackgroundImg] 寻址', snCode ?? '(未传)', found || '(空)', matchOf(found, snCode));
-      return readScan(await assertExtMethod(ext, 'setBackgroundImg')({ processingMode }));
+      const scan = assertExtMethod(ext, 'setBackgroundImg');
+      scanned.push(ext);
+      try {
+        return readScan(await scan({ processingMode }));
+      } finally {
+        scanned.splice(scanned.indexOf(ext), 1);
+      }
     },
   }),
-  callEndpoint({
+  workEndpoint({
     url: 'pv/cancelCisScan',
     description: 'Ends the scan of the plate; tells whether there was one',
     response: z.object({ cancelled: z.boolean() }),
-    method: 'cancelCisScan',
-    shape: (answer) => ({ cancelled: isCancelled(answer) }),
+    async run() {
+      const printers = new Set(scanned.length ? scanned : [currentExt()]);
+      const cancels = [...printers].map((ext) => assertExtMethod(ext, 'cancelCisScan')());
+      return { cancelled: (await Promise.all(cancels)).some(isCancelled) };
+    },
   }),
 ];
 

@@ -3,6 +3,7 @@ import { requirePm, requirePmBySn, requirePmToStop } from '@/main/device-src-bri
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
+import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import { numberOr, record, text, textOrNull, wholeSeconds } from '../core/shapes';
 import {
   fetchDeviceTaskIdFallback,
@@ -20,7 +21,7 @@ function current() {
 }
 
 const commanded = ({ snCode }: { snCode?: string }) => requirePmBySn(snCode);
-const stopped = ({ snCode }: { snCode?: string }) => requirePmToStop(snCode);
+const stopped = ({ snCode, taskId }: { snCode?: string; taskId?: string }) => requirePmToStop(snCode, taskId);
 
 const processingState = z
   .object({
@@ -121,7 +122,10 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial.extend({ taskId: z.string().optional() }),
-    target: stopped,
+    target: (job) =>
+      (job.snCode || job.taskId
+        ? undefined
+        : findCancelledElsewhere('processManager.cancelProcessing')?.processManager) ?? stopped(job),
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],
   }),
@@ -131,11 +135,12 @@ const preparationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pm/cancelUploadGCode',
     description: 'Ends the upload',
-    target: current,
+    target: () => findUploadElsewhere('processManager.cancelUploadGCode') ?? current(),
     method: 'processManager.cancelUploadGCode',
   }),
   callEndpoint({
     url: 'pm/generateGcodeFromVyx',
+    job: 'prepares',
     description: 'Makes the job of one canvas of a project file, or only its framing program',
     timeoutMs: LONG_WORK_MS,
     request: z.object({
@@ -155,6 +160,7 @@ const preparationEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pm/startTask',
+    job: 'sends',
     description: 'Creates a task and starts it, for models that do both at once',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ params: freeFormRecord, options: freeFormRecord.default({}) }),

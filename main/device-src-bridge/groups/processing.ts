@@ -4,6 +4,7 @@ import { requireExtService, requireProcessingService } from '@/main/device-src-b
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, freeFormRecord, LONG_WORK_MS, laserMotionGuard } from '../core/schemas';
+import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import {
   asText,
   flag,
@@ -59,6 +60,7 @@ const generateResult = {
 const programEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'generateGcodeByVyx',
+    job: 'prepares',
     description: 'Makes the programs of a project file, by default of "vyxFile.vyx" in the app data folder',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ vyxPath: z.string().optional() }),
@@ -91,6 +93,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'uploadGcode',
+    job: 'sends',
     description: 'Sends the current job to the device; fails when it does not get there',
     timeoutMs: LONG_WORK_MS,
     throws: uploadChecks,
@@ -100,7 +103,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'cancelUploadGcode',
     description: 'Ends the upload',
-    target,
+    target: () => findUploadElsewhere('processing.cancelUploadGCode')?.processing ?? target(),
     method: 'cancelUploadGCode',
   }),
   callEndpoint({ url: 'pauseProcess', description: 'Pauses the job', target, method: 'pauseProcess' }),
@@ -110,7 +113,12 @@ const jobEndpoints: BridgeEndpoint[] = [
     target,
     method: 'continueProcess',
   }),
-  callEndpoint({ url: 'cancelProcess', description: 'Cancels the job', target, method: 'cancelProcess' }),
+  callEndpoint({
+    url: 'cancelProcess',
+    description: 'Cancels the job',
+    target: () => findCancelledElsewhere('processing.cancelProcess')?.processing ?? target(),
+    method: 'cancelProcess',
+  }),
   callEndpoint({
     url: 'subscribeProcessingState',
     description: "From now on each new stage of the current device's job is pushed",
@@ -232,6 +240,7 @@ const checkKeys = z.array(z.string()).default([]);
 const checkedEndpoints: BridgeEndpoint[] = [
   workEndpoint({
     url: 'uploadGCodeWithCheck',
+    job: 'sends',
     description: "Sends the current job to the device when the device's checks let it",
     timeoutMs: LONG_WORK_MS,
     throws: uploadChecks,

@@ -4,6 +4,7 @@ import type { Ext } from '@/ext-framework/contract/ext';
 import { requireExt } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
+import { findCancelledElsewhere } from '../core/sent-jobs';
 import { optionalFlag, optionalNumber, optionalText, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
@@ -105,11 +106,13 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     args: ({ gcode, loop }) => [gcode, { loop }],
   }),
   commandEndpoint('lr310/stopWalkBorder', 'deviceCommandPort.stopWalkBorder', 'Ends framing'),
-  commandEndpoint(
-    'lr310/cancelProcessing',
-    'deviceCommandPort.cancelProcessing',
-    'Ends the job, also one that is on its way or waits',
-  ),
+  callEndpoint({
+    url: 'lr310/cancelProcessing',
+    description: 'Ends the job, also one that is on its way or waits',
+    target: () => findCancelledElsewhere('deviceCommandPort.cancelProcessing') ?? requireExt(),
+    method: 'deviceCommandPort.cancelProcessing',
+    guard: 'none',
+  }),
   commandEndpoint('lr310/pauseProcessing', 'deviceCommandPort.pauseProcessing', 'Pauses the job'),
 
   workEndpoint({
@@ -135,6 +138,7 @@ export const sabloEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr310/uploadGcode',
+    job: 'sends',
     description: 'Sends the machine a program that the native side has written',
     timeoutMs: UPLOAD_TIMEOUT,
     request: z.object({

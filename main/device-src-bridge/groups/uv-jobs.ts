@@ -1,9 +1,10 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
-import { requireExtWithCapability } from '@/main/device-src-bridge/core/device-access';
+import { requireExtOfTask, requireExtWithCapability } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, LONG_WORK_MS } from '../core/schemas';
+import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import {
   asText,
   flag,
@@ -18,13 +19,14 @@ import {
 } from '../core/shapes';
 
 const named = z.object({ id: z.string().optional() });
+const ofTask = { request: named, target: ({ id }: z.output<typeof named>) => requireExtOfTask(id) };
 
 const commandEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/pauseProcessing',
     description: 'Pauses a job, by default the one that the printer is at',
     throws: connectionGuard,
-    request: named,
+    ...ofTask,
     method: 'pauseProcessing',
     args: ({ id }) => [id],
   }),
@@ -32,7 +34,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pv/continueProcess',
     description: 'Goes on with a job; refused with "-2103" while the heads are too hot',
     throws: connectionGuard,
-    request: named,
+    ...ofTask,
     method: 'continueProcess',
     args: ({ id }) => [id],
   }),
@@ -41,6 +43,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     description: 'Cancels a job, by default the one that the printer is at and any that is being started',
     throws: connectionGuard,
     request: named,
+    target: ({ id }) => (id ? undefined : findCancelledElsewhere('cancelProcessing')) ?? requireExtOfTask(id),
     method: 'cancelProcessing',
     args: ({ id }) => [id],
   }),
@@ -48,6 +51,8 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pv/cancelUploadRipSource',
     description: 'Withdraws a job that is on its way to the printer',
     request: z.object({ taskId: z.string() }),
+    target: ({ taskId }) =>
+      (taskId ? undefined : findUploadElsewhere('cancelUploadRipSource')) ?? requireExtOfTask(taskId),
     method: 'cancelUploadRipSource',
     args: ({ taskId }) => [taskId],
   }),
@@ -56,6 +61,7 @@ const commandEndpoints: BridgeEndpoint[] = [
 const resumeEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/prepareResume',
+    job: 'prepares',
     description: 'Makes a job ready that a power loss has cut off; the print information is its own then',
     timeoutMs: LONG_WORK_MS,
     response: z.object({ success: z.boolean(), reason: z.string() }),

@@ -94,6 +94,27 @@ test('film and powder of a print that has begun meanwhile are not stopped when t
   expect(stoppedAt).toEqual(['', '']);
 });
 
+test('powder that was left on under a print is stopped behind it', async () => {
+  onTestFinished(startFastClock());
+  machine.times.job = 600_000;
+  const speeds: unknown[] = [];
+  const listen = ({ data }: MachineRequest) => {
+    if (data?.type === 'loop') speeds.push(data.value);
+  };
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  const ext = await startApp(MODEL);
+  await ext.powderLoop('start', 'loop');
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('Work'));
+  await sleep(6000);
+  await ext.endFrameAndRuns();
+  expect(speeds).toEqual([380]);
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await stop!(machine, {} as never);
+  await vi.waitFor(() => expect(speeds).toEqual([380, 0]));
+});
+
 /** The paths of the commands that the printer itself gets from now on. */
 function hearCommands(): string[] {
   const heard: string[] = [];
@@ -281,6 +302,15 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
+test('who cancels an upload that is just over keeps the print before it', async () => {
+  const ext = await startApp(MODEL);
+  await send(ext);
+  await ext.processManager.start();
+  await send(ext);
+  for (let tap = 0; tap < 2; tap++) await ext.processManager.cancelUploadGCode();
+  expect(await states()).toEqual(['PRINTING']);
+});
+
 test('a cancel also withdraws a print that the phone still draws', async () => {
   const ext = await startApp(MODEL);
   const withdrawn = expect(prepare(ext)).rejects.toThrow('cancelled');
@@ -320,6 +350,27 @@ test('a print that has ended is not shown again by an older answer of the printe
   await sleep(100);
   expect(stage()).toBe('CANCEL_PROCESS');
 });
+
+test.each(['comes', 'is shown'])(
+  'a print does not pass for live by an answer that %s behind the lost link',
+  async (moment) => {
+    const ext = await startApp(MODEL);
+    await send(ext);
+    await ext.processManager.start();
+    const stage = () => ext.processManager.getProcessingState().stage;
+    await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+    const { getDeviceTasks } = ext.apis!;
+    vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+      const answer = await getDeviceTasks!(request);
+      if (moment === 'comes') ext.onDisconnect();
+      return answer;
+    });
+    await ext.taskController.updateTaskData();
+    ext.onDisconnect();
+    await sleep(100);
+    expect(stage()).toBe('DISCONNECT');
+  },
+);
 
 test('after a cancel without an answer, the queue tells that the printer is still there', async () => {
   const ext = await startApp(MODEL);

@@ -116,7 +116,7 @@ test('through the cloud alone a print is held, goes on and is ended, and the use
   takeCloud(ext);
   await ext.processManager.start();
   await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
-  expect(await ext.hasDeviceProcessingTask()).toBe(true);
+  await vi.waitFor(async () => expect(await ext.hasDeviceProcessingTask()).toBe(true));
   await pause(ext);
   expect(machine.ways.phase!()).toBe('paused');
   await ext.processManager.continueProcess();

@@ -1,11 +1,17 @@
 import { expect, test, vi } from 'vitest';
+import type { Ext } from '@/ext-framework/contract/ext';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import { removePrepared } from '@/ext-framework/contract/prepared-files';
+import { setExtGetter, setExtsGetter } from '@/main/device-src-bridge/core/device-access';
+import { dispatch } from '@/main/device-src-bridge/core/dispatch';
+import { registerPmEndpoints, registerPrinterEndpoints } from '@/main/device-src-bridge/groups/families';
 import { startFilmPrinters } from './test-app';
 
 const FIRST = 'PV230SIM0031';
 const SECOND = 'PV230SIM1031';
 const { phone, machineOf, startApp, prepare, jobOf } = await startFilmPrinters({ twins: [FIRST] });
+registerPrinterEndpoints();
+registerPmEndpoints();
 
 test('each of two printers prints what was prepared for it, also once more', async () => {
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
@@ -71,4 +77,32 @@ test('a printer that was calibrated since prints by that, also once more', async
     const { taskId } = (await ext.processManager.startRipProcessForKws({ reuseExistingZip }))!;
     expect((await jobOf(FIRST, taskId)).calibration).toMatchObject({ name });
   }
+});
+
+test('a calibration is cancelled on the printer that has it, whichever is the active one', async () => {
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  setExtsGetter(() => [first, second] as Ext[]);
+  const isCalibrated = () => [first, second].map(({ runs }) => runs.isUnderWay('calibration'));
+  setExtGetter(() => first as Ext);
+  await dispatch('pv/startAutoCalibration');
+  expect(isCalibrated()).toEqual([true, false]);
+  setExtGetter(() => second as Ext);
+  expect(JSON.parse(await dispatch('pv/cancelCalibration'))).toMatchObject({ code: 'SUCCESS' });
+  expect(isCalibrated()).toEqual([false, false]);
+});
+
+test('a print is cancelled on the printer that has it, whichever is the active one', async () => {
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  setExtsGetter(() => [first, second] as Ext[]);
+  setExtGetter(() => second as Ext);
+  const print = async (ext: typeof first) => {
+    await prepare(ext);
+    return (await ext.processManager.startRipProcessForKws())!.taskId;
+  };
+  const [kept, , taskId] = [await print(second), await print(first), await print(first)];
+  expect(JSON.parse(await dispatch('pm/cancelProcessing', { taskId }))).toMatchObject({ code: 'SUCCESS' });
+  const idsOf = async (ext: typeof first) =>
+    (await ext.taskController.getDeviceAllTasks()).tasks.map(({ id }) => id);
+  expect(await idsOf(first)).not.toContain(taskId);
+  expect(await idsOf(second)).toContain(kept);
 });

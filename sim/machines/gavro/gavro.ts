@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { sleep } from '@/common/timing';
 import { encodePng } from '../../phone/kit/png';
+import { readMoves } from '../../phone/kit/program-reader';
 import type { Machine } from '../machine';
 import { machineInfo, pauseJob, readConfigs, rename, takeStart, writeConfigs } from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
@@ -144,6 +145,7 @@ export function gavroWays(machine: Machine): MachineWays {
   async function takeJob({ taskID, filename, type, workhead }: JobParameter): Promise<void> {
     const content = await readFile(files.path(JOB_FILE, filename));
     const motion = filename.endsWith('.zip') ? readPrintProgram(content) : content.toString('utf8');
+    for (const { to } of readMoves(motion)) assertInReach({ x: to.X, y: to.Y, z: 0 });
     machine.program = { motion };
     if (type === 'FRAME') {
       job.prepare({ kind: 'frame', loops: true });

@@ -37,7 +37,7 @@ test.each([
       };
       await expect(command(ext)).rejects.toThrow('it may still start or go on');
       printer.machine.setSwitches({ refusesQuestions: false });
-      await vi.waitFor(() => expect(isMachineSilent.value).toBe(false), 3000);
+      await vi.waitFor(() => expect(isMachineSilent.value).toBe(false));
       expect([await states(), state().stage]).toEqual([[status], stage]);
     }
     calls[path] = carryOut!;
@@ -182,17 +182,19 @@ test('a paused print goes on though one behind it is cancelled', async () => {
   expect(await states()).toEqual(['PRINTING']);
 });
 
-test.each(['checked', 'sent'])(
-  'who cancels an upload that is still being %s keeps the print before it',
+test.each(['being checked', 'being sent', 'just over'])(
+  'who cancels an upload that is %s keeps the print before it',
   async (at) => {
     const { ext, state } = await connectPrepared();
     const { processManager: job, apis } = ext;
     const { taskId: before } = await job.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
     for (const cancelUpload of [() => job.cancelUpload(), () => ext.cancelUploadRipSource('')]) {
-      if (at === 'sent') vi.spyOn(apis!, 'processingUpload').mockReturnValueOnce(new Promise(() => {}));
+      if (at === 'being sent') vi.spyOn(apis!, 'processingUpload').mockReturnValueOnce(new Promise(() => {}));
       const started = job.startTask();
-      if (at === 'sent') await started;
+      if (at !== 'being checked') await started;
+      const { ripSourceTransferringTasks: sent } = ext.taskQueue;
+      if (at === 'just over') await vi.waitFor(() => expect(sent.size).toBe(0));
       await cancelUpload();
       await started;
       await ext.taskQueue.readTasks();

@@ -90,3 +90,18 @@ test('a plate on which the sensor has failed goes down before it comes out: othe
   machine.off('report', listen);
   expect(moves.slice(-2)).toEqual([{ info: { z: 0 } }, { info: { y: -100 } }]);
 });
+
+test('a printer that is not the active one is scanned, too, and one that is left stops', async () => {
+  const { ext, next } = await connect({ plate: 2 });
+  // Only a browser shows the picture; the native screens get a file.
+  Object.assign(ext, { isKwsService: true });
+  const active = vi.spyOn(ext.appContext, 'instanceId', 'get').mockReturnValue('another');
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: true });
+  active.mockRestore();
+  const reached = next('ext:cisScan:step', { step: 'scanning' });
+  const picture = ext.setBackgroundImg();
+  await reached;
+  ext.onInactivate();
+  expect(await picture).toMatchObject({ success: false, code: 'device.pv220.cancel_success' });
+  expect(machine.ways.phase?.()).toBe('idle');
+});

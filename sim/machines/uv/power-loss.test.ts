@@ -29,7 +29,7 @@ test('the carriage keeps clear of a garment plate and a rotary attachment whose 
   turn({ rotary: true });
   await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
   expect(ext.deviceInfo.extPluginData).toBeUndefined();
-  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
 });
 
 test('the carriage keeps clear of a garment plate that was put in while a printer was off for a moment', async () => {

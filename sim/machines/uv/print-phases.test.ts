@@ -70,6 +70,20 @@ test.each([
   },
 );
 
+test.each([
+  ['purifier', 'PURIFIER DISCONNECT'],
+  ['dongle', 'DONGLE DISCONNECT'],
+])('whoever prints hears that the %s is gone', async (part, code) => {
+  machine.accessories.isPaired = true;
+  const { ext, state } = await connectPrepared();
+  const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  turn({ [part]: false });
+  await vi.waitFor(() => expect(raised).toHaveBeenCalledWith(expect.objectContaining({ code })));
+  machine.accessories.isPaired = false;
+});
+
 test('a pause while the printer cares for its heads is refused, and the print does not go on behind it', async () => {
   turn({ headCare: 10 });
   const { ext, state } = await connectPrepared();

@@ -98,6 +98,6 @@ test('it installs new firmware by itself, and only its own word counts', async (
   pullCable();
   await vi.waitFor(() => expect(machine.switches.power).toBe(true));
   await join();
-  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'), 10_000);
+  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'));
   expect(ext.deviceInfo.version).toBe(version);
 });

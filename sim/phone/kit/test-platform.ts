@@ -56,7 +56,8 @@ export async function startTestPlatform(): Promise<TestPlatform> {
     },
     storage: { getItem: () => null },
     logger: { info() {}, error: console.error, debug() {} },
-    now: () => new Date(),
+    // Programs name the second in which they are made: this way equal ones stay comparable.
+    now: () => new Date(2024, 2, 5, 14, 7, 9),
     random: Math.random,
     readText,
     async close() {

@@ -83,7 +83,7 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       await go(() => service.ensureModel());
       isSearching = true;
       const { previewPath } = await go(() => service.runAlgo());
-      // Without its picture the result can still be judged on the canvas.
+      // Without its picture a placeholder is shown.
       const preview = await go(() => loadPhoto(ext, previewPath).catch(() => ''));
       showResult(preview);
       await go(showFull);
