@@ -3,7 +3,7 @@ import { createCanvas, readPixels } from '../displays/bitmap/image-conversion';
 import { getMaxImageSize } from '../displays/bitmap/texture-size';
 import type { Display } from '../displays/display';
 import { type ExtractOptions, extractDisplayToCanvas } from '../displays/extract-display';
-import { takeContext } from '../displays/shared-context';
+import { isContextLost, takeContext } from '../displays/graphics-context';
 import type { Point, Rect } from '../geometry/types';
 import type { CanvasContext } from './canvas-context';
 import { CanvasDomPool } from './canvas-dom-pool';
@@ -61,10 +61,10 @@ export function renderApi(context: CanvasContext) {
     /** The part of the backgrounds between two points of their picture, without its transparent borders. */
     getSelectAreaViewport({ start, end }: { start: Point; end: Point }): HTMLCanvasElement | null {
       const isEmpty = Math.round(start.x) === Math.round(end.x) && Math.round(start.y) === Math.round(end.y);
-      if (isEmpty || !surface.renderer) return null;
+      if (isEmpty || !surface.renderer || isContextLost(surface.renderer)) return null;
+      takeContext(surface.renderer);
       const width = Math.max(1, end.x - start.x);
       const height = Math.max(1, end.y - start.y);
-      takeContext(surface.renderer);
       const whole = surface.renderer.extract.canvas(view.bgLayer) as HTMLCanvasElement;
       const pool = CanvasDomPool.getInstance();
       const part = pool.getCanvas(width, height);

@@ -25,6 +25,18 @@ function redPicture(): string {
   return picture.toDataURL();
 }
 
+/** The canvas restores it after a while, unless that is done sooner. */
+function loseContext(view = canvas.view!) {
+  const loss = (view.getContext('webgl2') as WebGL2RenderingContext).getExtension('WEBGL_lose_context')!;
+  const when = (event: string) =>
+    new Promise((resolve) => view.addEventListener(event, resolve, { once: true }));
+  const lost = when('webglcontextlost');
+  const restored = when('webglcontextrestored');
+  loss.loseContext();
+  // Not before the event is over.
+  return { restored, restore: () => lost.then(() => setTimeout(() => loss.restoreContext())) };
+}
+
 beforeEach(async () => {
   page = document.createElement('div');
   page.style.cssText = `width: ${SIZE}px; height: ${SIZE}px`;
@@ -56,41 +68,48 @@ test('pictures come back after a stop, and after the graphics context was lost',
   canvas.start();
   expect(colorAt(20, 20)).toEqual(CYAN);
 
-  const loss = (canvas.view!.getContext('webgl2') as WebGL2RenderingContext).getExtension(
-    'WEBGL_lose_context',
-  )!;
-  const restored = new Promise((resolve) => canvas.view!.addEventListener('webglcontextrestored', resolve));
-  loss.loseContext();
-  await restored;
+  await loseContext().restored;
   expect(colorAt(20, 20)).toEqual(CYAN);
 });
 
 test('no job is made of blank pictures while the graphics context is lost', async () => {
-  const view = canvas.view!;
-  const loss = (view.getContext('webgl2') as WebGL2RenderingContext).getExtension('WEBGL_lose_context')!;
-  const lost = new Promise((resolve) => view.addEventListener('webglcontextlost', resolve));
-  loss.loseContext();
+  const { restore } = loseContext();
   expect(canvas.getDisplayRenderData(canvas.getViewportDisplayObjects()[0]!)).toBeUndefined();
   const reading = canvas.getCanvasData();
-  await lost;
-  // Not before the event is over.
-  setTimeout(() => loss.restoreContext());
+  await restore();
   const [picture] = await reading;
   expect([...picture!.imageData!.data.slice(0, 4)]).toEqual([...CYAN, 255]);
 });
 
-test('a canvas behind the one that shows, on the same graphics context, gives a job its own pictures', async () => {
+test('canvases that share a graphics context give a job their own pictures, also if it was lost at first', async () => {
+  const view = document.createElement('canvas');
   const viewportConfig = { worldWidth: 100, worldHeight: 100 };
-  const behind = new KCanvas({ appConfig: { view: canvas.view }, viewportConfig, shareContext: true });
-  await behind.ready;
   const red = { layerTag: '#ff0000', layerColor: '#ff0000', isFill: true };
-  behind.addDisplayToContainerByJSON([{ type: 'RECT', width: 9, height: 9, ...red }]);
-  for (let turn = 0; turn < 2; turn++) {
-    expect(colorAt(20, 20)).toEqual(CYAN);
-    const [shape] = await behind.getCanvasData();
-    expect(new Set(new Uint32Array((shape!.imgData as Uint8ClampedArray).buffer))).toEqual(new Set([RED]));
+  const openCanvas = async () => {
+    const opened = new KCanvas({ appConfig: { view }, viewportConfig, shareContext: true });
+    await opened.ready;
+    opened.addDisplayToContainerByJSON([{ type: 'CIRCLE', width: 20, height: 20, ...red }]);
+    return opened;
+  };
+  const first = await openCanvas();
+  const cornerAndMiddle = async (one: KCanvas) => {
+    const { imgData, oWidth = 0, oHeight = 0 } = (await one.getCanvasData())[0]!;
+    const pixels = new Uint32Array((imgData as Uint8ClampedArray).buffer);
+    return [pixels[0], pixels[(oWidth * (oHeight + 1)) / 2]];
+  };
+  // What is painted first while there is no context must not stay blank.
+  const { restore, restored } = loseContext(view);
+  first.start();
+  await restore();
+  await restored;
+  const second = await openCanvas();
+  for (const one of [first, second, first]) {
+    first.render();
+    expect(await cornerAndMiddle(one)).toEqual([0, RED]);
   }
-  behind.destroy();
+  first.destroy();
+  expect(await cornerAndMiddle(second)).toEqual([0, RED]);
+  second.destroy();
 });
 
 test('hidden and shown, resized and turned: one goes on looking at the same place', async () => {

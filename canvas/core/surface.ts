@@ -12,7 +12,7 @@ import 'pixi.js/events';
 import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
-import { leaveContext, takeContext } from '../displays/shared-context';
+import { isContextLost, takeContext } from '../displays/graphics-context';
 import type { Size } from '../geometry/types';
 import { canvasBackgroundColor } from '../vocab/defaults';
 import type { CanvasSurface } from './canvas-context';
@@ -21,7 +21,7 @@ import type { CanvasOptions } from './canvas-options';
 const MAX_FPS = 30;
 const RESTORE_DELAY = 3000;
 /** How long somebody who wants to paint waits for a lost graphics context. */
-const RESTORE_LIMIT = 10_000;
+const RESTORE_LIMIT = 30_000;
 const SAME_RATIO = 0.01;
 
 const log = createTaggedLogger('[canvas]');
@@ -114,8 +114,6 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
       return;
     }
     this.renderer = renderer;
-    // Its start has left other canvases that share the context in a strange state.
-    takeContext(renderer);
     this.nameCursors(renderer, this.options.cursorConfig);
     const { gl } = renderer as WebGLRenderer;
     this.maxTextureSize = gl?.getParameter(gl.MAX_TEXTURE_SIZE) ?? -1;
@@ -133,7 +131,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   async whenPaintable(): Promise<void> {
     await this.ready;
     const { canvas, renderer } = this;
-    if (!canvas || !(renderer as WebGLRenderer | undefined)?.gl?.isContextLost()) return;
+    if (!canvas || !renderer || !isContextLost(renderer)) return;
     const restored = new Promise((resolve) => {
       canvas.addEventListener('webglcontextrestored', resolve, { once: true });
     });
@@ -194,9 +192,10 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   }
 
   render(): void {
-    if (!this.isRendering || !this.renderer) return;
-    takeContext(this.renderer);
-    this.renderer.render(this.stage);
+    const { renderer } = this;
+    if (!this.isRendering || !renderer || isContextLost(renderer)) return;
+    if (this.isShared) takeContext(renderer);
+    renderer.render(this.stage);
   }
 
   /** The host's own cursors, by the names that tools and plugins use. */
@@ -211,11 +210,9 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
 
   private readonly onContextLost = () => {
     log.warn('warn---webglcontextlost, 3s 后尝试恢复');
-    if (this.renderer) leaveContext(this.renderer);
     this.restoreTimer = setTimeout(() => {
       // The browser may have brought it back itself.
-      if ((this.renderer as WebGLRenderer | undefined)?.gl.isContextLost())
-        this.loseContext?.restoreContext();
+      if (this.renderer && isContextLost(this.renderer)) this.loseContext?.restoreContext();
     }, RESTORE_DELAY);
   };
 
@@ -239,7 +236,6 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     if (this.isShared) {
       const { extensions } = (renderer as WebGLRenderer).context;
       extensions.loseContext = undefined as never;
-      leaveContext(renderer);
     }
     renderer.destroy({ removeView: !this.isShared });
   }

@@ -1,8 +1,8 @@
 import { Container, type Renderer, RenderTexture, type WebGLRenderer } from 'pixi.js';
 import type { Point, Size } from '../geometry/types';
 import { createCanvas } from './bitmap/image-conversion';
+import { isContextLost, takeContext } from './graphics-context';
 import { readPixelsInto } from './read-pixels';
-import { takeContext } from './shared-context';
 
 /** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
 const STRIP = 2 ** 18;
@@ -12,6 +12,11 @@ const DOT_ROWS = 44;
 function stripHeight({ width, height }: Size): number {
   const rows = Math.floor(STRIP / width);
   return Math.min(height, Math.max(DOT_ROWS, rows - (rows % DOT_ROWS)));
+}
+
+/** Without its context the graphics card paints nothing and says nothing: a job would be made of blank pictures. */
+function assertContext(renderer: Renderer): void {
+  if (isContextLost(renderer)) throw new Error('The graphics context was lost');
 }
 
 /** A picture of the content that begins at the point, all in pixels. */
@@ -24,16 +29,16 @@ export function paintContent(
   const root = new Container({ children: [content] });
   const strip = new ImageData(width, stripHeight({ width, height }));
   const target = RenderTexture.create({ width, height: strip.height, antialias: true });
-  takeContext(renderer);
   try {
+    assertContext(renderer);
+    takeContext(renderer);
     for (let top = 0; top < height; top += strip.height) {
       content.position.set(-x, -y - top);
       renderer.render({ container: root, target, clearColor: [0, 0, 0, 0] });
       readPixelsInto(strip.data, renderer as WebGLRenderer, target);
       context.putImageData(strip, 0, top);
     }
-    // Without its context the graphics card paints nothing and says nothing: a job would be made of blank pictures.
-    if ((renderer as WebGLRenderer).gl.isContextLost()) throw new Error('The graphics context was lost');
+    assertContext(renderer);
     return canvas;
   } finally {
     content.removeFromParent();

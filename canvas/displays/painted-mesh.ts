@@ -23,6 +23,10 @@ export class PaintedMesh extends Mesh<MeshGeometry> {
 
   setShape({ vertices, elements }: Triangles): void {
     const { geometry } = this;
+    const { indices } = geometry;
+    const isOther = elements.some((element, at) => element !== indices[at]);
+    // The scene graph would draw the old triangles between the new points, as long as there are as many.
+    if (isOther && this.parentRenderGroup) this.parentRenderGroup.structureDidChange = true;
     geometry.batchMode = vertices.length <= 2 * MOST_SHARED_VERTICES ? 'batch' : 'no-batch';
     geometry.uvs = zeroCoordinates(vertices.length);
     geometry.positions = vertices;

@@ -90,6 +90,16 @@ test('looking at the contours changes nothing; a path without any left is gone u
   expect(driver.records()).toEqual(before);
 });
 
+test('a path whose contours an undo brings back is not selected itself: it can be saved whatever comes next', () => {
+  const { canvas } = driver.load(DESIGN);
+  canvas.selectSpecDisplays(['path']);
+  enter();
+  canvas.onEsc();
+  canvas.undo();
+  canvas.toPath('selected');
+  expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['other', 'path']);
+});
+
 /** Two parts of one process and one of another. */
 class Sign extends RectDisplay {
   private readonly parts = ['a', 'a', 'b'].map((processId, index) => {

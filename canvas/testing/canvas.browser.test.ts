@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { PaintedMesh } from '../displays/painted-mesh';
 import { KCanvas } from '../index';
 
 const SIZE = 400;
@@ -51,6 +52,17 @@ test('a finger on the page draws a shape, and one sees it', () => {
   canvas.undo();
   canvas.undo();
   expect(colorAt(40, 35)).not.toEqual([254, 0, 2]);
+});
+
+test('other triangles are drawn anew, also when they are as many as before', () => {
+  const mesh = canvas.viewport.displayLayer.addChild(new PaintedMesh());
+  mesh.setColor('#f00');
+  const vertices = new Float32Array([0, 0, 60, 0, 60, 60, 0, 60]);
+  const isRed = (x: number, y: number) => colorAt(x, y).join() === '255,0,0';
+  for (const [elements, isUpper] of [[[0, 1, 2], true] as const, [[0, 2, 3], false] as const]) {
+    mesh.setShape({ vertices, elements: new Uint32Array(elements) });
+    expect([isRed(45, 15), isRed(15, 45)]).toEqual([isUpper, !isUpper]);
+  }
 });
 
 test('two fingers zoom and leave the selection alone; what the first one had begun is taken back', () => {

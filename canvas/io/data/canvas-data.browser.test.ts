@@ -181,15 +181,17 @@ test('a design that changes while it is read gives no half job', async () => {
   canvas.removeElements([other!.id]);
   await expect(data).rejects.toThrow('changed while it was read');
 
-  // The picture would be made where it lay, and the other shape where both have gone.
+  // The picture would be made where and as it was, and the other shape as both are now.
   canvas.addDisplayToContainerByJSON([{ type: 'RECT', width: 10, height: 10 }]);
   canvas.selectAll();
-  const dataImageExport = async () => {
-    canvas.updateSelectedAttributes({ x: 40 });
-    return '';
-  };
-  const moved = canvas.getCanvasData({ dataImageExport, clearSelected: false });
-  await expect(moved).rejects.toThrow('changed while it was read');
+  for (const change of [{ x: 40 }, { layerTag: '#fe0002', layerColor: '#fe0002' }]) {
+    const dataImageExport = async () => {
+      canvas.updateSelectedAttributes(change);
+      return '';
+    };
+    const changed = canvas.getCanvasData({ dataImageExport, clearSelected: false });
+    await expect(changed).rejects.toThrow('changed while it was read');
+  }
 });
 
 test('a path whose contours are edited keeps its place in the job, and hidden parts are no part of it', async () => {

@@ -27,7 +27,7 @@ import { realRect } from './real-rect';
 const log = createTaggedLogger('[Canvas-getCanvasData]');
 
 /** What selecting a display may leave of noise in its transform. */
-const SAME_PLACE = 1e-4;
+const SAME_STATE = 1e-4;
 
 interface DisplayData {
   extra: ExtraData;
@@ -127,22 +127,27 @@ export async function getCanvasData(
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
   try {
     const records: CanvasDataRecord[] = [];
-    const read: { display: Display; place: number[] }[] = [];
-    const placeOf = (display: Display) => matrixToArray(matrixIn(display, view));
+    const read: { display: Display; state: number[]; layer: string | undefined }[] = [];
+    const stateOf = (display: Display) => {
+      const { width, height } = display.getLocalBounds();
+      return [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
+    };
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await display.asyncRenderComputeTask();
       assertUnchanged([display]);
-      read.push({ display, place: placeOf(display) });
+      read.push({ display, state: stateOf(display), layer: display.layerTag });
       const record = scene.record(display);
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });
     }
     assertUnchanged(read.map(({ display }) => display));
-    // One part would be made where it lay, and the next where it has gone.
-    const isMoved = read.some(({ display, place }) =>
-      placeOf(display).some((value, at) => !approxEqual(value, place[at]!, SAME_PLACE)),
+    // One part would be made as and where it was, and the next as it is now.
+    const isChanged = read.some(
+      ({ display, state, layer }) =>
+        layer !== display.layerTag ||
+        stateOf(display).some((value, at) => !approxEqual(value, state[at]!, SAME_STATE)),
     );
-    if (isMoved) throw designChanged();
+    if (isChanged) throw designChanged();
     log.debug(`${records.length} displays`);
     return records;
   } finally {
