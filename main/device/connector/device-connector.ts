@@ -1,5 +1,6 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { isAuthBlockedError } from '../auth/auth-state';
 import { isOtherMachine } from '../auth/device-identity';
 import type { ProtocolConnector } from '../channel/protocol-connector';
@@ -60,6 +61,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private userConnects = 0;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
+  /** What the machine has told of itself since the LAN channel was made, which may have been dead by then. */
+  private toldInfo?: DeviceInfo;
 
   constructor(
     config: { deviceItem: DeviceItem },
@@ -246,6 +249,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private useLocalConnector(connector: ProtocolConnector): void {
     const previous = this.wsConnector;
     this.wsConnector = connector;
+    this.toldInfo = undefined;
     connector.messageHandler = (message) => {
       if (!connector.isConnected) return;
       this.missedReports.noteLan(message);
@@ -293,7 +297,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** The router may have given the machine a new one while it was away. */
   private async askAddress(): Promise<void> {
     const data = await this.mqttConnector?.getInfo();
-    if (!this.isLocalConnected) this.followAddress({ data });
+    if (this.isLocalConnected) this.toldInfo = data;
+    else this.followAddress({ data });
   }
 
   private handleCloudMessage(message: ChannelMessage): void {
@@ -335,6 +340,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private readonly handleLocalDisconnect = (close: CloseRecord): void => {
     this.dispatch({ type: 'LOCAL_DOWN' });
+    this.followAddress({ data: this.toldInfo });
+    this.toldInfo = undefined;
     // Older than the state that is read from now on.
     this.handOverMissedReports();
     this.notifyStatus();

@@ -545,6 +545,22 @@ test('a machine that has changed its address is connected there, and its old con
   expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
 });
 
+test('a machine that has moved before its lost channel was noticed is found at its new address', async () => {
+  const machines = twoMachines();
+  const { cloud, setCloud, tap, wait } = await createWorld(machines);
+  setCloud(true);
+  const ext = await tap();
+  const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': B } };
+  cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  setCloud(false);
+  setCloud(true);
+  await wait(1000);
+  machines[A]!.unplug();
+  await wait(10_000);
+  expect([machines[B].connects, ext.connector?.isLocalConnected]).toEqual([1, true]);
+});
+
 test('a machine that changes its address while its extension starts fails no tap', async () => {
   const machines = twoMachines();
   const { world, rows, manager, tap, wait } = await createWorld(machines);
