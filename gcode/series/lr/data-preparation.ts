@@ -25,10 +25,13 @@ export function transformDeviceData(deviceData: CanvasDeviceData): CanvasDeviceD
   return { ...deviceData, displays: new Map(displays) };
 }
 
-function transformDisplay(display: DisplayProcessing): DisplayProcessing {
-  const { processingType: type, data } = display;
-  if (type === 'RELIEF') return { ...display, keepAlpha: true };
-  if (type !== 'FILL_VECTOR_ENGRAVING' && type !== 'BITMAP_ENGRAVING') return display;
+/** Dots are offered for photos alone. Who has them set while others were selected, too, would burn those twice as deep. */
+const RASTER_TYPES = ['FILL_VECTOR_ENGRAVING', 'BITMAP_ENGRAVING', 'RELIEF', 'INTAGLIO'];
+
+function transformDisplay(shown: DisplayProcessing): DisplayProcessing {
+  const { processingType: type, data } = shown;
+  const display = type === 'RELIEF' ? { ...shown, keepAlpha: true } : shown;
+  if (!RASTER_TYPES.includes(type)) return display;
   const set = data[type];
   const chosen = set?.materialType === 'official' && set.parameter.official ? 'official' : 'customize';
   const parameters = set?.parameter[chosen];

@@ -209,6 +209,12 @@ test.each([
   ]);
 });
 
+test('a relief is burnt in lines, though dots were chosen while an area was selected, too', async () => {
+  const params = { ...relief.params, bitmapEngraveMode: 'dot', dpi: 500 };
+  const { program } = await generate('SabloMax', [{ ...relief, params }], { mode: 'RELIEF_PROCESS' });
+  for (const { dpi } of program.elements) expect(dpi).toEqual([254, 254]);
+});
+
 test('no height of its own leads an element beyond the ends of the axis', async () => {
   const high = { ...cut, element: { id: 'high', stroke: { customZ: 200 } } };
   await expect(generate('SabloMax', [high])).rejects.toThrow('200 mm');

@@ -1,5 +1,6 @@
 import type { MessageTree } from '@/common/messages';
 import { isRecord } from '@/common/records';
+import { hasWhole } from '@/common/whole-file';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { DEFAULT_LANGUAGE } from './language-codes';
@@ -20,8 +21,18 @@ export interface LocalManifest {
   supportLangs: Record<string, { name?: string } | null>;
 }
 
-export async function readLocalManifest(): Promise<LocalManifest> {
-  return JSON.parse(await QoApi.fileHelper.readString(`${LANGUAGE_FOLDER}/manifest.json`));
+async function readJson<T>(path: string): Promise<T> {
+  const { fileHelper } = QoApi;
+  const read = async () => JSON.parse(await fileHelper.readString(path)) as T;
+  return read().catch(async (error) => {
+    // The app may have ended while it replaced the file.
+    if (!(await hasWhole(fileHelper, fileHelper.getPath(path)))) throw error;
+    return read();
+  });
+}
+
+export function readLocalManifest(): Promise<LocalManifest> {
+  return readJson(`${LANGUAGE_FOLDER}/manifest.json`);
 }
 
 export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
@@ -35,7 +46,7 @@ export async function loadSupportedLanguages(): Promise<SupportedLanguage[]> {
 }
 
 async function readMessages(path: string): Promise<MessageTree> {
-  const messages: unknown = JSON.parse(await QoApi.fileHelper.readString(path));
+  const messages = await readJson<unknown>(path);
   if (!isRecord(messages)) throw new Error('there are no texts in the file');
   // An empty entry would take the place of good ones.
   return Object.fromEntries(Object.entries(messages).filter(([, value]) => value !== null)) as MessageTree;

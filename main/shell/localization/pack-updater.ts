@@ -1,5 +1,7 @@
 import { isSafePathPart } from '@/common/ids';
+import { singleFlight } from '@/common/timing';
 import { compareVersion } from '@/common/versions';
+import { replaceWhole } from '@/common/whole-file';
 import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
@@ -37,8 +39,10 @@ async function moveIn(source: string, target: string): Promise<void> {
       continue;
     }
     if (name.endsWith('.json')) await fileHelper.read2JSON(from);
-    await fileHelper.removeSync(to);
-    await fileHelper.rename(from, to);
+    await replaceWhole(fileHelper, to, async (next) => {
+      await fileHelper.removeSync(next);
+      await fileHelper.rename(from, next);
+    });
   }
 }
 
@@ -90,8 +94,13 @@ export class PackUpdater {
     return this.latestVersionInfo;
   }
 
-  /** Answers whether new packs were installed; the caller reloads its texts. */
-  async update(onProgress?: (progress: number) => void): Promise<boolean> {
+  /**
+   * Answers whether new packs were installed; the caller reloads its texts. Two at once would take away each other's
+   * files.
+   */
+  readonly update = singleFlight((onProgress?: (progress: number) => void) => this.install(onProgress));
+
+  private async install(onProgress?: (progress: number) => void): Promise<boolean> {
     const latest = this.latestVersionInfo ?? (await this.checkShouldUpdate(this.isUS));
     // The version names files.
     if (!latest?.version || !isSafePathPart(latest.version)) return false;

@@ -48,7 +48,7 @@ function convert(value: unknown, factor: number): number | null {
 }
 
 /** After these the displays may run under another speed limit. */
-const SPEED_KEYS = ['mode', 'material', 'rotaryAttachmentType', 'diameter', 'perimeter'];
+const SPEED_KEYS = ['mode', 'rotaryAttachmentType', 'diameter', 'perimeter'];
 
 /** Applies one value of the device form to the current canvas. */
 export function setDeviceFormValues(

@@ -1,5 +1,5 @@
 import type { ProcessingType } from '@/ext-framework/contract/processing';
-import type { ProcessingParams } from '@/ext-framework/contract/project-data';
+import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
 import {
   type MaterialTypeChoice,
   saveParam,
@@ -12,6 +12,7 @@ import {
 } from './display-parameters';
 import type { DisplayConfig } from './editor-canvas';
 import { setLaser } from './material';
+import { valuesInEffect } from './processing-entry';
 import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
 import { brushParamKeys, type SavedParamSet } from './project-types';
@@ -25,6 +26,7 @@ function editDisplay(
   displayId: string,
   key: string,
   value: unknown,
+  isMeant: boolean,
 ): DisplayConfig | undefined {
   switch (key) {
     case 'processIgnore':
@@ -49,17 +51,32 @@ function editDisplay(
       break;
     default:
       if (brushParamKeys.includes(key)) setOtherProcessParamValues(records, displayId, key, value);
-      else setProcessParamValues(records, displayId, key, value);
+      else if (isMeant) setProcessParamValues(records, displayId, key, value);
   }
   return undefined;
+}
+
+/**
+ * The selected displays that a parameter is for. With an area and a photo selected, the photo would be burnt crosswise,
+ * too: twice, and its own form doesn't say so. What belongs to none of their types is for all of them.
+ */
+function displaysFor(records: ProjectRecords, key: string): ReadonlySet<string> {
+  const { defaults } = records.typeTable;
+  const typeHas = ({ processingType }: DisplayProcessing) => key in (defaults[processingType] ?? {});
+  const has = (display: DisplayProcessing) =>
+    typeHas(display) || key in valuesInEffect(display.data[display.processingType]);
+  const selected = records.elements.map(({ id }) => ({ id, display: records.display(id) }));
+  const isOfSome = selected.some(({ display }) => typeHas(display));
+  return new Set(selected.filter(({ display }) => !isOfSome || has(display)).map(({ id }) => id));
 }
 
 /** Applies one value of the parameter form to every selected display. */
 export function setProcessDataValues(records: ProjectRecords, key: string, value: unknown): void {
   const formValues = records.formValues();
   const configs: DisplayConfig[] = [];
+  const meant = displaysFor(records, key);
   for (const { id } of records.elements) {
-    const config = editDisplay(records, id, key, value);
+    const config = editDisplay(records, id, key, value, meant.has(id));
     if (config) configs.push(config);
     if (SPEED_KEYS.includes(key)) limitSpeed(records, formValues, records.display(id));
   }

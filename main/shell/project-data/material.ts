@@ -4,7 +4,7 @@ import { dropOfficial, entriesOf, overlay, setCustomize, valuesInEffect } from '
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
 import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
-import { limitSpeed, limitSpeeds } from './speed';
+import { limitSpeed, limitSpeeds, restoreSpeed } from './speed';
 
 export interface MaterialChoice extends MaterialRecord {
   /** The material stays; only its plans have changed. */
@@ -25,6 +25,8 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   for (const display of Object.values(canvas.displays)) {
     for (const [type, entry] of entriesOf(display)) {
       const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode: canvas.mode });
+      // A plan may leave the speed open.
+      restoreSpeed(entry);
       const known = overlay(table.defaults[type], valuesInEffect(entry));
       if (!id || !Object.keys(data).length) {
         entry.materialType = MaterialType.CUSTOMIZE;
@@ -39,6 +41,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
     }
   }
   if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
+  limitSpeeds(records);
 }
 
 /** In the order of preference. */

@@ -279,11 +279,20 @@ describe('the material', () => {
   });
 
   it('does not slow the laser down by a plan that leaves the speed open', () => {
-    source.setMaterial({
+    const stone = {
       id: 8,
       processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 80, speed: null }] },
-    });
+    };
+    source.setMaterial(stone);
     expect(entry().parameter.official).toMatchObject({ power: 80, speed: 100 });
+    // Nor by the mode in which it was chosen.
+    const processingTypeList = source.getProcessingTypes({});
+    source.setMaterial(wood);
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.setMaterial(stone);
+    expect(entry().parameter.official!.speed).toBe(80);
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry().parameter.official!.speed).toBe(200);
   });
 
   it('leaves the values that a canvas has when it comes from the library once more', () => {
@@ -406,6 +415,18 @@ describe('the parameter form', () => {
       bitmapMode: 'grayscale',
     });
     expect(source.getSaveParamValues()).not.toHaveProperty('processingType');
+  });
+
+  it('gives a display no parameter that only others of the selection have', () => {
+    source.setMaterial(wood);
+    source.setProcessDataValues('density', 50);
+    expect(entry('area').parameter.customize).toMatchObject({ density: 50 });
+    expect(entry('line')).toMatchObject({ materialType: 'official' });
+    expect(entry('photo').parameter.customize).not.toHaveProperty('density');
+    // Alone it takes all that its form may offer.
+    source.elements = [photo];
+    source.setProcessDataValues('density', 60);
+    expect(entry('photo').parameter.customize).toMatchObject({ density: 60 });
   });
 
   it('makes a recommended plan the user’s own when one value changes, and goes back to it', () => {

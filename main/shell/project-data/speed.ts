@@ -1,5 +1,5 @@
 import { MaterialType } from '@/ext-framework/contract/planning';
-import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import type { DisplayProcessing, ProcessingEntry } from '@/ext-framework/contract/project-data';
 import { valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { imageTypeOf } from './recommendation';
@@ -9,6 +9,16 @@ export function limitSpeeds(records: ProjectRecords, canvasId = records.canvasId
   for (const display of Object.values(records.record(canvasId).displays)) {
     limitSpeed(records, formValues, display);
   }
+}
+
+/** Gives the display back what it was slowed from. */
+export function restoreSpeed(entry: ProcessingEntry): void {
+  const { slowed, materialType } = entry;
+  const values = valuesInEffect(entry);
+  // Another plan may have just this speed.
+  const isSame = materialType === MaterialType.CUSTOMIZE || slowed?.power === values.power;
+  if (slowed && slowed.to === values.speed && isSame) values.speed = slowed.from;
+  delete entry.slowed;
 }
 
 /**
@@ -25,14 +35,9 @@ export function limitSpeed(
   const entry = data[processingType];
   if (!entry || !ext.getSpeedScope || !types.length) return;
   const max = ext.getSpeedScope(formValues, { processingType })?.max ?? Number.POSITIVE_INFINITY;
-  const values = valuesInEffect(entry);
-  const { power } = values;
-  const { slowed, materialType } = entry;
-  // Another plan may have just this speed.
-  const isSame = materialType === MaterialType.CUSTOMIZE || slowed?.power === power;
-  if (slowed && slowed.to === values.speed && isSame) values.speed = slowed.from;
-  delete entry.slowed;
-  if (Number(values.speed) > max) entry.slowed = { power, from: Number(values.speed), to: max };
+  restoreSpeed(entry);
+  const { power, speed } = valuesInEffect(entry);
+  if (Number(speed) > max) entry.slowed = { power, from: Number(speed), to: max };
   for (const block of Object.values(entry.parameter ?? {})) {
     if (Number(block?.speed) > max) block.speed = max;
   }
