@@ -169,7 +169,7 @@ export class FirmwareService extends FirmwareChecks {
       for (;;) {
         try {
           if (await this.checkFirmwareVersion()) return true;
-          isInstalling = await this.run.isForeign();
+          isInstalling = await this.run.isInstalling();
           if (!isInstalling) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);

@@ -284,6 +284,13 @@ describe('an update', () => {
     expect([step, Date.now() - before]).toEqual(end);
   });
 
+  test('does not fail while the machine still installs', async () => {
+    offered = [mainPackage()];
+    const versions = ['40.52.020.00.ht0', '40.52.020.00.ht0', '40.52.021.00.ht0'];
+    const made = createMachine({ versions, info: { currentStatus: 'UPGRADE' } });
+    expect(await install(made)).toMatchObject({ step: 'success' });
+  });
+
   test.each([20, 100, 3600])('ends well after %i s in which the phone slept', async (seconds) => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [undefined, undefined, undefined, '40.52.021.00.ht0'] });

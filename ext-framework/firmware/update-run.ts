@@ -47,8 +47,8 @@ export class UpdateRun {
       });
   }
 
-  /** The machine installs already, as somebody else has told it. */
-  async isForeign(): Promise<boolean> {
+  /** Whoever has told it to. */
+  async isInstalling(): Promise<boolean> {
     const { ext, way } = this.firmware;
     const isTold = ext.deviceInfo.currentStatus === 'UPGRADE' || way.isInstalling?.(ext);
     return isTold || ext.isDeviceFirmwareUpgrading();
@@ -111,7 +111,7 @@ export class UpdateRun {
 
   private async askForVersion(isInTime: () => boolean): Promise<void> {
     const { firmware } = this;
-    const { way, clock, ext, logger } = firmware;
+    const { way, clock, logger } = firmware;
     let failure: unknown = new Error('固件验证超时');
     let oldAnswers = 0;
     for (let attempt = 0; attempt < way.attempts && isInTime(); attempt++) {
@@ -125,7 +125,8 @@ export class UpdateRun {
         continue;
       }
       const isDue = !firmware.isBurnAckMissing || attempt * way.pauseMs >= way.settleMs;
-      oldAnswers = !isDue || way.isInstalling?.(ext) ? 0 : oldAnswers + 1;
+      // Told of a failure, people switch the machine off.
+      oldAnswers = !isDue || (await this.isInstalling()) ? 0 : oldAnswers + 1;
       if (oldAnswers >= way.oldAnswers) throw new Error('固件版本比对失败');
     }
     throw failure;

@@ -86,18 +86,22 @@ export class VacuumCalibration {
     this.checkCalibrationStart();
     this.info.value = null;
     this.session = 'open';
-    const { runs } = this.ext;
-    const isCancelled = this.orders.watchCancel();
-    this.run ??= runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
     try {
-      await this.run.borrow(calibratingPress(this.ext), true);
-      if (isCancelled()) throw new Error('the calibration was cancelled');
+      await this.hold();
       await this.send({ action: 'start', mode });
     } catch (error) {
       // What the press has refused may be kept from it by another phone's calibration.
       this.release(isRefusal(error));
       throw error;
     }
+  }
+
+  /** Whoever leaves the press ends the calibration. */
+  private async hold(): Promise<void> {
+    const isCancelled = this.orders.watchCancel();
+    this.run ??= this.ext.runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
+    await this.run.borrow(calibratingPress(this.ext), true);
+    if (isCancelled()) throw new Error('the calibration was cancelled');
   }
 
   private async leave(): Promise<void> {
@@ -148,7 +152,11 @@ export class VacuumCalibration {
 
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
   async send(data: VacuumCalibrationRequest): Promise<void> {
-    if (this.ext.deviceInfo.status?.workStatus !== 'P_TESTING') this.ext.checkIdle();
+    if (this.ext.deviceInfo.status?.workStatus !== 'P_TESTING') {
+      this.ext.checkIdle();
+      // A step without a start calibrates, too.
+      if (!this.run) await this.hold();
+    }
     return this.orders.send(() => this.tell(data));
   }
 

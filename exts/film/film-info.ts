@@ -83,6 +83,10 @@ export type FilmInfo = DeviceInfo & {
 export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
   String(deviceBusyState?.busyDescription ?? '').split(',');
 
+/** Whoever's print it is. In a pause somebody may see to the film and the heads. */
+export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
+  curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
+
 /** Of a print, whoever's it is: the film is printed or melts its powder. */
 export const hasFilmInWork = (info: FilmInfo) =>
   info.curStatus === FilmDeviceStatus.P_WORK || busyStatesOf(info).includes('BUSY_BAKING_FILM');

@@ -18,7 +18,7 @@ import { sleepPhone, startFastClock } from './fast-clock';
 import { createGavroPhone, JOB, PRINT } from './gavro/test-phone';
 import { joinExtension, loseWork } from './join-extension';
 import { rename as nameMachine } from './operations';
-import { MachineRefusal } from './request';
+import { MachineRefusal, type MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'gavro-'));
@@ -136,6 +136,22 @@ test('a calibration of the vibration begins anew right behind a stop, or when it
     await begin();
     await before;
   }
+});
+
+test('a calibration of the vibration that did not answer its order goes on behind no failure', async () => {
+  const { ext } = await connect();
+  const heard: unknown[] = [];
+  const listen = ({ path, data }: MachineRequest) => {
+    if (path.endsWith('/vibration')) heard.push(data.action);
+  };
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  machine.distort = (name, answer) => {
+    machine.distort = undefined;
+    return name.endsWith('/vibration') ? new Promise(() => undefined) : answer;
+  };
+  await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'timeout' });
+  expect(heard).toEqual(['start', 'stop']);
 });
 
 describe('a job', () => {

@@ -377,6 +377,8 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   await correctCamera(ext);
   expect([backdrop, cleaned].map(({ mock }) => mock.calls.length)).toEqual([0, 1]);
   expect(await shift()).toEqual({ x: 0, y: 0 });
+  // Nor is the camera corrected by the photo for a design.
+  await expect(ext.consistencyCalibration.runAlgo()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 
   // A full phone keeps the one that it has.
   const { writeData } = ext.fileHelper;

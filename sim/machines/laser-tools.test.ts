@@ -80,6 +80,33 @@ describe.each([
   });
 });
 
+test('a zero that was measured while another phone has begun a job is not kept', async () => {
+  const machine = machineOf('LR360');
+  const ext = await connect(machine, LR360Ext);
+  const { captureGlobalImage: fetchPhoto } = ext.apis!;
+  vi.spyOn(ext.apis!, 'captureGlobalImage').mockImplementationOnce(async (request) => {
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId: 'another' });
+    machine.job.start();
+    await vi.waitFor(() => expect(ext.isHeadAtJob).toBe(true));
+    return fetchPhoto!(request) as never;
+  });
+  const before = machine.configs.globalOffsetZ;
+  lay(machine, 2.5);
+  await expect(ext.zCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  machine.job.stop();
+  expect(machine.configs.globalOffsetZ).toBe(before);
+});
+
+test('a phone that has lost its laser does not move the head for a calibration', async () => {
+  const machine = machineOf('LR360');
+  const ext = await connect(machine, LR360Ext);
+  ext.connected = false;
+  const move = vi.spyOn(ext.apis!, 'focusControl');
+  await expect(ext.focusCalibration.focusMoveZ(5)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  expect(move).not.toHaveBeenCalled();
+});
+
 test('a head that does not tell its height is not sent down into the material', async () => {
   const machine = machineOf('LR320', 'old');
   const ext = await connect(machine, SabloMaxExt);

@@ -96,7 +96,7 @@ export class PurifierWatch {
     }
   }
 
-  /** Behind a report, and ahead of a print: a single lost answer must not leave a purifier off or out of sight. */
+  /** Behind a connection or report, and ahead of a print: one lost answer must not leave a purifier off or unseen. */
   async lookForAccessories(): Promise<Map<string, AccessoryEntry> | null> {
     const { ext, clock } = this;
     const { device } = ext;

@@ -1,4 +1,5 @@
 import type { AwakeTime } from '@/common/sleep-watch';
+import { abortOnDisconnect } from '../../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog, accLogError } from '../accessory-log';
@@ -38,8 +39,14 @@ export async function burnAccessoryFirmwareDirect(
   const filename = strategy.resolveFilename(burn.file);
   accLog(ext, logTag, 'start =>', { id, name, filename, md5, fileSize });
   if (strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
+  // The request has no time limit, and until it ends the machine takes no job.
+  const { signal, dispose } = abortOnDisconnect(ext);
   try {
-    const answer = await ext.apis!.uploadAccessoryFirmware!({ data: blob, params: { filename, md5 } });
+    const answer = await ext.apis!.uploadAccessoryFirmware!({
+      data: blob,
+      params: { filename, md5 },
+      signal,
+    });
     accLog(ext, logTag, 'file uploaded', answer);
     if (answer !== true && (answer as { code?: number } | undefined)?.code !== 0) {
       accLogError(ext, logTag, 'upload failed', answer);
@@ -48,6 +55,8 @@ export async function burnAccessoryFirmwareDirect(
   } catch (error) {
     accLogError(ext, logTag, 'upload failed', error);
     throw error;
+  } finally {
+    dispose();
   }
   if (!strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
   const baseline = await readRatio(ext).catch(() => Number.NaN);

@@ -73,12 +73,12 @@ export class PurifierFirmwareUpgrade {
     await this.ensurePurifierVersionReady();
     this.ensurePurifierKnown('start');
     await ext.ensureAccessoryUpgradeAllowed();
-    const isForeign = await firmware.run.isForeign();
+    const isInstalling = await firmware.run.isInstalling();
     if (!resting.includes(this.state.step)) {
       accLog(ext, TAG, `start ignored: already in ${this.state.step}`);
       return;
     }
-    if (isForeign) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+    if (isInstalling) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
     const giveBack = firmware.lock.take();
     this.setProgress(0);
     this.setStep(DOWNLOAD);

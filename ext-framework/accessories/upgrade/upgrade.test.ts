@@ -70,6 +70,7 @@ test.each([
   expect(apis.uploadAccessoryFirmware).toHaveBeenCalledWith({
     data: expect.any(Blob),
     params: { filename, md5: MD5_OF_ABC },
+    signal: expect.any(AbortSignal),
   });
   const params = { machine: '212', type: '7360', blockID: '4528', offset: '2048', blockLen: '64', filename };
   expect(apis.updateAccessoryFirmware).toHaveBeenCalledWith(expect.objectContaining({ params }));
@@ -93,6 +94,17 @@ test('a refused upload is never burnt', async () => {
   apis.uploadAccessoryFirmware.mockResolvedValue(false);
   expect(await burn()).toBe(false);
   expect(apis.updateAccessoryFirmware).not.toHaveBeenCalled();
+});
+
+test('an upload that a lost machine never answers ends', async () => {
+  const { ext, apis, burn } = createMachine();
+  const hang = ({ signal }: { signal: AbortSignal }) =>
+    new Promise((_, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason));
+      ext.updateDeviceInfo({ connected: false });
+    });
+  apis.uploadAccessoryFirmware.mockImplementation(hang as never);
+  await expect(burn()).rejects.toMatchObject({ name: 'AbortError' });
 });
 
 const platform = { useAccessoryPlatformApi: true };

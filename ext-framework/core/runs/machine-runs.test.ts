@@ -95,6 +95,18 @@ test.each<[string, (scene: Scene, run: Awaited<ReturnType<typeof borrowBoth>>) =
   expect(scene.machine).toMatchObject({ light: 40, mode: 'idle' });
 });
 
+test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
+  'the job that another phone has begun since a run was allowed keeps what it is burnt with: %o',
+  async (traits) => {
+    const { ext, runs, machine, light } = setUp();
+    const run = runs.begin('measure');
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+    await expect(run.borrow({ ...light, ...traits }, 0)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    await run.end();
+    expect(machine.light).toBe(40);
+  },
+);
+
 test('what the run has measured and what the user has set since stay', async () => {
   const scene = setUp();
   const run = await borrowBoth(scene);

@@ -155,6 +155,8 @@ export class MachineRuns implements Lender {
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
       const from = isLent ? loan.from : await state.former();
       signal.throwIfAborted();
+      // Another phone may have begun a job since the run was allowed.
+      if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       const lent: Loan = { from, to: value, at: Date.now(), isUrgent: state.isUrgent };
       const before = isLent ? [...(loan.before ?? []), loan.to] : [];
       this.loans.note(name, { ...lent, before });

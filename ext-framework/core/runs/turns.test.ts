@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import type { ApiEntry } from '../../contract/device-api';
+import type { ReportedState } from '../../contract/machine-state';
 import { createFakeExt, fakeLink } from '../fake-ext';
 import { MOVE } from './machine-run';
 
@@ -25,6 +26,23 @@ test('a request keeps the machine from others until it is answered or lost with 
   expect(await apis.stop()).toBe('done');
   ext.emit('disconnect');
   expect(await apis.reset()).toBe('done');
+});
+
+test('between two steps of a run another phone may begin a job, which no move disturbs', async () => {
+  const goTo = vi.fn(async () => 'done');
+  const { ext, apis } = await connect(goTo);
+  ext.connected = true;
+  const report = (currentStatus: ReportedState) => ext.updateDeviceInfo({ currentStatus });
+  const moves = ext.runs.move(async () => {
+    await apis.goTo();
+    report('START_PROCESS');
+    await apis.goTo();
+  });
+  await expect(moves).rejects.toMatchObject(busy);
+  expect(await apis.stop()).toBe('done');
+  expect(goTo).toHaveBeenCalledTimes(1);
+  report('IDLE');
+  expect(await apis.goTo()).toBe('done');
 });
 
 test.each([

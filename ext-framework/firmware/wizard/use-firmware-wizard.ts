@@ -80,7 +80,7 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     }
     const refuse = () => toast('warning', 'device.firmware.busy_tips');
     const isBusy = ext.isInProcessing || ext.isCanUpgradeFirmware?.(false) === false;
-    if (isBusy || (await firmware.run.isForeign())) return refuse();
+    if (isBusy || (await firmware.run.isInstalling())) return refuse();
     if (currentStep.value === FAILED && (await isInstalledMeanwhile())) {
       toast('success', 'device.firmware.latest_firmware');
       return close();

@@ -267,6 +267,29 @@ test('nothing begins while firmware is written, and everything can be stopped', 
   expect(heard).toEqual(['stop']);
 });
 
+test('who ends a frame that was refused ends no job that another phone has begun since', async () => {
+  const { delivery, heard, hear, report } = createMachine();
+  const refuse = hear('frame', () => Promise.reject(refusal));
+  expect(await settled(delivery.orderFrame(delivery.beginFrame(), refuse))).toBe('refused');
+  report('START_PROCESS', 'of another phone');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual(['frame']);
+});
+
+test.each(['frame', 'job'])(
+  'no %s takes the place of what another phone has begun since its checks',
+  async (kind) => {
+    const { ext, delivery, heard, hear, order, report } = createMachine();
+    const move = ext.runs.begin(MOVE);
+    const ordered =
+      kind === 'job' ? order().ended : settled(delivery.orderFrame(delivery.beginFrame(), hear('frame')));
+    report('START_PROCESS', 'of another phone');
+    await move.end();
+    expect(await ordered).toMatch('another job');
+    expect(heard).toEqual([]);
+  },
+);
+
 test('nothing begins while the head moves, nor after that what was cancelled meanwhile', async () => {
   const { ext, delivery, heard, order, pass } = createMachine();
   for (const isCancelled of [false, true]) {

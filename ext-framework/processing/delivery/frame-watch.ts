@@ -22,13 +22,18 @@ export class FrameWatch {
 
   constructor(private readonly isFraming: () => boolean) {}
 
-  /** The machine is told to begin another one. */
-  note(): void {
+  /** The machine is told to begin another one. The result is for one that it has refused. */
+  note(): () => void {
+    const { frame: before, hasEnded } = this;
     const isInPlace = this.isAtWork;
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
-    this.frame?.age.end();
-    this.frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+    before?.age.end();
+    const frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+    this.frame = frame;
     this.hasEnded = false;
+    return () => {
+      if (this.frame === frame) Object.assign(this, { frame: before, hasEnded });
+    };
   }
 
   forget(): void {

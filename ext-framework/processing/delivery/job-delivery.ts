@@ -81,6 +81,7 @@ export class JobDelivery {
   ): Promise<T> {
     const order = { kind: 'job', signal: upload.signal, taskId } as const;
     const delivered = this.line.transfer(order, async (onWhole) => {
+      this.assertNotTaken();
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
@@ -117,18 +118,21 @@ export class JobDelivery {
   }
 
   /** The same for an order that comes with the program. */
-  async transferFrame<T>(
+  transferFrame<T>(
     { signal }: Pick<UploadAttempt, 'signal'>,
     send: (onWhole: OnWhole) => Promise<T>,
   ): Promise<T> {
-    // The machine would drop the job that another phone has begun since the checks.
-    if (this.isAtOthersJob) raiseCommonError(otherJob);
-    return this.line.transfer({ kind: 'frame', signal }, (onWhole) =>
-      send((moment) => {
+    return this.line.transfer({ kind: 'frame', signal }, async (onWhole) => {
+      this.assertNotTaken();
+      let takeBack = () => {};
+      const sent = send((moment) => {
         onWhole(moment);
-        this.line.tasks.noteFrame();
-      }),
-    );
+        takeBack = this.line.tasks.noteFrame();
+      });
+      // The end of a refused frame would pass for that of whatever the machine is at.
+      sent.catch((error) => isNotTaken(error) && takeBack());
+      return sent;
+    });
   }
 
   /** The task that the machine has last reported to be at work. */
@@ -240,6 +244,11 @@ export class JobDelivery {
     return (
       isAtWork(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !mayHaveUpload
     );
+  }
+
+  /** The machine would drop the job that another phone has begun since the checks. */
+  private assertNotTaken(): void {
+    if (this.isAtOthersJob && this.ext.isHeadAtJob) raiseCommonError(otherJob);
   }
 
   get isAtOwnFrame(): boolean {

@@ -120,10 +120,11 @@ export class TaskWatch {
   }
 
   /** A frame is on its way. Where it is told as a job without a task, it would pass for marks that were taken back. */
-  noteFrame(): void {
-    this.frames.note();
+  noteFrame(): () => void {
+    const takeBack = this.frames.note();
     const marks = { kind: 'job', taskId: '' } as const;
     if (this.requests.isFraming && !this.unwanted.get(keyOf(marks))?.isAwaited) this.allow(marks);
+    return takeBack;
   }
 
   /** The machine still has a job that this app has sent before its new start. */

@@ -13,7 +13,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
-    void ext.getAccessories();
+    void ext.accessories?.purifier.lookForAccessories();
     await ext.fitted.updateConnectInfo();
     await ext.processing.onActive();
     void this.askUntilStateIsKnown().then(() => {

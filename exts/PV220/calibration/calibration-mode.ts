@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { isAtPrint } from '../checks/busy';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
 import { leaveMode, openMode } from './borrowed-states';
@@ -24,6 +25,7 @@ export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal)
   try {
     await startCalibration();
   } catch (error) {
+    if (isAtPrint(ext)) throw error;
     ext.logWarn('[pv220][nozzle] startCalibration failed, recycling (cancel + retry once)', error);
     await cancelCalibration().catch((failure) =>
       ext.logError('[pv220][nozzle] recycle cancel failed', failure),
@@ -111,7 +113,9 @@ export async function withCalibrationMode<T>(
       return finishCalibrationMode(ext);
     },
     async cancel() {
-      const [hasLeft] = await Promise.all([leave(), leaving]);
+      // It has refused the mode for another phone's print, and would break off its care for the heads.
+      const isRefused = !ext.inCalibrationSession && isAtPrint(ext);
+      const [hasLeft] = await Promise.all([isRefused || leave(), leaving]);
       stopListening();
       return hasLeft;
     },

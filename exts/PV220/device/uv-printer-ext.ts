@@ -165,7 +165,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     const info = await super.initDeviceInfo();
     // What the cloud has kept may be older than the printer's last report.
     if (this.connected) this.events.syncState();
-    void this.getAccessories().catch((error) => this.logError('getAccessories', error));
+    void this.accessories?.purifier.lookForAccessories();
     await this.initUVDeviceInfo();
     void this.updateWorkingInfo();
     this.services.onboarding.emitAutoStartIfNeeded();

@@ -280,8 +280,9 @@ export class Processing extends ProcessController {
   override async cancelProcess(): Promise<void> {
     await this.printer.processManager.cancelProcessing();
   }
+  /** The print before it goes on. */
   override async cancelUploadGCode(): Promise<void> {
-    await this.cancelProcess();
+    await this.printer.processManager.cancelUpload();
   }
 
   // The 3D preview.

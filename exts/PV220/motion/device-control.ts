@@ -1,6 +1,7 @@
 import { sleep } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
+import { isAtPrint } from '../checks/busy';
 import { startHeating, stopHeating } from '../heat/heating';
 import { HeadSelector } from '../model/hardware';
 import { motionWaits } from '../model/limits';
@@ -120,6 +121,8 @@ export class DeviceControl extends ScanControl {
 
   async stopMotion(): Promise<MotionResult> {
     this.stops++;
+    // The finger also lifts from a move that was refused for a print, whose head it would stop.
+    if (this.held === 0 && isAtPrint(this.ext)) return { success: true };
     try {
       await haltHead(this.ext, 'stopMotion');
       return { success: true };

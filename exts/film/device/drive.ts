@@ -1,11 +1,12 @@
 import { failureText } from '@/common/failure-text';
 import { hasPassed } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
-import { busyStatesOf, hasFilmInWork } from '../film-info';
+import { busyStatesOf, hasFilmInWork, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 /** After that a printer has told that it feeds film. */
@@ -77,6 +78,8 @@ export class Drive {
       this.startedAt = Date.now();
       this.wasRefused = true;
     }
+    // The printer would refuse it, and the finger that lifts meanwhile stop the film of the print.
+    if (isFirst && isPrinting(this.ext.deviceInfo)) raiseCommonError(CommonError.BUSY);
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave, does: 'feed' });
     const { run } = this;
     try {

@@ -23,7 +23,7 @@ import { NativeCalibration } from '../calibration/native-calibration';
 import { debugFormValues } from '../debug/form-values';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
-import { type FilmInfo, hasFilmInWork, initialInfo } from '../film-info';
+import { type FilmInfo, hasFilmInWork, initialInfo, isPrinting } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
 import { filmMessages } from '../messages/film-messages';
@@ -177,6 +177,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   }
   get isInPVProcessing(): boolean {
     return this.connected && this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
+  }
+  override get isHeadAtJob(): boolean {
+    return isPrinting(this.deviceInfo);
   }
   get isCloudOnly(): boolean {
     return Boolean(this.connector?.isMqttConnected);

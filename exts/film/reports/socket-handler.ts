@@ -3,10 +3,10 @@ import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
+import { isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { pv210CommonRes } from '../pictures/film-pictures';
-import { FilmDeviceStatus } from '../tables/device-status';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
 /** What else an alarm changes. */
@@ -82,9 +82,7 @@ export class FilmSocketHandler {
 
   /** Warnings can wait for the end of the work; an open lid matters only to the heads that move below it. */
   private isOutOfPlace({ level, module, type }: DeviceReport): boolean {
-    const { curStatus, subMode } = this.ext.deviceInfo;
-    const isPrinting = curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
-    if (module === 'GAP' && type === 'OPEN') return !isPrinting;
+    if (module === 'GAP' && type === 'OPEN') return !isPrinting(this.ext.deviceInfo);
     return level === FilmAlarmLevel.WARNING && this.ext.isDeviceBusy;
   }
 

@@ -99,10 +99,12 @@ export class ConsistencyCalibration {
   }
 
   private async compute(modelUrl: string): Promise<ConsistencyResult> {
-    const { fileHelper, zqm } = this.ext;
+    const { camera, fileHelper, zqm } = this.ext;
     const consistencyUrl = this.pathOf('consistencyTmpJsonPath');
     const previewUrl = this.pathOf('consistencyPreviewPath');
     await fileHelper.removeSync(consistencyUrl).catch(() => undefined);
+    // On a photo for a design, taken since, all holes are in their place: the result would undo the correction in use.
+    if (!camera.isUnbent) throw new Error('the photo of the holes is gone');
     const answer = await zqm.smartCardConsistencyGenerateConsistencyJsonSync({
       correctedImageUrl: this.pathOf('calibImgPath'),
       ...{ modelUrl, consistencyUrl, previewUrl },

@@ -17,8 +17,8 @@ import { fillFocusProgram } from './programs/focus-programs';
 import { engravingChecks } from './red-blue-calibration';
 import { warnOfLostMachine } from './warn-of-machine';
 
-const restChecks = withCheckKeys('mdMode', 'isWorking');
-const moveChecks = withCheckKeys('isWorking', 'zAxisAbnormality', 'focus');
+const restChecks = withCheckKeys('connect', 'mdMode', 'isWorking');
+const moveChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality', 'focus');
 
 /** After these waits, in ms, the machine is asked whether it has kept the value. */
 const READ_BACK = [300, 700];

@@ -61,6 +61,8 @@ export class BedPhotos extends CameraLights {
   private readonly progress: PhotoProgress;
   private relight?: ReturnType<typeof setTimeout>;
   private backdrop = '';
+  /** The last photo shows how the camera hangs: it is not bent by the consistency calibration. */
+  isUnbent = false;
 
   constructor(ext: SeeingLaser) {
     super(ext);
@@ -227,6 +229,7 @@ export class BedPhotos extends CameraLights {
   private async correct(inPath: string, outPath: string, forceOldAlgo: boolean): Promise<string> {
     const { fileHelper, zqm } = this.ext;
     const correctedImageUrl = this.fullPath(outPath);
+    this.isUnbent = false;
     // A full phone may keep the kit from writing, which need not say so: the design would lie on the last photo.
     await fileHelper.removeSync(correctedImageUrl);
     const files = {
@@ -245,6 +248,7 @@ export class BedPhotos extends CameraLights {
     } else {
       this.logger.info('onlyGetBgImg 走图像校正（旧算法）');
       assertDone(await this.withCorrectTimeout(zqm.smartCardRecognitionCorrectImageSync(files), 'legacy'));
+      this.isUnbent = true;
     }
     return correctedImageUrl;
   }
@@ -334,12 +338,13 @@ export class BedPhotos extends CameraLights {
     return raiseCommonError(timedOut ? CommonError.DISCONNECTED : seriesErrors.TAKE_PHOTO_FAIL);
   }
 
-  /** Not into a job that has begun meanwhile, nor into the next photo or measurement, which sees to its own lights. */
+  /** Not into a job that has begun meanwhile, and behind the next photo or move. */
   protected relightLater(): void {
     clearTimeout(this.relight);
     this.relight = setTimeout(() => {
       const { connected, isInProcessing, runs, control } = this.ext;
-      if (!connected || isInProcessing || runs.isUnderWay()) return;
+      if (!connected || isInProcessing) return;
+      if (runs.isUnderWay()) return this.relightLater();
       control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
     }, RELIGHT_MS);
   }

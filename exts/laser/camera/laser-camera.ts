@@ -1,7 +1,7 @@
 import { sleep } from '@/common/timing';
 import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
-import { isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
@@ -247,6 +247,8 @@ export class LaserCamera extends BedPhotos {
       return await ext.runs.move(async ({ signal }) => {
         const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
         signal.throwIfAborted();
+        // Its head may have been at the job of another phone in the photo.
+        if (ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
         await writeSettings(ext, { globalOffsetZ });
         const { width, height } = ext.config.processingArea.base;
         await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 }, signal);

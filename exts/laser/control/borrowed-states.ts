@@ -14,7 +14,7 @@ const FOCUS_MS = 120_000;
 const FRAME_MS = 600_000;
 
 export type BorrowableLaser = LaserWith<
-  'camera' | 'control' | 'deviceSettings' | 'frame' | 'isInGrave' | 'isVisited'
+  'camera' | 'control' | 'deviceSettings' | 'frame' | 'isHeadAtJob' | 'isInGrave' | 'isVisited'
 >;
 
 /** Neither zero nor off, which an app also takes for granted. */
@@ -120,7 +120,10 @@ export function laserStates(ext: BorrowableLaser) {
         const { currentStatus } = await status();
         return currentStatus && (currentStatus === 'AUTOFOCUS' ? 'P_AUTOFOCUS' : 'P_IDLE');
       },
-      write: (mode) => ext.control.changeMode(mode),
+      async write(mode) {
+        if (mode !== 'P_IDLE' && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
+        await ext.control.changeMode(mode);
+      },
     }),
     /** The frame of a calibration; its program begins it. */
     calibrationFrame: borrowed<boolean>({

@@ -256,7 +256,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     else if (endStages.includes(info.currentStatus ?? '')) this.realtimeTaskId = '';
     this.updateDeviceInfo(info);
     this.emitDeviceInfoUpdate();
-    void this.getAccessories();
+    void this.accessories?.purifier.lookForAccessories();
     return info;
   }
 

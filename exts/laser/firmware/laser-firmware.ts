@@ -22,6 +22,6 @@ export async function checkLaserFirmware(ext: SabloMaxDevice): Promise<FirmwareC
 
 /** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
 export async function startLaserUpdate({ firmware }: SabloMaxDevice): Promise<void> {
-  if (await firmware.run.isForeign()) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
+  if (await firmware.run.isInstalling()) raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   void firmware.run.start();
 }

@@ -4,7 +4,7 @@ import { createTaggedLogger } from '@/common/log';
 import { findMethod, requireExt } from './device-access';
 import { maskedFailure } from './errors';
 import { answer, type BridgeEndpoint, type HandlerResult } from './registry';
-import { whilePreparing, whileSending } from './sent-jobs';
+import { endFrame, endJob, endUpload, whileFraming, whilePreparing, whileSending } from './sent-jobs';
 
 const logger = createTaggedLogger('[BridgeRpc]');
 
@@ -18,8 +18,10 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   request?: Request;
   /** Answers null when absent, whatever the work gave. */
   response?: Response;
-  /** What it does of a job for the active machine. */
-  job?: 'prepares' | 'sends';
+  /** What it does for a job of the active machine. */
+  job?: keyof typeof jobSteps;
+  /** Whose own screens make the call; any model's when absent. */
+  models?: readonly string[];
 }
 
 /**
@@ -90,7 +92,14 @@ export function workEndpoint<Request extends z.ZodType = z.ZodVoid, Response ext
   return createEndpoint(work, async (payload) => answer(await work.run(payload)));
 }
 
-const jobSteps = { prepares: whilePreparing, sends: whileSending };
+const jobSteps = {
+  prepares: whilePreparing,
+  sends: whileSending,
+  frames: whileFraming,
+  'ends frame': endFrame,
+  'ends upload': endUpload,
+  'ends job': endJob,
+};
 const plainly = <T>(work: () => T): T => work();
 
 function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
@@ -106,7 +115,8 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
     timeoutMs,
     request,
     response,
-    handler: (payload) => follow(() => handler(payload as z.output<Request>)),
+    handler: (payload) =>
+      follow(() => handler(payload as z.output<Request>), { payload, models: declaration.models }),
   };
 }
 
@@ -119,7 +129,7 @@ export const endpointOf =
       if (ext.id !== extId) failAsMissing(row.method);
       return ext;
     };
-    return callEndpoint({ target, ...row });
+    return callEndpoint({ target, models: [extId], ...row });
   };
 
 type Operation = (...args: unknown[]) => unknown;

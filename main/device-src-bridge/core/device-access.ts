@@ -43,7 +43,7 @@ function serialOf(ext: Ext): string {
   return String(ext.deviceInfo?.snCode ?? '');
 }
 
-function findBySn(sn: string): Ext | undefined {
+export function findBySn(sn: string): Ext | undefined {
   const wanted = sn.toLowerCase();
   return extsGetter?.().find((ext) => serialOf(ext).toLowerCase() === wanted);
 }
@@ -57,13 +57,26 @@ const findByTask = (taskId?: string): Ext | undefined =>
   taskId ? findMeant(({ job }) => job?.state.taskId === taskId || job?.hasTask?.(taskId)) : undefined;
 
 /** For a command that names a task and no machine. */
-export const requireExtOfTask = (taskId?: string): Ext => findByTask(taskId) ?? requireExt();
+export const requireExtOfTask = (taskId?: string, orElse = requireExt): Ext => findByTask(taskId) ?? orElse();
+
+function findOfModel(extIds: readonly string[], isMeant: (ext: Ext) => boolean): Ext | undefined {
+  const loaded = extsGetter?.().filter(({ connected }) => connected) ?? [];
+  const ofModel = [extGetter?.(), ...loaded].filter((ext) => ext !== undefined && extIds.includes(ext.id));
+  return ofModel.find((ext) => isMeant(ext!)) ?? ofModel[0];
+}
 
 /** Whoever answers a flame means the machine of the model that has reported it, whichever is the active one. */
-export function requireExtOnFire(extId: string): Ext {
-  const loaded = extsGetter?.().filter(({ connected }) => connected) ?? [];
-  const ofModel = [extGetter?.(), ...loaded].filter((ext) => ext?.id === extId);
-  return ofModel.find((ext) => ext?.deviceErrorManager.hasFlame) ?? ofModel[0] ?? requireExt();
+export const requireExtOnFire = (extId: string): Ext =>
+  findOfModel([extId], ({ deviceErrorManager }) => deviceErrorManager.hasFlame) ?? requireExt();
+
+/** The stop of one model's own screens: whoever has turned to another model must neither end its job nor fail. */
+export function requireExtToStop(...extIds: string[]): Ext {
+  const active = extGetter?.();
+  const isMeant = (ext: Ext) => ext === active || (ext.isInPVProcessing ?? ext.isInProcessing);
+  const ext = findOfModel(extIds, isMeant);
+  if (ext) return ext;
+  requireExt();
+  throw new BusinessError('COMMON_DISCONNECTED', `no ${extIds.join(' or ')} is connected`);
 }
 
 /** The loaded extension of that device, and no other; only without a serial number the active one. */
@@ -75,7 +88,7 @@ export function requireExtBySnStrict(sn?: string): Ext {
 }
 export const requireExtBySn = requireExtBySnStrict;
 
-function managerOf({ processManager }: Ext): ProcessManager {
+export function managerOf({ processManager }: Ext): ProcessManager {
   if (!processManager) {
     throw new BusinessError(
       'PROCESS_MANAGER_UNAVAILABLE',

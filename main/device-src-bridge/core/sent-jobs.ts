@@ -1,8 +1,9 @@
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { restStages } from '@/ext-framework/contract/job-stages';
-import { findActiveExt, findMethod } from './device-access';
+import { restStages, waitingStages } from '@/ext-framework/contract/job-stages';
+import { findActiveExt } from './device-access';
 import { CANCELLED } from './errors';
+import { answer, type HandlerResult } from './registry';
 
 interface SentJob {
   readonly ext?: Ext;
@@ -34,22 +35,71 @@ export async function whileSending<T>(send: () => Promise<T>): Promise<T> {
   }
 }
 
-/**
- * For the cancel of an upload, which names no machine: the user may have turned to another one since, whose own job must
- * go on, while this one would begin. Nothing when the active machine is meant.
- */
-export function findUploadElsewhere(method: string): Ext | undefined {
+type End = () => Promise<HandlerResult>;
+
+/** What is known of a call that ends something. */
+interface EndCall {
+  /** Names the machine or its task, if anything. */
+  payload: unknown;
+  /** Whose own screens make the call; any model's when absent. */
+  models?: readonly string[];
+}
+
+/** The machine that is still sent a job by the native screens, while the user has turned to another one. */
+function findSentElsewhere({ payload, models }: EndCall): Ext | undefined {
+  if (Object.values(payload ?? {}).some(Boolean)) return undefined;
   const active = findActiveExt();
   // Its own page may be sending it a job, too.
   if (active?.orders.isSending('job') || sentJobs.some(({ ext }) => ext === active)) return undefined;
-  return sentJobs.findLast(({ ext, isOver }) => !isOver && findMethod(ext, method))?.ext;
+  const isMeant = ({ ext, isOver }: SentJob) => ext && !isOver && (!models || models.includes(ext.id));
+  return sentJobs.findLast(isMeant)?.ext;
+}
+
+/** The active machine is in one of the stages, as far as the call can mean it. */
+function isActiveIn(stages: readonly string[], { models }: EndCall): boolean {
+  const { id = '', job } = findActiveExt() ?? {};
+  return stages.includes((models && !models.includes(id) ? undefined : job?.state.stage) ?? 'IDLE');
+}
+
+const RESTING = [...restStages, 'SLEEP'];
+
+async function endSent(sent: Ext, isActiveMeant: unknown, end: End): Promise<HandlerResult> {
+  const [ended] = await Promise.all([isActiveMeant ? end() : answer(), sent.job?.cancelUpload()]);
+  return ended;
 }
 
 /**
- * The same for a cancel that also ends what the machine is at, be it a frame. One that is out of reach may be at work: that
- * it can't be stopped has to be told.
+ * Ends the job of the active machine. If that one rests, the user may mean what is still being sent to another, which ends
+ * as well.
  */
-export function findCancelledElsewhere(method: string): Ext | undefined {
-  const { stage = 'IDLE' } = findActiveExt()?.job?.state ?? {};
-  return stage === 'SLEEP' || restStages.includes(stage) ? findUploadElsewhere(method) : undefined;
+export async function endJob(end: End, call: EndCall): Promise<HandlerResult> {
+  const sent = findSentElsewhere(call);
+  if (!sent || !isActiveIn(RESTING, call)) return end();
+  // What seems to rest may be about to begin. The press has no jobs.
+  return endSent(sent, call.models || findActiveExt()?.job, end);
+}
+
+/** Ends the upload to the active machine, else that to another one: what the active one has begun goes on then. */
+export async function endUpload(end: End, call: EndCall): Promise<HandlerResult> {
+  const sent = findSentElsewhere(call);
+  return sent ? endSent(sent, isActiveIn(waitingStages, call), end) : end();
+}
+
+/** The machine that the native screens have framed on last. */
+let framed: Ext | undefined;
+
+export function whileFraming<T>(frame: () => Promise<T>): Promise<T> {
+  framed = findActiveExt();
+  return frame();
+}
+
+/**
+ * Whoever turns to another machine ends the frame with that. The screen that closes behind him may end it once more, which
+ * must not end the job of the other machine.
+ */
+export async function endFrame(end: () => Promise<HandlerResult>): Promise<HandlerResult> {
+  const active = findActiveExt();
+  if (!framed || framed === active || active?.frame?.isRunning) return end();
+  await framed.frame?.abandon();
+  return answer();
 }

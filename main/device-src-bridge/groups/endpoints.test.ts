@@ -56,6 +56,9 @@ interface JsonSchema {
   properties?: Record<string, JsonSchema>;
 }
 
+/** Whose screens make the calls of a family. */
+const modelOf: Record<string, string> = { ew: 'EW550', fennowm: 'FennowMax', lr310: 'LR310', pv: 'PV220' };
+
 /** The smallest value that fits. */
 function sampleOf(schema: z.ZodType): unknown {
   const samples: Record<string, unknown> = {
@@ -114,7 +117,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
           minimizedProcessManager: service,
           checker,
           deviceInfo: {},
-          id: url.startsWith('ew/') ? 'EW550' : 'CM420',
+          id: modelOf[url.split('/')[0]!] ?? 'CM420',
         },
         result,
       ),
@@ -143,12 +146,45 @@ test.each([
   ['cm420/setFillLight', { name: 'near', brightness: 100 }],
   ['cm420/clearDeviceData', undefined],
   ['ew/clearDeviceData', undefined],
+  ['fennowm/startWalkBorder', { gcode: 'G0X1' }],
 ])('%s leaves a machine of another model alone', async (url, payload) => {
   const operation = vi.fn();
-  load({ id: 'LR380', setFillLight: operation, clearDeviceData: operation });
+  const operations = ['setFillLight', 'clearDeviceData', 'startWalkBorder'];
+  load({ id: 'LR380', ...Object.fromEntries(operations.map((name) => [name, operation])) });
   expect((await call(url, payload)).code).toBe('METHOD_NOT_AVAILABLE');
   expect(operation).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['fennowm/cancelProcess', 'FennowMax', true],
+  ['fennowm/pauseProcessing', 'FennowMax', true],
+  ['lr310/cancelProcessing', 'LR350', true],
+  ['lr310/pauseProcessing', 'LR310', true],
+  ['pv/cancelProcessing', 'PV220', true],
+  ['fennowm/cancelProcess', 'FennowMax', false],
+])(
+  '%s stops the %s (connected: %s), and never the active machine of another model',
+  async (url, id, connected) => {
+    const machine = (members: object) => {
+      const stop = vi.fn(async () => undefined);
+      const port = { cancelProcessing: stop, pauseProcessing: stop };
+      const ext = {
+        ...port,
+        deviceCommandPort: port,
+        stopWalkBorder: stop,
+        job: { state: {}, cancel: stop },
+      };
+      return { stop, ext: { ...ext, ...members } };
+    };
+    const active = machine({ id: 'LR380', isInProcessing: true });
+    const idle = machine({ id, connected });
+    const meant = machine({ id, connected, isInProcessing: true });
+    load(active.ext, idle.ext, meant.ext);
+    expect((await call(url, {})).code).toBe(connected ? 'SUCCESS' : 'COMMON_DISCONNECTED');
+    const stops = [active, idle, meant].map(({ stop }) => stop.mock.calls.length);
+    expect(stops).toEqual([0, 0, Number(connected)]);
+  },
+);
 
 test('a cancel ends the scan of a printer that is not the active one', async () => {
   let end = (_: object) => {};
@@ -173,6 +209,20 @@ test('a cancel ends the scan of a printer that is not the active one', async () 
 test('a press that has not forgotten everything is no success', async () => {
   load({ id: 'EW550', clearDeviceData: async () => false });
   expect((await call('ew/clearDeviceData')).code).toBe('COMMON_RESET_FAIL');
+});
+
+test('only the machine that is named is asked for the job of this phone', async () => {
+  const machine = (snCode: string) => {
+    const resumeLocalTask = vi.fn(async () => undefined);
+    return { id: 'X', deviceInfo: { snCode }, processManager: { resumeLocalTask } };
+  };
+  const machines = [machine('ACT'), machine('ABC')] as const;
+  load(...machines);
+  for (const snCode of ['abc', 'GONE']) {
+    expect(await call('pm/resumeLocalTask', { snCode })).toMatchObject({ code: 'SUCCESS', data: null });
+  }
+  const asked = machines.map(({ processManager }) => processManager.resumeLocalTask.mock.calls);
+  expect(asked).toEqual([[], [['ABC']]]);
 });
 
 describe('a command that moves a machine', () => {
@@ -228,10 +278,11 @@ describe('the cancel of an upload', () => {
       cancelRipTransfer: cancelled,
     };
     const ext = {
+      id: 'LR310',
       processManager,
       processingJob: { uploadJob: send },
       deviceCommandPort: { cancelProcessing: cancelled },
-      job: { state: { stage } },
+      job: { state: { stage }, cancelUpload: cancelled },
       orders: new Orders(),
     };
     return { ext, cancelled, endUpload: () => end() };
@@ -243,14 +294,15 @@ describe('the cancel of an upload', () => {
   test.each([
     { calls: film, stage: 'START_PROCESS', reaches: 'sent' },
     { calls: uv, stage: 'START_PROCESS', reaches: 'sent' },
-    { calls: sablo, stage: 'IDLE', reaches: 'sent' },
-    // That one ends jobs and frames, too.
+    { calls: uv, stage: 'BEFORE_START', reaches: 'sent, active' },
+    // That one ends jobs and frames, too, and what is about to become one.
+    { calls: sablo, stage: 'IDLE', reaches: 'sent, active' },
     { calls: sablo, stage: 'START_PROCESS', reaches: 'active' },
     { calls: sablo, stage: 'FRAME_WORKING', reaches: 'active' },
     { calls: sablo, stage: 'DISCONNECT', reaches: 'active' },
     { calls: uv, stage: 'IDLE', isOver: true, reaches: 'active' },
     { calls: uv, stage: 'IDLE', isSentByPage: true, reaches: 'active' },
-  ])('$calls.2 reaches the $reaches machine beside one in $stage', async ({ calls, ...scene }) => {
+  ])('$calls.2 reaches the $reaches machine, the active one in $stage', async ({ calls, ...scene }) => {
     const [upload, job, cancel] = calls;
     const machines = { sent: machine('IDLE'), active: machine(scene.stage) };
     load(machines.sent.ext);
@@ -265,10 +317,29 @@ describe('the cancel of an upload', () => {
     if (scene.isSentByPage) orders.send('job', orders.begin('job'));
     expect(await call(cancel)).toMatchObject({ code: 'SUCCESS' });
     const reached = Object.entries(machines).filter(([, { cancelled }]) => cancelled.mock.calls.length);
-    expect(reached.map(([name]) => name)).toEqual([scene.reaches]);
+    expect(reached.map(([name]) => name).join(', ')).toBe(scene.reaches);
     machines.sent.endUpload();
     await answer;
   });
+});
+
+test.each([
+  { isFraming: false, ends: 'framed' },
+  { isFraming: true, ends: 'active' },
+])('the end of a frame beside an active machine (framing: $isFraming)', async ({ isFraming, ends }) => {
+  const machine = (isRunning: boolean) => {
+    const end = vi.fn(async () => undefined);
+    const deviceCommandPort = { stopWalkBorder: end };
+    const processingJob = { startWalkBorder: async () => undefined };
+    return { end, ext: { deviceCommandPort, processingJob, frame: { isRunning, abandon: end } } };
+  };
+  const machines = { framed: machine(false), active: machine(isFraming) };
+  load(machines.framed.ext);
+  await call('lr310/startWalkBorder', { gcode: 'G0X1' });
+  load(machines.active.ext, machines.framed.ext);
+  expect((await call('lr310/stopWalkBorder')).code).toBe('SUCCESS');
+  const reached = Object.entries(machines).filter(([, { end }]) => end.mock.calls.length);
+  expect(reached.map(([name]) => name)).toEqual([ends]);
 });
 
 test.each([

@@ -19,7 +19,7 @@ const codes: Record<string, string> = {
 
 function load(ext: object): void {
   const deviceInfo = { resetInterruptReason: 'device.fennowmini.close_gap' };
-  const current = { deviceInfo, resolveCheckCode: (key: string) => codes[key], ...ext };
+  const current = { id: 'FennowMax', deviceInfo, resolveCheckCode: (key: string) => codes[key], ...ext };
   access.setExtGetter(() => current as unknown as Ext);
 }
 const call = async (url: string, payload?: unknown) => {

@@ -1,17 +1,19 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
-import { callEndpoint, workEndpoint } from '../core/call';
+import { findMethod, requireExt, requireExtToStop } from '@/main/device-src-bridge/core/device-access';
+import { endpointOf, workEndpoint } from '../core/call';
 import { NEED_RESET_REASONS, pushNeedReset, toNeedResetReason } from '../core/need-reset';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { anyValue } from '../core/schemas';
-import { findCancelledElsewhere } from '../core/sent-jobs';
 import { flag, number, numberOrNull, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
 // The Fennow Max: its head can be exchanged, measures the material and is calibrated from the phone.
+
+const MODEL = 'FennowMax';
+const fennowEndpoint = endpointOf(MODEL);
 
 type Point = { x: number; y: number };
 const point = z.object({ x: z.number(), y: z.number() });
@@ -40,10 +42,10 @@ export function mapFennowMaxError(error: unknown, target: object): unknown {
 
 /** A command without an answer. */
 const command = (url: string, method: string, description: string, mapError?: typeof mapFennowMaxError) =>
-  callEndpoint({ url, method, description, guard: 'none', mapError });
+  fennowEndpoint({ url, method, description, guard: 'none', mapError });
 
 const setter = <T extends z.ZodType>(url: string, method: string, value: T, description: string) =>
-  callEndpoint({
+  fennowEndpoint({
     url,
     method,
     description,
@@ -53,7 +55,7 @@ const setter = <T extends z.ZodType>(url: string, method: string, value: T, desc
   });
 
 const headEndpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/autoFocus',
     description: 'Measures the material below the head and focuses on it; null when that is going on already',
     response: z.object({ thickness: z.number().nullable() }),
@@ -62,7 +64,7 @@ const headEndpoints: BridgeEndpoint[] = [
     shape: wrapped('thickness', numberOrNull),
     mapError: mapFennowMaxError,
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/handFocus',
     description: 'Focuses on material of this thickness, in mm',
     request: z.object({ thickness: z.number() }),
@@ -84,7 +86,7 @@ const headEndpoints: BridgeEndpoint[] = [
       return { x: rounded(X), y: rounded(Y) };
     },
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/measure',
     description: 'Measures the material at a place, in mm',
     request: point,
@@ -95,7 +97,7 @@ const headEndpoints: BridgeEndpoint[] = [
     shape: wrapped('value', number),
     mapError: mapFennowMaxError,
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/moveGoTo',
     description: 'Moves the head, without checks',
     request: point,
@@ -103,7 +105,7 @@ const headEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     args: pointArgs,
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/moveGoToWithCheck',
     description: 'Moves the head when nothing stands in the way',
     request: point,
@@ -112,7 +114,7 @@ const headEndpoints: BridgeEndpoint[] = [
     args: pointArgs,
     mapError: mapFennowMaxError,
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/getLaserHeadOffset',
     description: 'How far the laser burns beside the red cross at a height, in mm',
     request: z.object({ focalLen: z.number() }),
@@ -139,7 +141,7 @@ const jobEndpoints: BridgeEndpoint[] = [
     url: 'fennowm/pauseProcessing',
     description: 'Pauses the job',
     async run() {
-      const ext = requireExt();
+      const ext = requireExtToStop(MODEL);
       const key = await runChecked(ext, 'pauseProcessing');
       if (key === undefined) return null;
       throw mapFennowMaxError({ key, message: `fennowm/pauseProcessing 前置校验失败: ${key}` }, ext);
@@ -167,7 +169,7 @@ const jobEndpoints: BridgeEndpoint[] = [
     response: z.object({ seconds: z.number().nullable() }),
     run: ({ gcodePath }) => estimateSeconds(gcodePath),
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/syncProcessingParams',
     description:
       'Power in percent and speed in mm/s of each laser element of the job, for the check of flames',
@@ -176,8 +178,9 @@ const jobEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     args: ({ params }) => [params],
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/startWalkBorder',
+    job: 'frames',
     description: 'Frames with a program',
     request: z.object({ gcode: z.string() }),
     method: 'startWalkBorder',
@@ -185,25 +188,32 @@ const jobEndpoints: BridgeEndpoint[] = [
     args: ({ gcode }) => [gcode],
     mapError: mapFennowMaxError,
   }),
-  command('fennowm/stopWalkBorder', 'stopWalkBorder', 'Ends framing'),
-  callEndpoint({
+  fennowEndpoint({
+    url: 'fennowm/stopWalkBorder',
+    job: 'ends frame',
+    description: 'Ends framing',
+    method: 'stopWalkBorder',
+    guard: 'none',
+  }),
+  fennowEndpoint({
     url: 'fennowm/cancelProcess',
+    job: 'ends job',
     description: 'Ends whatever the machine does or is about to do',
-    target: () => findCancelledElsewhere('job.cancel') ?? requireExt(),
+    target: () => requireExtToStop(MODEL),
     method: 'job.cancel',
     guard: 'optional',
   }),
 ];
 
 const upkeepEndpoints: BridgeEndpoint[] = [
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/checkBeforeResetFactory',
     description: 'Fails while the machine is at work',
     throws: ['COMMON_BUSY'],
     method: 'ensureIdle',
     guard: 'none',
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/resetFactory',
     description: 'The machine forgets everything and leaves',
     throws: ['COMMON_BUSY', 'COMMON_RESET_FAIL'],
@@ -225,7 +235,7 @@ const upkeepEndpoints: BridgeEndpoint[] = [
       return { resetInterrupt, ...(reason && { reason }) };
     },
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/applyLaserPower',
     description: 'Gives the design the parameters of the laser that sits in the machine',
     request: z.object({ power: z.number() }),
@@ -234,7 +244,7 @@ const upkeepEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     shape: wrapped('applied', flag),
   }),
-  callEndpoint({
+  fennowEndpoint({
     url: 'fennowm/checkFirmwareHasUpdate',
     description: 'What newer firmware there is for the machine and its accessories',
     response: anyValue,

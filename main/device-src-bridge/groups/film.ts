@@ -5,7 +5,6 @@ import { findMeant, findMethod, requireExt } from '@/main/device-src-bridge/core
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard } from '../core/schemas';
-import { findUploadElsewhere } from '../core/sent-jobs';
 import { flag, number, optionalFlag, record, type Shape, text } from '../core/shapes';
 import { currentExt } from './surface-ext';
 
@@ -73,8 +72,9 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/cancelRipTransfer',
+    job: 'ends upload',
     description: 'Withdraws a job that is on its way to the printer',
-    target: () => findUploadElsewhere('processManager.cancelRipTransfer')?.processManager ?? processManager(),
+    target: processManager,
     method: 'cancelRipTransfer',
   }),
 ];

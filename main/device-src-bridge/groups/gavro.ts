@@ -222,6 +222,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/startWalkBorder',
+    job: 'frames',
     description: 'Frames with a program of the native editor; "stopWalkBorder" ends it',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ gcode: z.string().min(1) }),

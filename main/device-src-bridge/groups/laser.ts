@@ -12,6 +12,7 @@ import { currentExt, type SurfaceExt } from './surface-ext';
 const borderEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/stopWalkBorder',
+    job: 'ends frame',
     description: 'Ends framing',
     target: requireProcessingService,
     method: 'stopWalkBorder',

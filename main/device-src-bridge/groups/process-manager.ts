@@ -1,9 +1,14 @@
 import * as z from 'zod';
-import { requirePm, requirePmBySn, requirePmToStop } from '@/main/device-src-bridge/core/device-access';
+import {
+  findBySn,
+  managerOf,
+  requirePm,
+  requirePmBySn,
+  requirePmToStop,
+} from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
-import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import { numberOr, record, text, textOrNull, wholeSeconds } from '../core/shapes';
 import {
   fetchDeviceTaskIdFallback,
@@ -12,7 +17,7 @@ import {
   processingStateFallback,
   resumeLocalTaskFallback,
 } from './job-by-status';
-import { currentExt } from './surface-ext';
+import { currentExt, type SurfaceExt, serialOf } from './surface-ext';
 
 /** Fails for a model without a process manager. */
 function current() {
@@ -70,9 +75,14 @@ const queryEndpoints: BridgeEndpoint[] = [
     request: z.object({ snCode: z.string() }),
     response: processingState,
     async run({ snCode }) {
-      const ext = currentExt();
+      const named = snCode ? (findBySn(snCode) as SurfaceExt | undefined) : undefined;
+      const ext = named ?? currentExt();
       if (isNoPmFallbackExt(ext)) return resumeLocalTaskFallback(ext, snCode);
-      return (await requirePm().resumeLocalTask(snCode)) ?? null;
+      const manager = managerOf(ext);
+      const known = serialOf(ext);
+      // Asked for another device's job, it would take its own for that of another phone.
+      if (known && !named) return null;
+      return (await manager.resumeLocalTask(known || snCode)) ?? null;
     },
   }),
   callEndpoint({
@@ -119,13 +129,11 @@ const commandEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pm/cancelProcessing',
+    job: 'ends job',
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial.extend({ taskId: z.string().optional() }),
-    target: (job) =>
-      (job.snCode || job.taskId
-        ? undefined
-        : findCancelledElsewhere('processManager.cancelProcessing')?.processManager) ?? stopped(job),
+    target: stopped,
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],
   }),
@@ -134,8 +142,9 @@ const commandEndpoints: BridgeEndpoint[] = [
 const preparationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pm/cancelUploadGCode',
+    job: 'ends upload',
     description: 'Ends the upload',
-    target: () => findUploadElsewhere('processManager.cancelUploadGCode') ?? current(),
+    target: current,
     method: 'processManager.cancelUploadGCode',
   }),
   callEndpoint({

@@ -4,7 +4,6 @@ import { requireExtService, requireProcessingService } from '@/main/device-src-b
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, freeFormRecord, LONG_WORK_MS, laserMotionGuard } from '../core/schemas';
-import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import {
   asText,
   flag,
@@ -71,6 +70,7 @@ const programEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'walkBorder',
+    job: 'frames',
     description: 'Makes the framing program of a project file and starts framing',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ vyxPath: z.string() }),
@@ -79,7 +79,13 @@ const programEndpoints: BridgeEndpoint[] = [
     args: ({ vyxPath }) => [vyxPath],
     ...generateResult,
   }),
-  callEndpoint({ url: 'stopWalkBorder', description: 'Ends framing', target, method: 'stopWalkBorder' }),
+  callEndpoint({
+    url: 'stopWalkBorder',
+    job: 'ends frame',
+    description: 'Ends framing',
+    target,
+    method: 'stopWalkBorder',
+  }),
 ];
 
 const jobEndpoints: BridgeEndpoint[] = [
@@ -102,8 +108,9 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'cancelUploadGcode',
+    job: 'ends upload',
     description: 'Ends the upload',
-    target: () => findUploadElsewhere('processing.cancelUploadGCode')?.processing ?? target(),
+    target,
     method: 'cancelUploadGCode',
   }),
   callEndpoint({ url: 'pauseProcess', description: 'Pauses the job', target, method: 'pauseProcess' }),
@@ -115,8 +122,9 @@ const jobEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'cancelProcess',
+    job: 'ends job',
     description: 'Cancels the job',
-    target: () => findCancelledElsewhere('processing.cancelProcess')?.processing ?? target(),
+    target,
     method: 'cancelProcess',
   }),
   callEndpoint({

@@ -1,10 +1,9 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { requireExt } from '@/main/device-src-bridge/core/device-access';
+import { requireExt, requireExtToStop } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
-import { findCancelledElsewhere } from '../core/sent-jobs';
 import { optionalFlag, optionalNumber, optionalText, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
@@ -46,6 +45,9 @@ const frame = z.object({ gcode: z.string().min(1), loop: z.boolean().optional() 
 /** A command of the machine itself, without an answer. */
 const commandEndpoint = (url: string, method: string, description: string): BridgeEndpoint =>
   callEndpoint({ url, description, method, guard: 'none' });
+
+const models = ['LR310', 'LR350'];
+const stopped = () => requireExtToStop(...models);
 
 export const sabloEndpoints: BridgeEndpoint[] = [
   switchEndpoint('lr310/setFlameAlarm', 'flameAlarm', 'Switches the flame alarm'),
@@ -91,6 +93,7 @@ export const sabloEndpoints: BridgeEndpoint[] = [
 
   callEndpoint({
     url: 'lr310/startWalkBorder',
+    job: 'frames',
     description: 'Frames with a program',
     request: frame,
     method: 'processingJob.startWalkBorder',
@@ -105,15 +108,29 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     args: ({ gcode, loop }) => [gcode, { loop }],
   }),
-  commandEndpoint('lr310/stopWalkBorder', 'deviceCommandPort.stopWalkBorder', 'Ends framing'),
+  callEndpoint({
+    url: 'lr310/stopWalkBorder',
+    job: 'ends frame',
+    description: 'Ends framing',
+    method: 'deviceCommandPort.stopWalkBorder',
+    guard: 'none',
+  }),
   callEndpoint({
     url: 'lr310/cancelProcessing',
+    job: 'ends job',
+    models,
     description: 'Ends the job, also one that is on its way or waits',
-    target: () => findCancelledElsewhere('deviceCommandPort.cancelProcessing') ?? requireExt(),
+    target: stopped,
     method: 'deviceCommandPort.cancelProcessing',
     guard: 'none',
   }),
-  commandEndpoint('lr310/pauseProcessing', 'deviceCommandPort.pauseProcessing', 'Pauses the job'),
+  callEndpoint({
+    url: 'lr310/pauseProcessing',
+    description: 'Pauses the job',
+    target: stopped,
+    method: 'deviceCommandPort.pauseProcessing',
+    guard: 'none',
+  }),
 
   workEndpoint({
     url: 'lr310/getEstimatedTime',

@@ -1,10 +1,13 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
-import { requireExtOfTask, requireExtWithCapability } from '@/main/device-src-bridge/core/device-access';
+import {
+  requireExtOfTask,
+  requireExtToStop,
+  requireExtWithCapability,
+} from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, LONG_WORK_MS } from '../core/schemas';
-import { findCancelledElsewhere, findUploadElsewhere } from '../core/sent-jobs';
 import {
   asText,
   flag,
@@ -19,14 +22,16 @@ import {
 } from '../core/shapes';
 
 const named = z.object({ id: z.string().optional() });
-const ofTask = { request: named, target: ({ id }: z.output<typeof named>) => requireExtOfTask(id) };
+const models = ['PV220'];
+const stopped = (taskId?: string) => requireExtOfTask(taskId, () => requireExtToStop(...models));
 
 const commandEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/pauseProcessing',
     description: 'Pauses a job, by default the one that the printer is at',
     throws: connectionGuard,
-    ...ofTask,
+    request: named,
+    target: ({ id }) => stopped(id),
     method: 'pauseProcessing',
     args: ({ id }) => [id],
   }),
@@ -34,25 +39,29 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pv/continueProcess',
     description: 'Goes on with a job; refused with "-2103" while the heads are too hot',
     throws: connectionGuard,
-    ...ofTask,
+    request: named,
+    target: ({ id }) => requireExtOfTask(id),
     method: 'continueProcess',
     args: ({ id }) => [id],
   }),
   callEndpoint({
     url: 'pv/cancelProcessing',
+    job: 'ends job',
+    models,
     description: 'Cancels a job, by default the one that the printer is at and any that is being started',
     throws: connectionGuard,
     request: named,
-    target: ({ id }) => (id ? undefined : findCancelledElsewhere('cancelProcessing')) ?? requireExtOfTask(id),
+    target: ({ id }) => stopped(id),
     method: 'cancelProcessing',
     args: ({ id }) => [id],
   }),
   callEndpoint({
     url: 'pv/cancelUploadRipSource',
+    job: 'ends upload',
+    models,
     description: 'Withdraws a job that is on its way to the printer',
     request: z.object({ taskId: z.string() }),
-    target: ({ taskId }) =>
-      (taskId ? undefined : findUploadElsewhere('cancelUploadRipSource')) ?? requireExtOfTask(taskId),
+    target: ({ taskId }) => stopped(taskId),
     method: 'cancelUploadRipSource',
     args: ({ taskId }) => [taskId],
   }),

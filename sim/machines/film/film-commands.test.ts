@@ -152,6 +152,24 @@ test('no new firmware is burnt into a print that another phone has begun meanwhi
   expect(heard).toEqual([]);
 });
 
+test.each<[string, (ext: FilmPrinterExt) => Promise<unknown>, (ext: FilmPrinterExt) => Promise<unknown>]>([
+  ['film', (ext) => ext.roasterFeedPapel(100), (ext) => ext.roasterStopMotion()],
+  ['powder', (ext) => ext.powderLoop('start', 'loop'), (ext) => ext.powderLoop('stop', 'loop')],
+  ['heads', (ext) => ext.movePrintHead('x', 1), (ext) => ext.motionStop()],
+])('who only touches the button of the %s holds no print of another phone', async (_, press, letGo) => {
+  const ext = await startApp(MODEL);
+  const heard = hearCommands();
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  onTestFinished(() => machine.setSwitches({ otherPhonePrints: false } as object));
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('Work'));
+  heard.length = 0;
+  const pressed = press(ext).catch(() => undefined);
+  await sleep(0);
+  await letGo(ext);
+  await pressed;
+  expect(heard).toEqual([]);
+});
+
 test.each<[string, (ext: FilmPrinterExt) => Promise<void>]>([
   ['/peripheral/ink_extraction', (ext) => ext.inkExtraction()],
   ['/processing/knifeReset', (ext) => ext.knifeReset()],

@@ -210,6 +210,14 @@ test.each<[string, (press: Press) => unknown]>([
   await vi.waitFor(() => expect(press.machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
+test('a step that is tapped behind the end of a calibration does not keep the press either', async () => {
+  const { ext, machine } = await connect();
+  await ext.setVacuumCalibrationDistance(3);
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+  ext.onInactivate();
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+});
+
 test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibration', async (delay) => {
   const { ext, machine } = await connect();
   const { vacuumDistanceCalibration: send } = ext.apis!;

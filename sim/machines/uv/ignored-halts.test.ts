@@ -189,7 +189,12 @@ test.each(['being checked', 'being sent', 'just over'])(
     const { processManager: job, apis } = ext;
     const { taskId: before } = await job.startTask();
     await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-    for (const cancelUpload of [() => job.cancelUpload(), () => ext.cancelUploadRipSource('')]) {
+    const roads = [
+      () => job.cancelUpload(),
+      () => ext.cancelUploadRipSource(''),
+      () => ext.processing.cancelUploadGCode(),
+    ];
+    for (const cancelUpload of roads) {
       if (at === 'being sent') vi.spyOn(apis!, 'processingUpload').mockReturnValueOnce(new Promise(() => {}));
       const started = job.startTask();
       if (at !== 'being checked') await started;

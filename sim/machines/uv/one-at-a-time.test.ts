@@ -1,4 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
+import type { MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { startTestPrinter } from './test-printer';
 
@@ -54,4 +56,52 @@ test('nothing comes between the steps of a cleaning', async () => {
   expect(await ext.cleanPrintHead(standard)).toEqual({ success: true });
   expect(results).toEqual(others.map(() => expect.objectContaining({ success: false })));
   expect(await states()).toEqual([]);
+});
+
+/** Another phone's print begins behind the answer to the named request. The result is what the printer is ordered from then on. */
+function printBehind(
+  { apis, deviceInfo }: Ext,
+  name: 'printHeadPositionCtrl' | 'getPeripheralStatus',
+): string[] {
+  const { machine, turn } = printer;
+  const orders: string[] = [];
+  const listen = ({ path }: MachineRequest) => void orders.push(path);
+  const { [name]: send } = apis!;
+  vi.spyOn(apis!, name).mockImplementationOnce(async (request) => {
+    const answer = await send(request as never);
+    turn({ otherPhonePrints: true });
+    await vi.waitFor(() => expect(deviceInfo.currentDeviceMode).toBe('WorkPlay'));
+    machine.on('command', listen);
+    return answer as never;
+  });
+  onTestFinished(() => {
+    machine.off('command', listen);
+    turn({ otherPhonePrints: false });
+  });
+  return orders;
+}
+
+test('a photo leaves the head to a print that another phone has begun between two of its steps', async () => {
+  const { ext } = await connectPrepared();
+  const orders = printBehind(ext, 'printHeadPositionCtrl');
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
+  expect(orders.filter((path) => /control\/|scan\/start/.test(path))).toEqual([]);
+});
+
+test('a calibration that comes too late for that does not break off the care for its heads', async () => {
+  const { ext } = await connectPrepared();
+  const orders = printBehind(ext, 'getPeripheralStatus');
+  await ext.apis!.getPeripheralStatus();
+  const { signal } = new AbortController();
+  await expect(withCalibrationMode(ext, signal, async () => undefined)).rejects.toMatchObject({ code: 503 });
+  expect(orders).toEqual([expect.stringContaining('calibration/start')]);
+});
+
+test('the finger that lifts from a refused move does not hold the print that has refused it', async () => {
+  const { ext } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('WorkPlay'));
+  expect(await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })).toMatchObject({ success: false });
+  expect(await ext.deviceCtrlStopMove()).toEqual({ success: true });
+  expect(await states()).toEqual(['PRINTING']);
 });

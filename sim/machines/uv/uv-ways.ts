@@ -197,6 +197,11 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     ...accessoryPlatform(tell),
     ...queue.calls,
     ...carriage.calls,
+    // Whatever moves the head.
+    'POST /project/control/stop-move': command(() => {
+      queue.pause();
+      return carriage.stop();
+    }),
     ...sensor.calls,
     ...calibrationPrinter.calls,
     ...upkeep.calls,
