@@ -97,12 +97,13 @@ test('canvases that share a graphics context give a job their own pictures, also
     const pixels = new Uint32Array((imgData as Uint8ClampedArray).buffer);
     return [pixels[0], pixels[(oWidth * (oHeight + 1)) / 2]];
   };
-  // What is painted first while there is no context must not stay blank.
+  // What is painted first while there is no context must not stay blank, and a canvas that is opened must not hang.
   const { restore, restored } = loseContext(view);
   first.start();
+  const opening = openCanvas();
   await restore();
   await restored;
-  const second = await openCanvas();
+  const second = await opening;
   for (const one of [first, second, first]) {
     first.render();
     expect(await cornerAndMiddle(one)).toEqual([0, RED]);

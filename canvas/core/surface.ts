@@ -29,6 +29,14 @@ const log = createTaggedLogger('[canvas]');
 /** Which of the canvases that share a graphics context draws now. */
 const drawing = new WeakMap<HTMLCanvasElement, Surface>();
 
+/** Those of canvases that are open or were. */
+const contexts = new WeakMap<HTMLCanvasElement, WebGL2RenderingContext>();
+
+const whenRestored = (canvas: HTMLCanvasElement) =>
+  new Promise((resolve) => {
+    canvas.addEventListener('webglcontextrestored', resolve, { once: true });
+  });
+
 const preventDefault = (event: Event) => event.preventDefault();
 
 /** The graphics card gets them again with the next frame; what was only painted there has nothing to come back from. */
@@ -100,6 +108,8 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     config: CanvasOptions['appConfig'] & object,
   ): Promise<void> {
     const { resolution = pixelRatio(), antialias = true, backgroundColor = canvasBackgroundColor } = config;
+    // The search for what a lost one can do would never end, and the page would hang.
+    while (contexts.get(canvas)?.isContextLost()) await whenRestored(canvas);
     const renderer = await autoDetectRenderer({
       canvas,
       ...this.size,
@@ -109,13 +119,14 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
       autoDensity: true,
       preference: 'webgl',
     });
+    const { gl } = renderer as WebGLRenderer;
+    contexts.set(canvas, gl);
     if (this.isDestroyed) {
       this.destroyRenderer(renderer);
       return;
     }
     this.renderer = renderer;
     this.nameCursors(renderer, this.options.cursorConfig);
-    const { gl } = renderer as WebGLRenderer;
     this.maxTextureSize = gl?.getParameter(gl.MAX_TEXTURE_SIZE) ?? -1;
     log.log('[ canvas context Info ] >', { max_texture_size: this.maxTextureSize });
     // Only an extension object from before the loss can undo it.
@@ -132,10 +143,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     await this.ready;
     const { canvas, renderer } = this;
     if (!canvas || !renderer || !isContextLost(renderer)) return;
-    const restored = new Promise((resolve) => {
-      canvas.addEventListener('webglcontextrestored', resolve, { once: true });
-    });
-    await withTimeout(restored, RESTORE_LIMIT, new Error('The graphics context was lost'));
+    await withTimeout(whenRestored(canvas), RESTORE_LIMIT, new Error('The graphics context was lost'));
   }
 
   /** The element whose size the surface follows from now on. */

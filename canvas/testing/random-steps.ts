@@ -217,6 +217,8 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const target = one(driver.records().filter(({ type }) => type === 'TEXT'));
       const style = one([
         { fontSize: 20 + roll(80) },
+        // It never comes.
+        { fontFamily: 'Late' },
         { letterSpacing: roll(200) - 50, leading: roll(50) },
         { align: one(['left', 'center', 'right']) },
         { curveX: roll(100), curveY: roll(3) === 0 ? 0 : roll(200) - 100 },

@@ -215,6 +215,32 @@ describe('a font', () => {
     uninstall();
   });
 
+  it('that cannot be had leaves its text to be seen as before: opened, and behind a deletion taken back', async () => {
+    const own = createTestFonts();
+    const uninstall = own.install();
+    await own.load('AB');
+    const left = { ...style, align: 'left' };
+    const driver = new CanvasDriver().load([{ type: 'TEXT', text: 'A\nB', style: left, x: 20, y: 30 }]);
+    const { canvas } = driver;
+    const box = canvas.getDisplaysBounds('all');
+    canvas.selectAll();
+    canvas.updateSelectedAttributes({ text: 'AA', style: { fontFamily: 'Late' } });
+    canvas.removeSelected();
+    canvas.undo();
+    const opened = new CanvasDriver().load(plain(canvas.exportCanvasJSON()));
+    for (const each of [canvas, opened.canvas]) {
+      expect(each.getDisplaysBounds('all')).toEqual(box);
+      expect(signsOf(each.getViewportDisplayObjects()[0] as TextDisplay)).toEqual(['A', 'B']);
+    }
+    own.letGo();
+    const [text] = canvas.getViewportDisplayObjects() as TextDisplay[];
+    await vi.waitFor(() => expect(signsOf(text!)).toEqual(['A', 'A']));
+    expect(driver.records()).toMatchObject([{ x: 20, y: 30 }]);
+    driver.destroy();
+    opened.destroy();
+    uninstall();
+  });
+
   it.each(['moved', 'resized'])(
     'that arrives while its text is %s squeezes nothing, and undo leads to where it was',
     async (kind) => {

@@ -12,11 +12,18 @@ import { mmToPT } from './units';
 
 const log = createTaggedLogger('[text]');
 
+/** What a text that waits for its font shows meanwhile: itself as it was before. */
+export interface ShownText {
+  text: string;
+  fontData: FontData;
+}
+
 /** What a text's record may hold beyond those of all displays. */
 export type TextPatch = DisplayPatch & {
   text?: string;
   style?: Partial<TextStyle>;
   fontData?: FontData | null;
+  shown?: ShownText;
   charJSONs?: DisplayPatch[];
 };
 

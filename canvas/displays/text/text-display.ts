@@ -8,7 +8,7 @@ import { splitGraphemes, splitTextToLines } from '../../text/graphemes';
 import type { TextMetrics } from '../../text/metrics';
 import { calcLineAdvWidth, spacesOf } from '../../text/placement';
 import { TextLayout } from '../../text/text-layout';
-import type { TextPatch } from '../../text/text-records';
+import type { ShownText, TextPatch } from '../../text/text-records';
 import type { TextStyle } from '../../text/text-style';
 import { REFERENCE_EM, REFERENCE_FONT_SIZE } from '../../text/units';
 import { defaultText, defaultTextStyle } from '../../vocab/defaults';
@@ -31,6 +31,7 @@ export type TextRecord = GraphicRecord & {
   text: string;
   style: TextStyle;
   fontData: FontData | null;
+  shown?: ShownText;
   /** Every sign that has an outline. */
   charJSONs: DisplayJSON[];
   fillRule: FillRule;
@@ -62,7 +63,7 @@ export class TextDisplay extends SignedGraphic {
   isEditing = false;
   /** Whether the text waits for its font, and shows what it showed before. */
   isFontMissing = false;
-  /** What the font's data belong to. */
+  /** What the font's data belong to; nothing for those of a text that came without its font. */
   private shownFont = '';
   private inited = false;
   private measured?: TextMetrics;
@@ -125,7 +126,7 @@ export class TextDisplay extends SignedGraphic {
   }
 
   protected override parseShape(record: TextPatch): boolean {
-    const { style = {}, text, fontData } = record;
+    const { style = {}, text } = record;
     const isNew = (key: keyof TextStyle) => key in style && style[key] !== this.style[key];
     const isReused = this.shouldReuseChild(record);
     const isLaidOutAnew = LAYOUT_KEYS.some(isNew);
@@ -137,7 +138,7 @@ export class TextDisplay extends SignedGraphic {
     if (style.fontSize !== undefined && !isSized) this.updateTextScaleByFontSize(style.fontSize);
     else this.converHeightToFontSize();
 
-    if ('text' in record || GLYPH_KEYS.some((key) => key in style)) this.buildSigns(isReused, fontData);
+    if ('text' in record || GLYPH_KEYS.some((key) => key in style)) this.buildSigns(isReused, record);
     else if (isLaidOutAnew) this.layOut();
     else return false;
     return true;
@@ -149,7 +150,7 @@ export class TextDisplay extends SignedGraphic {
 
   /** Builds the signs anew, from the data of a font when it is given. */
   updateText(isReused = false, fontData?: FontData | null): void {
-    this.buildSigns(isReused, fontData);
+    this.buildSigns(isReused, { fontData });
     this.draw();
   }
 
@@ -159,7 +160,7 @@ export class TextDisplay extends SignedGraphic {
     this.draw();
   }
 
-  private buildSigns(isReused: boolean, given?: FontData | null): void {
+  private buildSigns(isReused: boolean, { fontData: given, shown }: TextPatch): void {
     const text = this.textMixUppercase;
     const isGiven = !!given && Object.keys(given).length > 0;
     const known = isGiven ? given : this.askFont();
@@ -168,11 +169,17 @@ export class TextDisplay extends SignedGraphic {
     if (!fontData) {
       const { fontFamily, fontSubfamily } = this.style;
       log.warn('无法获取到对应文字信息', text, fontFamily, fontSubfamily);
+      if (shown) this.showSigns(shown, false);
       void this.waitForFont();
       return;
     }
-    this.fontData = fontData;
+    this.showSigns({ text, fontData }, isReused);
     this.shownFont = this.fontName;
+  }
+
+  private showSigns({ text, fontData }: ShownText, isReused: boolean): void {
+    this.fontData = fontData;
+    this.shownFont = '';
     this.lines = splitTextToLines(text);
     const { glyphData } = fontData;
     if (!glyphData) log.warn('loss glyphData');
@@ -317,13 +324,15 @@ export class TextDisplay extends SignedGraphic {
 
   override toJSON(relativeContainer: Container): TextRecord {
     const record = super.toJSON(relativeContainer);
-    const isOther = this.missingSigns.length > 0 || this.shownFont !== this.fontName;
+    const isOther = this.isFontMissing && (this.missingSigns.length > 0 || this.shownFont !== this.fontName);
+    const fontData = copyData(this.fontData);
     return Object.assign(record, {
       type: DisplayType.TEXT,
       text: this.text,
       style: { ...this.style, fontSize: fontSizeOf(record.scale.y) },
       // That of another text or font would hide that the font is missing.
-      fontData: this.isFontMissing && isOther ? null : copyData(this.fontData),
+      fontData: isOther ? null : fontData,
+      ...(isOther && fontData && { shown: { text: this.lines.join('\n'), fontData } }),
       charJSONs: signRecords(this, this.signs, relativeContainer),
       // That of the signs, whether they are welded by now or not.
       fillRule: FillRule.NONZERO,

@@ -22,7 +22,6 @@ export async function paintDisplays(
   { area, scale, padding = 0, rounding = Math.ceil, ...look }: PaintOptions,
 ): Promise<HTMLCanvasElement> {
   const { surface } = context;
-  await surface.whenPaintable();
   const openStage = await prepareStage(context, displays, scale, look);
   const stage = openStage();
   try {

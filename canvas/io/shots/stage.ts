@@ -89,6 +89,8 @@ export async function prepareStage(
   });
   try {
     await Promise.all(parts.map(({ display, copy = display }) => copy.asyncRenderComputeTask()));
+    // Last, since photos take their time.
+    await context.surface.whenPaintable();
   } catch (error) {
     content.destroy({ children: true });
     throw error;
