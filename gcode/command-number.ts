@@ -6,5 +6,6 @@ export function commandNumber(value: unknown, name: string): number {
   const isReadable = value == null || typeof value === 'number' || typeof value === 'string';
   const number = isReadable ? Number(value ?? 0) : Number.NaN;
   if (!Number.isFinite(number)) throw new Error(`${name} is not a number.`);
-  return number;
+  // As text it would be "1e-7", and a machine would read the 1.
+  return Math.abs(number) < 1e-6 ? 0 : number;
 }

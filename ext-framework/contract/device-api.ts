@@ -19,8 +19,9 @@ export interface DeviceRequest {
  * What machines do at somebody's order. `core/runs/turns.ts` says what of it goes together.
  * "move": the head moves, or has to stand still. "make": a job, a frame, or what a calibration needs.
  * "care": cleaning, ink and water. "feed": film and powder, which run on beside the head. "reset": to the factory settings.
+ * "update": this phone brings new firmware. "install": the machine writes some, whoever has brought it.
  */
-export type Activity = 'move' | 'make' | 'care' | 'feed' | 'update' | 'reset';
+export type Activity = 'move' | 'make' | 'care' | 'feed' | 'update' | 'install' | 'reset';
 
 /**
  * One entry of a device API table; the connector turns it into the operation `name` of the extension's

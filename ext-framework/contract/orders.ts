@@ -119,6 +119,11 @@ export class Orders {
     return [...this.standing].some(([sent, { transfers }]) => transfers > 0 && (kind ?? sent) === sent);
   }
 
+  /** Something is being checked, made or sent. Of printers also what was sent last. */
+  get isOpen(): boolean {
+    return [...this.standing.values()].some(({ isPrepared, transfers }) => isPrepared || transfers > 0);
+  }
+
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
     const reason = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was cancelled`);
@@ -154,7 +159,7 @@ export class Orders {
   }
 
   private endIdleWatch(): void {
-    if ([...this.standing.values()].some(({ isPrepared, transfers }) => isPrepared || transfers > 0)) return;
+    if (this.isOpen) return;
     this.watch?.end();
     this.watch = undefined;
   }

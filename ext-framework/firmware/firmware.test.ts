@@ -284,11 +284,16 @@ describe('an update', () => {
     expect([step, Date.now() - before]).toEqual(end);
   });
 
-  test('does not fail while the machine still installs', async () => {
+  test('does not fail while the machine still installs, which takes no other order', async () => {
     offered = [mainPackage()];
     const versions = ['40.52.020.00.ht0', '40.52.020.00.ht0', '40.52.021.00.ht0'];
-    const made = createMachine({ versions, info: { currentStatus: 'UPGRADE' } });
+    const updateFirmwareBurn = async () => made.ext.updateDeviceInfo({ currentStatus: 'UPGRADE' });
+    const made: ReturnType<typeof createMachine> = createMachine({ versions, apis: { updateFirmwareBurn } });
     expect(await install(made)).toMatchObject({ step: 'success' });
+    // Also when another phone has ordered it.
+    expect(() => made.ext.turns.begin('reset')).toThrow(
+      expect.objectContaining({ code: 'COMMON_FIRMWARE_UPGRADING' }),
+    );
   });
 
   test.each([20, 100, 3600])('ends well after %i s in which the phone slept', async (seconds) => {

@@ -47,11 +47,14 @@ export class UpdateRun {
       });
   }
 
-  /** Whoever has told it to. */
-  async isInstalling(): Promise<boolean> {
+  /** By the machine's last word, whoever has ordered it. */
+  get isToldToInstall(): boolean {
     const { ext, way } = this.firmware;
-    const isTold = ext.deviceInfo.currentStatus === 'UPGRADE' || way.isInstalling?.(ext);
-    return isTold || ext.isDeviceFirmwareUpgrading();
+    return ext.deviceInfo.currentStatus === 'UPGRADE' || way.isInstalling?.(ext) === true;
+  }
+
+  async isInstalling(): Promise<boolean> {
+    return this.isToldToInstall || this.firmware.ext.isDeviceFirmwareUpgrading();
   }
 
   private async install(): Promise<void> {

@@ -6,7 +6,7 @@ import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 
@@ -86,22 +86,22 @@ export class VacuumCalibration {
     this.checkCalibrationStart();
     this.info.value = null;
     this.session = 'open';
-    try {
-      await this.hold();
-      await this.send({ action: 'start', mode });
-    } catch (error) {
-      // What the press has refused may be kept from it by another phone's calibration.
-      this.release(isRefusal(error));
-      throw error;
-    }
+    await this.hold(() => this.send({ action: 'start', mode }));
   }
 
   /** Whoever leaves the press ends the calibration. */
-  private async hold(): Promise<void> {
+  private async hold(begin: () => Promise<void>): Promise<void> {
     const isCancelled = this.orders.watchCancel();
     this.run ??= this.ext.runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
-    await this.run.borrow(calibratingPress(this.ext), true);
-    if (isCancelled()) throw new Error('the calibration was cancelled');
+    try {
+      await this.run.borrow(calibratingPress(this.ext), true);
+      if (isCancelled()) throw new Error('the calibration was cancelled');
+      await begin();
+    } catch (error) {
+      // What the press has refused may be kept from it by another phone's calibration.
+      this.release(isNotTaken(error));
+      throw error;
+    }
   }
 
   private async leave(): Promise<void> {
@@ -152,12 +152,11 @@ export class VacuumCalibration {
 
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
   async send(data: VacuumCalibrationRequest): Promise<void> {
-    if (this.ext.deviceInfo.status?.workStatus !== 'P_TESTING') {
-      this.ext.checkIdle();
-      // A step without a start calibrates, too.
-      if (!this.run) await this.hold();
-    }
-    return this.orders.send(() => this.tell(data));
+    const order = () => this.orders.send(() => this.tell(data));
+    if (this.ext.deviceInfo.status?.workStatus === 'P_TESTING') return order();
+    this.ext.checkIdle();
+    // A step without a start calibrates, too.
+    return this.run ? order() : this.hold(order);
   }
 
   private async tell(data: VacuumCalibrationRequest): Promise<void> {

@@ -42,3 +42,4 @@ export const checker = {
 } as const;
 
 export const seriesCheckCodeMap = { gapClose: 'LR_GAP_OPEN' } as const;
+export const lidOpened = { code: seriesCheckCodeMap.gapClose, msg: 'the lid may be open' };

@@ -6,6 +6,7 @@ export const statusMap: Readonly<Partial<Record<string, MachineState>>> = {
   MODE_CHANGE: 'MODE_CHANGE',
   P_IDLE: 'IDLE',
   IDLE: 'IDLE',
+  UPGRADE: 'IDLE',
   FRAME_WORKING: 'FRAME_WORKING',
   WORK_PREPARED: 'BEFORE_START',
   WORK_STARTED: 'START_PROCESS',
@@ -33,6 +34,8 @@ const textOf = (value: unknown) => (typeof value === 'string' ? value : undefine
 function modeOf({ mode = '', desc, subMode = '' }: Partial<MachineStatus>): string {
   if (mode === 'Work') return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : subMode;
   if (mode === 'P_WORK_DONE') return 'FINISH_PROCESS';
+  // Shown as idle, but it takes no order.
+  if (mode === 'P_UPGRADE') return 'UPGRADE';
   return mode && 'IDLE';
 }
 

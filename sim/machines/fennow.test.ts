@@ -424,6 +424,21 @@ test('leads its head nowhere that it can’t get to', async () => {
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
 });
 
+test('measures nothing below a lid that was opened since the checks', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(() => machine.setSwitches({ lidOpen: false }));
+  const { getAttitude } = ext.apis!;
+  const move = vi.fn();
+  const openLid = async () => {
+    machine.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(false));
+    return getAttitude!();
+  };
+  Object.assign(ext.apis!, { getAttitude: openLid, moveHead: move, measure: move });
+  await expect(ext.measure({ x: 100, y: 100 })).rejects.toBe('device.fennowmini.first_close_gap');
+  expect(move).not.toHaveBeenCalled();
+});
+
 test('moves no head and takes no marks under the job of another phone', async () => {
   const { ext, machine } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });

@@ -152,6 +152,11 @@ test('a calibration of the vibration that did not answer its order goes on behin
   };
   await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'timeout' });
   expect(heard).toEqual(['start', 'stop']);
+  // What was never ordered has nothing to end.
+  const frame = ext.turns.begin('make');
+  await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  frame.end();
+  expect(heard).toEqual(['start', 'stop']);
 });
 
 describe('a job', () => {
@@ -233,6 +238,11 @@ describe('a job', () => {
     await putIn(3, 'RECOGNIZE');
     await expect(job.continueProcess()).rejects.toMatchObject({ code: 'CM420_PROCESS_HEAD_INITIALIZING' });
     await putIn(3, 'LASER_BLUE_40W');
+    await expect(job.continueProcess()).rejects.toMatchObject(refusal);
+    await putIn(HEADS.blue, 'LASER_BLUE_10W');
+    // The last question ahead of the order.
+    const getLaserHeadTem = () => putIn(3, 'LASER_BLUE_40W');
+    Object.assign(ext.apis!, { getLaserHeadTem });
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
   });

@@ -159,11 +159,23 @@ test('a cancel that comes before the program keeps it from the machine', async (
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
-test('marks that nobody has begun do not wait on the machine behind the end of their calibration', async () => {
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  [
+    'lights',
+    ({ redBlueCalibration }) => redBlueCalibration.startEngraving(),
+    ({ redBlueCalibration }) => redBlueCalibration.finishCalibration(),
+  ],
+  [
+    'focus',
+    ({ focusCalibration }) => focusCalibration.uploadFocusGcode(10, 0, 3),
+    ({ focusCalibration }) => focusCalibration.saveZCompensate(2),
+  ],
+])('marks that nobody has begun do not wait behind the end of a calibration of the %s', async (...row) => {
+  const [, engraves, ends] = row;
   const { ext } = await connect(sablo, SabloMaxExt as never);
-  await ext.redBlueCalibration.startEngraving();
+  await engraves(ext);
   await armed(sablo);
-  await ext.redBlueCalibration.finishCalibration();
+  await ends(ext);
   expect(sablo.job.phase).toBe('idle');
 });
 

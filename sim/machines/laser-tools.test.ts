@@ -1,4 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
@@ -170,6 +171,22 @@ test('opening the lid ends the focus of a machine that needs it closed', async (
   machine.setSwitches({ lidOpen: true });
   expect(await focused).toBeNull();
   expect(showGapModal).toHaveBeenCalledWith(true);
+});
+
+test('no focus begins below a lid that is opened while the machine is made ready for it', async () => {
+  const machine = machineOf('LR330');
+  const ext = await connect(machine, LR330Ext);
+  vi.spyOn(ext, 'showGapModal').mockReturnValue();
+  const { modeSwitch } = ext.apis!;
+  const startAutoFocus = vi.fn();
+  const openLid = async (request?: DeviceRequest) => {
+    machine.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+    return modeSwitch!(request);
+  };
+  Object.assign(ext.apis!, { modeSwitch: openLid, startAutoFocus });
+  expect(await ext.autoFocus()).toBeNull();
+  expect(startAutoFocus).not.toHaveBeenCalled();
 });
 
 test('the pointers are aligned as the motion takes it', async () => {

@@ -146,6 +146,23 @@ test.each([
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
 });
 
+test('a job that waits is not started below a lid that was opened since its checks', async () => {
+  const ext = await connect(sablo, SabloMaxExt);
+  sablo.program = { motion: '' };
+  sablo.job.prepare({ kind: 'processing', taskId: 't1' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  const { getConfigs } = ext.apis!;
+  const startPrint = vi.fn();
+  const openLid: typeof getConfigs = async (request) => {
+    sablo.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+    return getConfigs!(request);
+  };
+  Object.assign(ext.apis!, { getConfigs: openLid, startPrint });
+  await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+  expect(startPrint).not.toHaveBeenCalled();
+});
+
 test('with a safety key a lid counts as open while one of its sensors sees it so', async () => {
   Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });
   lr360.distort = (_, answer, { params }) =>

@@ -121,6 +121,13 @@ test('a head whose user leaves while the machine is asked stays where it is', as
   expect(moves).not.toHaveBeenCalled();
 });
 
+test('a head stays where it is while somebody else has the machine install firmware', async () => {
+  const { ext, machine } = await connect();
+  const installing = vi.spyOn(machine.firmware, 'isBurning', 'get').mockReturnValue(true);
+  onTestFinished(() => void installing.mockRestore());
+  await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_DEVICE_BUSY' });
+});
+
 test('no job waits for a move whose end nobody can hear any more', async () => {
   const { ext } = await connect();
   const focused = expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({
@@ -224,6 +231,9 @@ describe('a job', () => {
     const refusal = { success: false, failedKey: 'gapClose', code: 'LR_GAP_OPEN' };
     expect(await ext.processingJob.precheckUpload()).toEqual(refusal);
     expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toEqual(refusal);
+    // Its caller has checked the lid while it was still closed.
+    const start = ext.deviceCommandPort.startProcessing();
+    await expect(start).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
     // After a word that nobody knows the machine is asked.
     machine.notice('GAP', 'MOVED');
     await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBeUndefined());

@@ -31,6 +31,9 @@ const LOOK_AGAIN_MS = 3000;
 /** Boards by the ids that the machines give them. */
 export const AccessoryBoard = { PURIFIER: 'EXT_PURIFIER', DONGLE: 'EXT_DONGLE' } as const;
 
+/** By their field in the device's information; null when not everything was told. */
+type LinkedAccessories = Map<string, AccessoryEntry> | null;
+
 /** Keeps what is known of one machine's purifier up to date, and raises the purifier's alarms. */
 export class PurifierWatch {
   readonly autoGear: AutoGear;
@@ -50,6 +53,7 @@ export class PurifierWatch {
   );
 
   private lastMessageRefreshAt = 0;
+  private lastLook?: Promise<LinkedAccessories>;
   /** How often a purifier or dongle has come or gone. */
   private changes = 0;
   private readonly alarms: PurifierAlarms;
@@ -97,7 +101,13 @@ export class PurifierWatch {
   }
 
   /** Behind a connection or report, and ahead of a print: one lost answer must not leave a purifier off or unseen. */
-  async lookForAccessories(): Promise<Map<string, AccessoryEntry> | null> {
+  lookForAccessories(): Promise<LinkedAccessories> {
+    const look: Promise<LinkedAccessories> = this.look(() => this.lastLook === look);
+    this.lastLook = look;
+    return look;
+  }
+
+  private async look(isLast: () => boolean): Promise<LinkedAccessories> {
     const { ext, clock } = this;
     const { device } = ext;
     for (let look = 1; ; look++) {
@@ -106,11 +116,12 @@ export class PurifierWatch {
       if (linked || look === LOOKS) return linked;
       await clock.sleep(LOOK_AGAIN_MS);
       if (!ext.connected || ext.device !== device) return null;
+      // A machine may report much while a purifier is silent: the newer one asks for both.
+      if (!isLast()) return this.lastLook!;
     }
   }
 
-  /** The linked accessories by their field in the device's information; null when not everything was told. */
-  async refreshAccessoryList(): Promise<Map<string, AccessoryEntry> | null> {
+  async refreshAccessoryList(): Promise<LinkedAccessories> {
     const { ext, changes } = this;
     const paired = await this.queryPairedAccessories();
     // What has gone meanwhile may still stand in the list.

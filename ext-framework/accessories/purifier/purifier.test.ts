@@ -206,6 +206,14 @@ test('a list from before a purifier has left does not bring it back', async () =
   expect(purifierOf(ext)).toBeNull();
 });
 
+test('reports behind each other do not multiply the questions to a silent purifier', async () => {
+  const { ext, purifier, commands } = createPrinter();
+  ext.connected = true;
+  commands.getPurifierInfo.mockResolvedValue({});
+  await Promise.all([1, 2, 3].map(() => purifier.lookForAccessories()));
+  expect(commands.getPurifierInfo).toHaveBeenCalledTimes(2 + 5);
+});
+
 test('nothing that one purifier has said is shown of the next one', async () => {
   const list = [entry];
   const { ext, purifier, commands } = createPrinter({ list });

@@ -67,6 +67,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.dataManager = new DataManager(ext);
     this.events = new ExtEvents(ext);
     this.runs = parts.runs?.(ext) ?? new MachineRuns(ext);
+    // Another phone may have ordered it, or this one before the app was started anew.
+    this.turns.follow('install', () => this.firmware?.run.isToldToInstall ?? false);
     this.processing = parts.processing(ext);
     this.segmentedProcess = parts.segmentedProcess(ext);
     this.firmware = parts.firmware?.(ext);

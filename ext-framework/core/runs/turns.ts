@@ -8,7 +8,8 @@ const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'be
   make: { move: 'waits', feed: 'beside' },
   care: { move: 'waits', feed: 'beside' },
   feed: { move: 'beside', make: 'beside', care: 'beside', feed: 'beside' },
-  update: { move: 'waits' },
+  update: { move: 'waits', install: 'beside' },
+  install: {},
   reset: {},
 };
 
@@ -144,5 +145,6 @@ function isAfter(activities: readonly Activity[], { waits, queue }: TurnOptions,
   const found = activities.flatMap((activity) => does.map((present) => meetings[activity][present]));
   const isRefused = found.some((meeting) => meeting === undefined || (meeting === 'waits' && !waits));
   if (!isRefused) return found.includes('waits');
-  return raiseCommonError(does.includes('update') ? CommonError.FIRMWARE_UPGRADING : CommonError.BUSY);
+  const isUpdate = does.includes('update') || does.includes('install');
+  return raiseCommonError(isUpdate ? CommonError.FIRMWARE_UPGRADING : CommonError.BUSY);
 }

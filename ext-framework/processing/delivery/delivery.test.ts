@@ -255,6 +255,22 @@ test('a frame that is changed while it runs stays the own one, though the machin
   expect(delivery.isAtOwnFrame).toBe(false);
 });
 
+test('a frame is over that has ended while the machine refused a change of it, and else is the own one', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const change = (meanwhile?: string) =>
+    delivery.orderFrame(delivery.beginFrame(), async () => {
+      if (meanwhile) report(meanwhile);
+      throw refusal;
+    });
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  expect(await settled(change('FRAME_WORKING'))).toBe('refused');
+  expect(await settled(change())).toBe('refused');
+  expect(delivery).toMatchObject({ isAtOwnFrame: true, isFrameOver: false });
+  expect(await settled(change('CANCEL_PROCESS'))).toBe('refused');
+  expect(delivery).toMatchObject({ isFrameDue: false, isFrameOver: true });
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.turns.begin('update');

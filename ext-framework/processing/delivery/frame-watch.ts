@@ -32,7 +32,11 @@ export class FrameWatch {
     this.frame = frame;
     this.hasEnded = false;
     return () => {
-      if (this.frame === frame) Object.assign(this, { frame: before, hasEnded });
+      if (this.frame !== frame) return;
+      // What the machine has told since was about the one before.
+      if (before) before.isSeen ||= frame.isSeen;
+      this.frame = this.hasEnded ? undefined : before;
+      this.hasEnded ||= hasEnded;
     };
   }
 

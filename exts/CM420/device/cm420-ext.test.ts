@@ -108,6 +108,23 @@ test.each([
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test.each([
+  ['begins', 'Idle', 'WorkPlay'],
+  ['rests for a moment', 'WorkPlay', 'Idle'],
+])(
+  'a job of another phone that %s while the machine is asked keeps other orders away',
+  async (_, ...told) => {
+    const [state, reported] = told;
+    const { ext } = create({
+      getRunningStatus: () => {
+        ext.status.takeWorkState(reported);
+        return { state };
+      },
+    });
+    await expect(ext.checkIdle()).rejects.toMatchObject({ toast: { type: 'warning' } });
+  },
+);
+
 test('what a machine tells while the cloud is asked counts, not the copy of the cloud', async () => {
   const { ext } = create({
     getAllDeviceInfo: () => {

@@ -4,7 +4,7 @@ import { sleep } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { maxZDistance } from '../calibration/head-calibration';
 import { processableArea } from '../camera/geometry';
 import { headOf } from '../heads';
@@ -182,7 +182,7 @@ export class Motion {
       return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), wait.signal));
     } catch (error) {
       // Without an answer, too, it may have begun, and would go on for minutes behind its failure.
-      if (!wait.signal.aborted && !isRefusal(error)) {
+      if (!wait.signal.aborted && !isNotTaken(error)) {
         await stop().catch((reason) => this.ext.logError('vibration not stopped', failureText(reason)));
       }
       throw error;

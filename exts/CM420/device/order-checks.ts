@@ -25,10 +25,11 @@ export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const { currentStatus: before, status: { workStatus: workBefore } = {} } = ext.deviceInfo;
   const answer = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
   const { currentStatus, status } = ext.deviceInfo;
-  // What it has reported since is newer, such as the job of another phone.
-  const isOld = status?.workStatus !== workBefore;
-  const running = isOld ? { ...answer, state: status?.workStatus } : answer;
-  const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(status?.workStatus ?? '');
+  const { workStatus: reported = '' } = status ?? {};
+  // What it has reported since is newer, such as the job of another phone, in which it may tell a moment's idleness.
+  const isOld = reported && reported !== workBefore && !idleStates.includes(reported);
+  const running = isOld ? { ...answer, state: reported } : answer;
+  const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(reported);
   // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
   if (isUnheard && currentStatus === before && isProcessingState(ext))
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });

@@ -66,6 +66,8 @@ interface JobKind {
   parameter: { filetype: string; filename: string };
 }
 
+const headChanged = { code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the head was changed' };
+
 const laserJob: JobKind = {
   name: JobFile.program,
   upload: 'uploadGcodeFile',
@@ -160,9 +162,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
     // Another one may have been put in while the file was on its way.
-    if (headOf(ext).type !== type) {
-      raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the head was changed' });
-    }
+    if (headOf(ext).type !== type) raiseCommonError(headChanged);
     const data = {
       taskID: taskId,
       ...parameter,
@@ -232,6 +232,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     return this.ext.delivery.start(() => this.order('resumePrint'));
   }
   private async order(name: 'startProcess' | 'resumePrint', mayBeOpen = false): Promise<unknown> {
+    if (await this.isForAnotherHead()) raiseCommonError(headChanged);
     if (!mayBeOpen) assertStillClosed(this.ext);
     return this.ext.apis![name]!();
   }

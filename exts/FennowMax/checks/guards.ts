@@ -240,6 +240,7 @@ export const fennowCheckCodes: Readonly<Record<string, string>> = {
   canMeasure: 'FENNOWM_HEAD_NO_MEASURE',
   taskMeasure: 'FENNOWM_HEAD_NO_MEASURE',
   checkMeasureRange: 'FENNOWM_MEASURE_OUT_OF_RANGE',
+  'device.fennowmini.first_close_gap': 'FENNOWM_GAP_OPEN',
   'device.fennowmini.out_of_max_range': 'FENNOWM_MEASURE_OUT_OF_MAX_RANGE',
   'device.fennowmini.out_of_min_range': 'FENNOWM_MEASURE_OUT_OF_MIN_RANGE',
   'device.fennowmini.break_operation': 'FENNOWM_MEASURE_INTERRUPTED',

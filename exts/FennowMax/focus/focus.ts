@@ -19,6 +19,7 @@ export const MeasureError = {
   HEAD_IS_NOT_CORRECT: 'device.fennowmini.head_is_not_correct',
   BREAK_MEASURE: 'device.fennowmini.break_operation',
   TILT_MEASURE: 'device.fennowmini.device_tilted_measurement',
+  LID_OPENED: 'device.fennowmini.first_close_gap',
 } as const;
 export type MeasureError = ValueOf<typeof MeasureError>;
 
@@ -78,9 +79,11 @@ export class Focus {
     try {
       const { attitudeState } = await ext.apis!.getAttitude!<{ attitudeState?: number }>();
       if (TILTED.includes(Number(attitudeState))) throw MeasureError.TILT_MEASURE;
+      this.assertStillClosed();
       assertWanted(signal);
       this.isInMeasuring = true;
       await ext.moves.moveGoTo({ x: round3(x + offsetX), y: round3(y + offsetY) });
+      this.assertStillClosed();
       assertWanted(signal);
       const thickness = await this.probe(measureOffset);
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
@@ -92,6 +95,11 @@ export class Focus {
     } finally {
       this.isInMeasuring = false;
     }
+  }
+
+  /** Since the checks somebody may have reached for the material. */
+  private assertStillClosed(): void {
+    if (this.ext.deviceInfo.gapCover === false) throw MeasureError.LID_OPENED;
   }
 
   private async probe(measureOffset: number): Promise<number> {

@@ -103,6 +103,8 @@ function setHeight(element: ProcessElement, { focalLen: stored, isWalkBorder }: 
   // Projects of other machines and slips of the finger have other heights: the head would be driven into the material.
   const lowest = Math.min(focalLen, MAX_THICKNESS) + SINKING_RANGE;
   if (Number(element.z) > lowest) throw new Error(`the head can't go down to ${element.z}`);
+  // Against its upper stop it would lose its zero, and stand too low from then on.
+  element.z = Math.max(0, Number(element.z));
 }
 
 /** An engraving may be blurred on purpose. */

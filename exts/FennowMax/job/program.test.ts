@@ -85,6 +85,11 @@ test.each([
   expect(() => prepared({ processingType: 'VECTOR_CUTTING', ...values }, { focalLen })).toThrow('go down');
 });
 
+test('a cut that begins above the material does not lead the head against its upper stop', () => {
+  const cut = { cuttingDrop: true, sinkingMethod: 'one', cuttingDropValue: -20 };
+  expect(prepared({ processingType: 'VECTOR_CUTTING', ...cut }, { focalLen: 12 })).toMatchObject({ z: 0 });
+});
+
 test('a height that an older project has as text is counted as a number', () => {
   const cut = {
     processingType: 'VECTOR_CUTTING',

@@ -1,6 +1,6 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeliveryProcessManager } from '@/ext-framework/processing/process-manager/delivery-process-manager';
-import { isLidInTheWay, seriesCheckCodeMap } from '../checks';
+import { isLidInTheWay, lidOpened } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** A job as the native screens follow and command it. */
@@ -18,9 +18,7 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
     const ordered = ext.orders.begin('job');
     // Its user may have taken the key out since the upload, to keep the machine from it.
     if (ext.addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
-    if (await isLidInTheWay(ext)) {
-      raiseCommonError({ code: seriesCheckCodeMap.gapClose, msg: 'the lid may be open' });
-    }
+    if (await isLidInTheWay(ext)) raiseCommonError(lidOpened);
     ordered.throwIfAborted();
     await ext.deviceCommandPort.startProcessing(taskId);
   }

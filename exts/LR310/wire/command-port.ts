@@ -1,7 +1,9 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { OrderedRequest } from '@/ext-framework/processing/delivery/announce-order';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
+import { isLidInTheWay, lidOpened } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { type MachineStatus, mapRuntimeMode } from '../states';
 import {
@@ -61,6 +63,12 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
     return apis?.[wire.GET_DEVICE_CONFIGS] ? wire.GET_DEVICE_CONFIGS : wire.GET_CONFIGS;
   }
 
+  /** The lid was closed before the machine was asked for its task. */
+  async function startClosed(): Promise<void> {
+    if (await isLidInTheWay(ext)) raiseCommonError(lidOpened);
+    await command(wire.START_PROCESS);
+  }
+
   return {
     kind: 'legacy-wire' as const,
 
@@ -106,7 +114,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
         onUploadProgress: onProgress && ((event) => onProgress(shareOf(event))),
       }),
     /** Starts the job that waits on the machine, or goes on with a paused one. */
-    startProcessing: (taskId?: string) => ext.delivery.start(() => command(wire.START_PROCESS), taskId),
+    startProcessing: (taskId?: string) => ext.delivery.start(startClosed, taskId),
     pauseProcessing: () => ext.delivery.pause(),
     /** Also ends an upload that is on its way. */
     cancelProcessing: () => ext.delivery.cancel(),

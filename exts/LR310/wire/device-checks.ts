@@ -76,7 +76,7 @@ export async function deviceGate(
     ext.logInfo(`[${tag}] blocked: usb key lock not inserted`);
     raiseCommonError(CommonError.NO_KEY_LOCK);
   }
-  // While it gets new firmware, the machine calls itself idle.
+  // While the firmware is on its way to it, the machine calls itself idle.
   if (ext.firmware?.lock.isHeld) raiseCommonError(deviceBusy);
   const { mode, statusKnown } = await readMachineMode(ext, tag);
   if (checkError !== false && mode === ERROR_MODE) raiseCommonError(deviceError);

@@ -115,7 +115,7 @@ export async function withCalibrationMode<T>(
     async cancel() {
       // It has refused the mode for another phone's print, and would break off its care for the heads.
       const isRefused = !ext.inCalibrationSession && isAtPrint(ext);
-      const [hasLeft] = await Promise.all([isRefused || leave(), leaving]);
+      const [hasLeft] = await Promise.all([isRefused ? (leaving ?? true) : leave(), leaving]);
       stopListening();
       return hasLeft;
     },

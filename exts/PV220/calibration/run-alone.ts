@@ -1,8 +1,7 @@
 import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { readPeripherals } from '../checks/peripherals';
+import { updateLid } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
 import { inScanFolder } from '../scan/scan-folder';
 import type { UvPrinter } from '../uv-printer';
@@ -28,14 +27,6 @@ function findDanger(ext: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFail
   if (isLanLost(ext)) return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
   const isOpen = ext.deviceInfo.lid === true && !mayOpenLid;
   return isOpen ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
-}
-
-/** What the app knows of the lid may be from before the link was lost the last time. */
-async function updateLid(ext: UvPrinter): Promise<void> {
-  await askTogether(ext, async () => {
-    const { lid } = (await readPeripherals(ext)) ?? {};
-    return typeof lid === 'boolean' ? { lid } : {};
-  });
 }
 
 /** Whatever else ends a run is a cancel for who hears of it, such as an extension that is given up. */

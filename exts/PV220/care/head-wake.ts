@@ -80,6 +80,8 @@ export class HeadWakeService {
   ): Promise<void> {
     const { ext } = this;
     signal.throwIfAborted();
+    // Since the checks, or while the other head was switched.
+    if (ext.deviceInfo.lid === true) throw new Error('the lid was opened');
     const push = await untilReported(ext, { topic: 'CLEAN_RESULT', ms: SWITCH_MS, work: 'Clean' }, () =>
       ext.apis!.switchMoisturizingInk({ data: { inkRoad, switchStatus } }),
     );

@@ -24,9 +24,15 @@ const printModes: readonly unknown[] = [
 const isMakingReady = ({ deviceInfo, taskQueue }: Pick<Occupied, 'deviceInfo' | 'taskQueue'>): boolean =>
   deviceInfo.currentDeviceMode === UvDeviceState.WORK_READY && taskQueue.deviceProTasks.length > 0;
 
+type Printing = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'inCalibrationSession'>;
+
+/** A printer may tell of the charts of this app's calibration as of a print; they are no tasks. */
+const isAtChart = ({ inCalibrationSession, taskQueue }: Printing): boolean =>
+  inCalibrationSession && taskQueue.deviceProTasks.length === 0;
+
 /** Whoever has begun the print. */
-export const isAtPrint = (ext: Pick<Occupied, 'deviceInfo' | 'taskQueue'>): boolean =>
-  printModes.includes(ext.deviceInfo.currentDeviceMode) || isMakingReady(ext);
+export const isAtPrint = (ext: Printing): boolean =>
+  (printModes.includes(ext.deviceInfo.currentDeviceMode) && !isAtChart(ext)) || isMakingReady(ext);
 
 /** The printer's mode, and what this app is about to have it do: of that the printer tells only when it begins. */
 function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {

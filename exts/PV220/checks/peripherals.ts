@@ -1,3 +1,4 @@
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { UvPrinter } from '../uv-printer';
 
 export interface Peripherals {
@@ -8,7 +9,9 @@ export interface Peripherals {
 }
 
 /** Nothing when the printer doesn't tell. */
-export const readPeripherals = async (ext: UvPrinter): Promise<Peripherals | undefined> => {
+export const readPeripherals = async (
+  ext: Pick<UvPrinter, 'apis' | 'logError'>,
+): Promise<Peripherals | undefined> => {
   try {
     return await ext.apis!.getPeripheralStatus<Peripherals | undefined>();
   } catch (error) {
@@ -16,6 +19,19 @@ export const readPeripherals = async (ext: UvPrinter): Promise<Peripherals | und
     return undefined;
   }
 };
+
+export type LidPrinter = Pick<
+  UvPrinter,
+  'apis' | 'device' | 'deviceInfo' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'
+>;
+
+/** What the app knows of the lid may be from before the link was lost the last time. */
+export async function updateLid(ext: LidPrinter): Promise<void> {
+  await askTogether(ext, async () => {
+    const { lid } = (await readPeripherals(ext)) ?? {};
+    return typeof lid === 'boolean' ? { lid } : {};
+  });
+}
 
 /** True while it is open; nothing while it isn't known. */
 export interface DoorStatus {

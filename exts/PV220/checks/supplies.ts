@@ -1,10 +1,10 @@
 import { isRecord, type PlainRecord } from '@/common/records';
-import { isInTheWay } from '@/ext-framework/core/checks/last-report';
 import type { HeadSelector } from '../model/hardware';
 import type { InkTank } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 import { isSwitchedOff } from './developer-switches';
 import { expectedInkSlots, type InkRoad, inkColorKey, inkRoadsForMode, roadsOfHead } from './ink-slots';
+import { type LidPrinter, updateLid } from './peripherals';
 import { currentPrintMode } from './plates';
 
 /** What it works with, as it tells now. */
@@ -100,14 +100,11 @@ export async function findWasteFault(ext: UvPrinter): Promise<string | undefined
   return waste.pass ? undefined : wasteTankMessageKeys[waste.reason];
 }
 
-export const isLidOpen = (ext: Pick<UvPrinter, 'apis' | 'deviceInfo'>): Promise<boolean> =>
-  isInTheWay(
-    async () => {
-      const { lid } = (await ext.apis!.getPeripheralStatus<{ lid?: unknown } | undefined>()) ?? {};
-      return typeof lid === 'boolean' ? lid : undefined;
-    },
-    () => ext.deviceInfo.lid,
-  );
+/** While nobody can tell, it may be. From now on `deviceInfo.lid` is right as well. */
+export async function isLidOpen(ext: LidPrinter): Promise<boolean> {
+  await updateLid(ext);
+  return ext.deviceInfo.lid !== false;
+}
 
 export const isLidOpenForScan = async (ext: UvPrinter): Promise<boolean> =>
   !isSwitchedOff('IGNORE_DETECT_LID') && isLidOpen(ext);

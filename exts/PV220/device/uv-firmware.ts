@@ -44,6 +44,12 @@ export class UvFirmwareService extends PackageFirmware {
     this.ext.setFirmwareUpgradeDeviceStateListener(listener);
   }
 
+  /** While the files were on their way, the printer may have begun to clean its heads, or to work for another phone. */
+  override async upload(update: Parameters<PackageFirmware['upload']>[0]): Promise<true> {
+    if (!(await this.run.isInstalling())) await assertUpdatable(this.ext);
+    return super.upload(update);
+  }
+
   override async uploadAccessoryFirmware(
     file: DownloadedFirmware,
     offset: number,
@@ -80,6 +86,14 @@ export async function checkUvFirmware({ firmware }: UvPrinterExt): Promise<Firmw
   return result;
 }
 
+async function assertUpdatable(ext: UvPrinterExt): Promise<void> {
+  await assertAwake(ext);
+  const msg = ext.resolveActionBlockReason('upgrade');
+  if (!msg) return;
+  ext.logInfo('precheck fail: device busy', msg);
+  raiseCommonError({ ...CommonError.BUSY, msg });
+}
+
 /** Answers once the update has begun, or has not; how it goes stands in `fmUpdateStatus`. */
 export async function startUvUpdate(ext: UvPrinterExt): Promise<void> {
   const { firmware, deviceInfo } = ext;
@@ -89,11 +103,6 @@ export async function startUvUpdate(ext: UvPrinterExt): Promise<void> {
     firmware.publishStatus({ step: 'failed', progress, error: 'deviceNotConnected' });
     return;
   }
-  await assertAwake(ext);
-  const msg = ext.resolveActionBlockReason('upgrade');
-  if (msg) {
-    ext.logInfo('precheck fail: device busy', msg);
-    raiseCommonError({ ...CommonError.BUSY, msg });
-  }
+  await assertUpdatable(ext);
   if (!firmware.isUpdatingFirmware) void firmware.run.start();
 }

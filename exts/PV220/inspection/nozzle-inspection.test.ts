@@ -140,6 +140,16 @@ test.each<[string, (printer: ReturnType<typeof createInspection>) => unknown, ob
   expect([nozzle.isRunning(), ext.inCalibrationSession]).toEqual([false, false]);
 });
 
+test('no cancel passes for done that a printer has not heard, which tells of the pattern as of a print', async () => {
+  const cancelCalibration = () => Promise.reject(new Error('timeout'));
+  const { nozzle, ext } = createInspection({ cancelCalibration });
+  const result = nozzle.run(both).catch((error) => error);
+  await vi.advanceTimersByTimeAsync(500);
+  ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
+  void nozzle.cancel();
+  expect(await run(result)).toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+});
+
 test('an inspection that is cancelled during its first check does not begin', async () => {
   const { nozzle, orders } = createInspection();
   const result = nozzle.run(both);

@@ -35,6 +35,8 @@ export class DeviceControl extends ScanControl {
   stops = 0;
   /** Moves that go on until a finger is lifted. */
   private held = 0;
+  /** All that it moves by hand, until the printer has reported the end. */
+  private underWay = 0;
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
   private readonly heatOrders = new StoppableOrders();
@@ -48,7 +50,9 @@ export class DeviceControl extends ScanControl {
     ms: number = motionWaits.DEFAULT_WAIT_TIMEOUT,
     signal?: AbortSignal,
   ): Promise<void> {
-    const fault = reportedFault(await untilReported(this.ext, { topic, ms, signal }, call));
+    this.underWay++;
+    const push = await untilReported(this.ext, { topic, ms, signal }, call).finally(() => this.underWay--);
+    const fault = reportedFault(push);
     if (fault) throw new MotionError('MOVE_RESULT_FAILED', null, `${topic}: ${fault}`);
   }
 
@@ -64,6 +68,8 @@ export class DeviceControl extends ScanControl {
   async stepMove(axis: Axis, dir: Direction, distance = DEFAULT_STEP_DISTANCE): Promise<MotionResult> {
     const { stops } = this;
     try {
+      // The other way there may be no room.
+      if (!(distance >= 0)) throw new MotionError('MOVE_NO_RESULT', axis, `no distance: ${distance}`);
       const room = await this.findRoom(axis, dir, this.getAxisLimits(axis));
       if (room <= 0) return atBoundary;
       this.assertNotStopped(stops);
@@ -84,6 +90,7 @@ export class DeviceControl extends ScanControl {
       if (refusal) return refusal;
       // The finger was gone before the move could begin.
       if (stops !== this.stops) return { success: true };
+      this.assertStillClosed();
       const coor = { [axis]: dir === 1 ? limits.max : limits.min };
       const data = { coor, speed: AXIS_MOVE_SPEED[axis] };
       let ordered: Promise<unknown> | undefined;
@@ -104,6 +111,12 @@ export class DeviceControl extends ScanControl {
 
   private assertNotStopped(stops: number): void {
     if (stops !== this.stops) throw new MotionError('MOVE_NO_RESULT', null, 'stopped ahead of its start');
+    this.assertStillClosed();
+  }
+
+  /** It was checked ahead of the question where the head stands, which a slow link answers late. */
+  private assertStillClosed(): void {
+    if (this.ext.deviceInfo.lid === true) throw new MotionError('MOVE_NO_RESULT', null, 'the lid was opened');
   }
 
   async precheckBoundary(axis: Axis, dir: Direction, limits: Limits): Promise<MotionResult | undefined> {
@@ -122,7 +135,7 @@ export class DeviceControl extends ScanControl {
   async stopMotion(): Promise<MotionResult> {
     this.stops++;
     // The finger also lifts from a move that was refused for a print, whose head it would stop.
-    if (this.held === 0 && isAtPrint(this.ext)) return { success: true };
+    if (this.underWay === 0 && isAtPrint(this.ext)) return { success: true };
     try {
       await haltHead(this.ext, 'stopMotion');
       return { success: true };

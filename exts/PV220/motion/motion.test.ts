@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UvPrinterExt } from '../device/uv-printer-ext';
 import { createMovingPrinter } from '../fake-moving-printer';
 import { createFakeUvPrinter } from '../fake-printer';
+import type { UvTask } from '../queue/uv-task';
 import type { UvInfo } from '../uv-info';
 import { absoluteMoveAndWait, type MoveTarget } from './absolute-move';
 import { getLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from './lift-height';
@@ -144,7 +145,7 @@ test.each<[string, UvInfo, 'y' | 'z', number]>([
     motionRelativeMove: ({ data }: { data: { coor: object } }) => orders.push(JSON.stringify(data.coor)),
   });
   ext.updateDeviceInfo(info);
-  for (const distance of [2, 50]) await ended(ext.deviceCtrlStepMove({ axis, dir: 1, distance }));
+  for (const distance of [2, 50, -9]) await ended(ext.deviceCtrlStepMove({ axis, dir: 1, distance }));
   expect(orders).toEqual([`{"${axis}":2}`, `{"${axis}":5}`]);
 });
 
@@ -165,6 +166,40 @@ test('the native screens move the head only below a closed lid, and not after th
   void ext.deviceCtrlStopMove();
   expect(await ended(begun)).toEqual({ success: false });
   expect(orders).toEqual(['stopMotion']);
+});
+
+test('a late word of a print keeps no stop from a head on its way home', async () => {
+  const { ext, orders, push } = createMovingPrinter();
+  void ext.deviceCtrlHomeAll();
+  await vi.waitFor(() => expect(orders).toEqual(['printHeadPositionCtrl']));
+  push('DEVICE_STATE', { mode: 'WorkPlay' });
+  expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
+  expect(orders).toEqual(['printHeadPositionCtrl', 'stopMotion']);
+});
+
+test('a printer that tells of the charts of a calibration as of a print lowers its plate behind them', async () => {
+  const { ext } = createMovingPrinter();
+  ext.inCalibrationSession = true;
+  ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
+  expect(ext.isHeadAtJob).toBe(false);
+  // Another phone has ended the calibration.
+  ext.taskQueue.deviceProTasks = [{ id: 'T2' } as UvTask];
+  expect(ext.isHeadAtJob).toBe(true);
+});
+
+test.each<[string, (ext: UvPrinterExt) => Promise<unknown>]>([
+  ['step', (ext) => ext.deviceCtrlStepMove({ axis: 'y', dir: 1, distance: 2 })],
+  ['move', (ext) => ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })],
+  ['way home', (ext) => ext.deviceCtrlHomeAxis({ axis: 'y' })],
+])('no %s begins when the lid is opened while the printer is asked for its place', async (_, move) => {
+  const { ext, orders } = createMovingPrinter({
+    getAxisPosition() {
+      ext.updateDeviceInfo({ lid: true });
+      return { x: 5, y: 5, z: 5 };
+    },
+  });
+  expect(await ended(move(ext))).toMatchObject({ success: false });
+  expect(orders).toEqual([]);
 });
 
 test.each<[string, string, (ext: UvPrinterExt) => Promise<unknown>, unknown]>([

@@ -37,6 +37,18 @@ describe('a busy printer', () => {
     expect(ext.getBusyTipsForAction(operation)).toBe(tip);
   });
 
+  it.each([
+    ['BUSY_PRINT', 'working', true],
+    ['BUSY_PRINT,BUSY_BAKING_FILM', 'working', true],
+    ['BUSY_BAKING_FILM', 'working', false],
+    ['', 'working', true],
+    ['BUSY_PRINT', 'workPause', false],
+  ] as const)('at "%s", %s, keeps its heads from others: %s', (busyDescription, subMode, isKept) => {
+    const { ext } = createFakePrinter();
+    ext.deviceInfo = { curStatus: 'Work', subMode, deviceBusyState: { busyDescription } };
+    expect(ext.isHeadAtJob).toBe(isKept);
+  });
+
   it('takes no orders while it starts up, and says nothing while it is gone', async () => {
     const { ext, toasts } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_STARTUP' };
@@ -342,6 +354,18 @@ it.each([{ curStatus: 'Work' }, { deviceBusyState: { busyDescription: 'BUSY_BAKI
     expect(updateAccessoryFirmware).not.toHaveBeenCalled();
   },
 );
+
+it('is not updated while it cleans its heads', async () => {
+  const updateFirmware = vi.fn();
+  const { ext } = createFakePrinter({ updateFirmware });
+  ext.deviceInfo = { deviceBusyState: { busyDescription: 'BUSY_CLEAN' } };
+  const update = ext.firmware.upload({
+    files: [{ id: ext.firmware.mainFirmware }] as never,
+    onProgress() {},
+  });
+  await expect(update).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(updateFirmware).not.toHaveBeenCalled();
+});
 
 describe('after an update', () => {
   const id = 'kws-velmora-plus-firmware';

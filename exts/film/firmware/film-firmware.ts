@@ -4,9 +4,9 @@ import { AccessoryFirmwareId } from '@/ext-framework/firmware/accessory-firmware
 import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result';
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import { FirmwareVerifyDataMissingError, isInstalled } from '@/ext-framework/firmware/installed-version';
-import { standardWay } from '@/ext-framework/firmware/update-ways';
+import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
 import { assertAwake } from '../device/standby';
-import type { FilmInfo } from '../film-info';
+import { busyStatesOf, type FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 /** After an update the printer is asked again and again. */
@@ -18,14 +18,21 @@ export class FilmPrinterFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
   /** While its boards restart one after another, the printer tells old versions. */
-  override way = {
+  override way: UpdateWay = {
     ...standardWay,
+    isInstalling: ({ deviceInfo }) => busyStatesOf(deviceInfo as FilmInfo).includes('BUSY_UPGRADE'),
     settleMs: 6000,
     pauseMs: FIRMWARE_VERIFY_POLL_MS,
     limitMs: FIRMWARE_VERIFY_TIMEOUT_MS,
     attempts: Number.POSITIVE_INFINITY,
     oldAnswers: Number.POSITIVE_INFINITY,
   };
+
+  /** While the files were on their way, the printer may have begun to clean its heads, or to work for another phone. */
+  override async upload(update: Parameters<FirmwareService['upload']>[0]): Promise<true> {
+    if (!(await this.run.isInstalling())) await assertUpdatable(this.ext as FilmPrinter);
+    return super.upload(update);
+  }
 
   override checkFirmwareVersion(): Promise<boolean> {
     return this.runCheckFirmwareVersionOnce();
@@ -62,6 +69,12 @@ export async function checkFilmFirmware({ firmware }: FilmPrinter): Promise<Firm
   return excludeAccessoryFirmware(await firmware.checkHasUpdate(), [AccessoryFirmwareId.BigPurifier]);
 }
 
+async function assertUpdatable(ext: FilmPrinter): Promise<void> {
+  await assertAwake(ext);
+  ext.assertNotBusy('upgrade');
+  if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
+}
+
 /** Answers once the update has begun; how it goes stands in `fmUpdateStatus`. */
 export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
   if (!ext.connected) {
@@ -69,8 +82,6 @@ export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
     ext.firmware.publishStatus({ step: 'failed', progress: 0, error: 'deviceNotConnected' });
     return;
   }
-  await assertAwake(ext);
-  ext.assertNotBusy('upgrade');
-  if (ext.isDeviceStartup) raiseCommonError(CommonError.BUSY);
+  await assertUpdatable(ext);
   if (!ext.firmware.isUpdatingFirmware) void ext.firmware.run.start();
 }

@@ -120,7 +120,8 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     if (local.exists && record.fileHash && record.fileHash === local.hash) {
       return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
     }
-    const response = await fetch(record.calibrationFile);
+    // Each new one lies at the same address, where web views give out what they have kept.
+    const response = await fetch(record.calibrationFile, { cache: 'no-store' });
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
     // Some networks answer in the store's place, with a page of their own.

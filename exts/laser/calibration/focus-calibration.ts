@@ -143,6 +143,8 @@ export class FocusCalibration {
           await deliver();
         });
       const start = async () => {
+        // The lowest marks would lead the head into the bed.
+        if (!(thickness >= 0)) throw new Error(`no material is ${thickness} mm thick`);
         const program = this.programFor({ power, platformThickness, thickness });
         this.begin();
         await engraving.start(program, send);
@@ -192,6 +194,8 @@ export class FocusCalibration {
     return this.orFail('saveZCompensate', async () => {
       // The head would go that far with every job: a slip such as -45 sends it into the material.
       if (!(Math.abs(selected) <= FARTHEST_MARK)) throw new Error(`there is no mark ${selected}`);
+      // Whoever presses the machine's button next would burn marks that still wait for it into his material.
+      await this.engraving.abandon();
       await ext.apis!.setUserConfigs!({ data: { kv: { zPositionSecondCompensate } } });
       await this.assertKept(zPositionSecondCompensate);
       ext.updateDeviceInfo({ zPositionSecondCompensate });

@@ -6,7 +6,7 @@ export const lidOpened: CommonErrorEntry = { code: 'LR_GAP_OPEN', msg: 'the lid 
 export const linkLost: CommonErrorEntry = { code: CheckCode.connect!, msg: 'device not connected' };
 
 // Old firmware may tell the check as a number.
-const isOpen = ({ deviceInfo }: Pick<LaserWith, 'deviceInfo'>) =>
+export const isLidOpen = ({ deviceInfo }: Pick<LaserWith, 'deviceInfo'>) =>
   Boolean(deviceInfo.gapCheck) && deviceInfo.gapClose === false;
 
 /**
@@ -14,7 +14,7 @@ const isOpen = ({ deviceInfo }: Pick<LaserWith, 'deviceInfo'>) =>
  * it since the checks.
  */
 export function assertStillClosed(ext: Pick<LaserWith<'subType'>, 'deviceInfo' | 'subType'>): void {
-  if (ext.subType === '001' && isOpen(ext)) raiseCommonError(lidOpened);
+  if (ext.subType === '001' && isLidOpen(ext)) raiseCommonError(lidOpened);
 }
 
 /** Calls back once the lid is opened, where the machine has it closed for its work, or the link is lost. */
@@ -24,7 +24,7 @@ export function whenOpenedOrLost(
 ): () => void {
   const stops = [
     watch(
-      () => isOpen(ext),
+      () => isLidOpen(ext),
       (isOpenNow) => isOpenNow && onEnd(lidOpened),
       { flush: 'sync' },
     ),

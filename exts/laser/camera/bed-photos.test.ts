@@ -94,15 +94,15 @@ test('the pointers that come back behind a photo do not shine into the next one,
   expect(powers.at(-1)).toBe(0);
 });
 
-test('a move that follows a photo of material does not leave its pointers off', async () => {
+test('a move that follows a photo does not leave the pointers off', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const controlLaserHead = vi.fn(async (_: object) => undefined);
   const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead } });
   ext.deviceInfo = { focusPower: 10 };
   vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockRejectedValue(new Error('no photo'));
-  const taken = ext.takePhotoForSmartPaper().catch(() => undefined);
-  await vi.advanceTimersByTimeAsync(2000);
+  const taken = ext.camera.setBackGroundImg().catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(1000);
   await taken;
   await ext.runs.move(() => vi.advanceTimersByTimeAsync(5000));
   await vi.advanceTimersByTimeAsync(5000);

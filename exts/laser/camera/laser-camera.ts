@@ -60,6 +60,7 @@ export class LaserCamera extends BedPhotos {
     assertStillClosed(this.ext);
     // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
     await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
+    assertStillClosed(this.ext);
     return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run);
   }
 

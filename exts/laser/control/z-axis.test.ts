@@ -59,6 +59,15 @@ it('a move that is refused while a frame is being sent does not keep the head fr
   await expect(ext.control.resetZ()).rejects.toEqual({ code: 7 });
 });
 
+it('a homing that a job has kept from its machine has failed, though the head stands there', async () => {
+  const z = createFakeLaser().control.targetFor(5);
+  const focusControl = async ({ data }: { data: { action: string } }) =>
+    data.action === 'goTo' ? Promise.reject({ code: 'COMMON_BUSY' }) : { value: z };
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  ext.connected = true;
+  await expect(ext.control.resetZ(5)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+});
+
 it.each([null, '', 'abc', -7])('a pointer power of %o leaves the blue laser off', async (focusPower) => {
   const command = vi.fn();
   const ext = createFakeLaser(undefined, { apis: { command } });

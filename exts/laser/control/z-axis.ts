@@ -5,7 +5,7 @@ import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -117,7 +117,7 @@ export class ZAxis {
       return Number(reachedZ(info));
     } catch (error) {
       // The head may stand there without having found its zero.
-      if (isRefusal(error)) throw error;
+      if (isNotTaken(error)) throw error;
       // The report may have been lost.
       const actualZ = this.ext.connected ? await this.queryZForVerify() : undefined;
       if (actualZ === undefined || Math.abs(actualZ - target) > TOLERANCE) throw error;

@@ -4,8 +4,8 @@ import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
 const CAMERA_FILE = 'global_calib.json';
-/** The cloud may not answer at all. */
-const RENEWAL_MS = 10_000;
+/** Without internet the cloud may not answer at all, and the first photo waits for that. */
+const RENEWAL_MS = 5000;
 
 type FilesExt = Pick<
   SabloMaxDevice,

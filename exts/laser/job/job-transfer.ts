@@ -1,8 +1,10 @@
 import type { Logger } from '@/common/log';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import type { LaserWith } from '../device/laser-with';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -10,6 +12,8 @@ export interface TransferOptions {
   /** 1 lets the machine begin by itself as soon as it has the job. */
   autoStart?: number;
   isFullPath?: boolean;
+  /** Checks that the user wants passed over. */
+  ignoreKeys?: readonly string[];
   onProgress?(progress: number): void;
 }
 
@@ -26,12 +30,18 @@ interface JobTransfer {
 export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
   taskManager.getTask(deviceInfo.snCode ?? '').id;
 
+/** While the job was packed or sent somebody may have opened the lid. The machine would keep a job that has failed. */
+function assertMayStart(ext: SabloMaxDevice, { autoStart, ignoreKeys = [] }: TransferOptions): void {
+  if (autoStart && isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
+}
+
 /** The machine gets the package first and then the order to take it. */
 export async function sendJob(
   ext: SabloMaxDevice,
   { upload, taskId, path, logger }: JobTransfer,
-  { autoStart = 0, onProgress }: TransferOptions,
+  options: TransferOptions,
 ): Promise<void> {
+  const { autoStart = 0, onProgress } = options;
   const { fileHelper } = ext;
   const apis = ext.apis!;
   logger.log('[processor] uploadGCodeNew start', { path, autoStart, taskId });
@@ -48,6 +58,7 @@ export async function sendJob(
   }
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
   assertStillFree(ext);
+  assertMayStart(ext, options);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
   await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
   logger.log('[processor] uploadGCodeNew success', taskId);
@@ -57,8 +68,10 @@ export async function sendJob(
 export async function sendJobByPhone(
   ext: SabloMaxDevice,
   { upload, taskId, path, logger }: JobTransfer,
-  { autoStart = 0, isFullPath = false, onProgress }: TransferOptions,
+  options: TransferOptions,
 ): Promise<void> {
+  const { autoStart = 0, isFullPath = false, onProgress } = options;
+  assertMayStart(ext, options);
   const apis = ext.apis!;
   const { baseUrl, url, params } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
   const query = { ...params, ...(taskId !== undefined && { taskId }), autoStart };

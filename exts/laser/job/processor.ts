@@ -7,6 +7,7 @@ import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processin
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import { genReliefData, type SliceTools } from '@/gcode/series/lr/relief-slicer';
 import { ALIGNMENT } from '../calibration/alignment-run';
+import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
@@ -120,7 +121,12 @@ export class SabloMaxProcessor extends FrameProcessor {
       // What is half burnt goes on as it has begun.
       if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await this.refuseUnaligned();
       ordered.throwIfAborted();
-      if (!ext.md?.supportAndEnable) await ext.delivery.start(() => ext.apis!.startPrint!(), taskId);
+      const start = async () => {
+        // It was closed before the machine was asked for its task.
+        if (isLidOpen(ext)) raiseCommonError(lidOpened);
+        return ext.apis!.startPrint!();
+      };
+      if (!ext.md?.supportAndEnable) await ext.delivery.start(start, taskId);
       else {
         logger.log('startProcess via MD');
         await ext.md.startProcess(taskId);

@@ -215,15 +215,24 @@ test('a relief is burnt in lines, though dots were chosen while an area was sele
   for (const { dpi } of program.elements) expect(dpi).toEqual([254, 254]);
 });
 
+test('an axis that was dragged almost to the top is no command that a machine reads as another', async () => {
+  const options = { canvasInfo: { centralAxisPosition: { startX: 0, startY: 7.1e-15 } } };
+  const { program } = await generate('SabloMax', [cut], { mode: 'LASER_CYLINDER', options });
+  expect(JSON.stringify(program)).not.toMatch(/\de-\d/);
+});
+
 test('no height of its own leads an element beyond the ends of the axis', async () => {
   const high = { ...cut, element: { id: 'high', stroke: { customZ: 200 } } };
   await expect(generate('SabloMax', [high])).rejects.toThrow('200 mm');
-  const params = { ...relief.params, zDecline: 12 };
-  const burnAt = (customZ: number) => {
+  const burnAt = (customZ?: number, zDecline = 12) => {
+    const params = { ...relief.params, zDecline };
     const deep = { ...relief, params, element: { ...relief.element, stroke: { customZ } } };
     return generate('SabloMax', [deep], { mode: 'RELIEF_PROCESS' });
   };
   await expect(burnAt(3)).rejects.toThrow('12 mm');
+  // The last layer would take the head down in place of up.
+  await expect(burnAt(undefined, -3)).rejects.toThrow('-3 mm');
+  await expect(burnAt(undefined, 200)).rejects.toThrow('200 mm');
   expect((await burnAt(4)).program.elements).toHaveLength(4);
 });
 

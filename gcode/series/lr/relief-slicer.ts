@@ -5,7 +5,7 @@ import { GcodeFileLayout } from '../../job/file-layout';
 import type { SliceKit } from '../../job/generator-data-parser';
 import type { ProcessElement } from '../../job/types';
 import type { DeviceInfo } from '../../strategies/transforms';
-import { laserOffJumpFeed, levelMove, zMove } from './z-move';
+import { AXIS_END, laserOffJumpFeed, levelMove, zMove } from './z-move';
 
 export interface SliceTools {
   readonly fs: { exists(path: string): Promise<boolean> };
@@ -65,7 +65,7 @@ function makeSliceElementsData(relief: ProcessElement, { layer, hasImages, jumpF
   // Every further layer would begin at the surface again.
   const furtherHead = head.replace(levelMove(customZ, jumpFeed), '');
   const count = sliceCount(relief);
-  const step = commandNumber(relief.zDecline, 'zDecline');
+  const step = round3(commandNumber(relief.zDecline, 'zDecline'));
   const angle = Number(relief.processAngle ?? 0);
   const slices: ProcessElement[] = [];
   let descent = 0;
@@ -87,7 +87,9 @@ function makeSliceElementsData(relief: ProcessElement, { layer, hasImages, jumpF
     if (slice === count) element.tail += zMove(['G91', `G0Z${round3(descent)}F600`, 'G90'], jumpFeed);
     slices.push(element);
   }
-  if (customZ > 0 && descent > customZ) throw new Error(`The head can't go down ${round3(descent)} mm.`);
+  // A step below 0 would have the last move press it into the material.
+  if (descent < 0 || descent > (customZ > 0 ? customZ : AXIS_END))
+    throw new Error(`The head can't go down ${round3(descent)} mm.`);
   return { slices, descent: round3(descent) };
 }
 

@@ -1,6 +1,6 @@
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { restStages, waitingStages } from '@/ext-framework/contract/job-stages';
+import { restStages } from '@/ext-framework/contract/job-stages';
 import { findActiveExt } from './device-access';
 import { CANCELLED } from './errors';
 import { answer, type HandlerResult } from './registry';
@@ -45,26 +45,28 @@ interface EndCall {
   models?: readonly string[];
 }
 
-/** The machine that is still sent a job by the native screens, while the user has turned to another one. */
-function findSentElsewhere({ payload, models }: EndCall): Ext | undefined {
-  if (Object.values(payload ?? {}).some(Boolean)) return undefined;
+/** Nothing when the call can't mean the active machine. */
+function findActiveOf({ models }: EndCall): Ext | undefined {
   const active = findActiveExt();
+  return !models || models.includes(active?.id ?? '') ? active : undefined;
+}
+
+const isIn = (stages: readonly string[], ext?: Ext) => stages.includes(ext?.job?.state.stage ?? 'IDLE');
+const RESTING = [...restStages, 'SLEEP'];
+
+/** The machine that is still sent a job by the native screens, while the user has turned to another one. */
+function findSentElsewhere(call: EndCall): Ext | undefined {
+  const { payload, models } = call;
+  if (Object.values(payload ?? {}).some(Boolean)) return undefined;
+  const active = findActiveOf(call);
   // Its own page may be sending it a job, too.
-  if (active?.orders.isSending('job') || sentJobs.some(({ ext }) => ext === active)) return undefined;
+  if (active?.orders.isSending('job') || sentJobs.some(({ ext }) => ext && ext === active)) return undefined;
   const isMeant = ({ ext, isOver }: SentJob) => ext && !isOver && (!models || models.includes(ext.id));
   return sentJobs.findLast(isMeant)?.ext;
 }
 
-/** The active machine is in one of the stages, as far as the call can mean it. */
-function isActiveIn(stages: readonly string[], { models }: EndCall): boolean {
-  const { id = '', job } = findActiveExt() ?? {};
-  return stages.includes((models && !models.includes(id) ? undefined : job?.state.stage) ?? 'IDLE');
-}
-
-const RESTING = [...restStages, 'SLEEP'];
-
-async function endSent(sent: Ext, isActiveMeant: unknown, end: End): Promise<HandlerResult> {
-  const [ended] = await Promise.all([isActiveMeant ? end() : answer(), sent.job?.cancelUpload()]);
+async function endBoth(endElsewhere: Promise<unknown> | undefined, end: End | false): Promise<HandlerResult> {
+  const [ended] = await Promise.all([end ? end() : answer(), endElsewhere]);
   return ended;
 }
 
@@ -74,15 +76,21 @@ async function endSent(sent: Ext, isActiveMeant: unknown, end: End): Promise<Han
  */
 export async function endJob(end: End, call: EndCall): Promise<HandlerResult> {
   const sent = findSentElsewhere(call);
-  if (!sent || !isActiveIn(RESTING, call)) return end();
-  // What seems to rest may be about to begin. The press has no jobs.
-  return endSent(sent, call.models || findActiveExt()?.job, end);
+  if (!sent || !isIn(RESTING, findActiveOf(call))) return end();
+  const { frame, orders } = findActiveExt() ?? {};
+  // A laser that seems to rest may be about to begin. A printer fails when it has nothing to cancel.
+  const isActiveMeant = Boolean(call.models || frame || orders?.isOpen);
+  return endBoth(sent.job?.cancelUpload(), isActiveMeant && end);
 }
 
-/** Ends the upload to the active machine, else that to another one: what the active one has begun goes on then. */
+/**
+ * Ends the upload to the active machine, else that to another one. What the active one has begun goes on then, and so do
+ * the prints in its queue, but no job that waits for its button may pass for cancelled.
+ */
 export async function endUpload(end: End, call: EndCall): Promise<HandlerResult> {
   const sent = findSentElsewhere(call);
-  return sent ? endSent(sent, isActiveIn(waitingStages, call), end) : end();
+  if (!sent) return end();
+  return endBoth(sent.job?.cancelUpload(), isIn(['BEFORE_START'], findActiveOf(call)) && end);
 }
 
 /** The machine that the native screens have framed on last. */
@@ -97,9 +105,8 @@ export function whileFraming<T>(frame: () => Promise<T>): Promise<T> {
  * Whoever turns to another machine ends the frame with that. The screen that closes behind him may end it once more, which
  * must not end the job of the other machine.
  */
-export async function endFrame(end: () => Promise<HandlerResult>): Promise<HandlerResult> {
-  const active = findActiveExt();
+export async function endFrame(end: End, call: EndCall): Promise<HandlerResult> {
+  const active = findActiveOf(call);
   if (!framed || framed === active || active?.frame?.isRunning) return end();
-  await framed.frame?.abandon();
-  return answer();
+  return endBoth(framed.frame?.abandon(), active?.frame !== undefined && isIn(RESTING, active) && end);
 }

@@ -186,7 +186,7 @@ test.each([
   },
 );
 
-test('a cancel ends the scan of a printer that is not the active one', async () => {
+test('a cancelled scan ends on the printer that has it, and the head of the active one stops, too', async () => {
   let end = (_: object) => {};
   const picture = new Promise<object>((resolve) => {
     end = resolve;
@@ -199,10 +199,12 @@ test('a cancel ends the scan of a printer that is not the active one', async () 
       return true;
     },
   };
-  load({ cancelCisScan: async () => false }, scanned);
+  const cancelCisScan = vi.fn(async () => false);
+  load({ cancelCisScan }, scanned);
   const scan = call('pv/setBackgroundImg', { processingMode: 'UV_PRINT', snCode: 'ABC' });
   expect((await call('pv/cancelCisScan')).data).toEqual({ cancelled: true });
   expect((await scan).code).toBe('CANCELLED');
+  expect(cancelCisScan).toHaveBeenCalledOnce();
   expect((await call('pv/cancelCisScan')).data).toEqual({ cancelled: false });
 });
 
@@ -276,6 +278,7 @@ describe('the cancel of an upload', () => {
       startRipProcessForKws: send,
       cancelUploadGCode: cancelled,
       cancelRipTransfer: cancelled,
+      cancelProcessing: cancelled,
     };
     const ext = {
       id: 'LR310',
@@ -289,6 +292,7 @@ describe('the cancel of an upload', () => {
   };
   const film = ['pv/startRipProcessForKws', {}, 'pv/cancelRipTransfer'] as const;
   const uv = ['pm/startTask', { params: {} }, 'pm/cancelUploadGCode'] as const;
+  const printer = ['pm/startTask', { params: {} }, 'pm/cancelProcessing'] as const;
   const sablo = ['lr310/uploadGcode', { gcodePath: '' }, 'lr310/cancelProcessing'] as const;
 
   test.each([
@@ -297,6 +301,9 @@ describe('the cancel of an upload', () => {
     { calls: uv, stage: 'BEFORE_START', reaches: 'sent, active' },
     // That one ends jobs and frames, too, and what is about to become one.
     { calls: sablo, stage: 'IDLE', reaches: 'sent, active' },
+    // A printer fails when it has nothing to cancel.
+    { calls: printer, stage: 'IDLE', reaches: 'sent' },
+    { calls: printer, stage: 'IDLE', isPrepared: true, reaches: 'sent, active' },
     { calls: sablo, stage: 'START_PROCESS', reaches: 'active' },
     { calls: sablo, stage: 'FRAME_WORKING', reaches: 'active' },
     { calls: sablo, stage: 'DISCONNECT', reaches: 'active' },
@@ -314,8 +321,9 @@ describe('the cancel of an upload', () => {
     }
     load(machines.active.ext, machines.sent.ext);
     const { orders } = machines.active.ext;
+    if (scene.isPrepared) orders.begin('job');
     if (scene.isSentByPage) orders.send('job', orders.begin('job'));
-    expect(await call(cancel)).toMatchObject({ code: 'SUCCESS' });
+    expect(await call(cancel, {})).toMatchObject({ code: 'SUCCESS' });
     const reached = Object.entries(machines).filter(([, { cancelled }]) => cancelled.mock.calls.length);
     expect(reached.map(([name]) => name).join(', ')).toBe(scene.reaches);
     machines.sent.endUpload();
@@ -324,22 +332,28 @@ describe('the cancel of an upload', () => {
 });
 
 test.each([
-  { isFraming: false, ends: 'framed' },
-  { isFraming: true, ends: 'active' },
-])('the end of a frame beside an active machine (framing: $isFraming)', async ({ isFraming, ends }) => {
-  const machine = (isRunning: boolean) => {
+  { stage: 'START_PROCESS', ends: 'framed' },
+  { stage: 'FRAME_WORKING', ends: 'active' },
+  // Its frame may be about to begin.
+  { stage: 'IDLE', ends: 'framed, active' },
+])('the end of a frame beside an active machine in $stage: $ends', async ({ stage, ends }) => {
+  const machine = (state: string) => {
     const end = vi.fn(async () => undefined);
     const deviceCommandPort = { stopWalkBorder: end };
     const processingJob = { startWalkBorder: async () => undefined };
-    return { end, ext: { deviceCommandPort, processingJob, frame: { isRunning, abandon: end } } };
+    const frame = { isRunning: state === 'FRAME_WORKING', abandon: end };
+    return {
+      end,
+      ext: { id: 'LR310', deviceCommandPort, processingJob, frame, job: { state: { stage: state } } },
+    };
   };
-  const machines = { framed: machine(false), active: machine(isFraming) };
+  const machines = { framed: machine('IDLE'), active: machine(stage) };
   load(machines.framed.ext);
   await call('lr310/startWalkBorder', { gcode: 'G0X1' });
   load(machines.active.ext, machines.framed.ext);
   expect((await call('lr310/stopWalkBorder')).code).toBe('SUCCESS');
   const reached = Object.entries(machines).filter(([, { end }]) => end.mock.calls.length);
-  expect(reached.map(([name]) => name)).toEqual([ends]);
+  expect(reached.map(([name]) => name).join(', ')).toBe(ends);
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
-import { requireExtBySn } from '@/main/device-src-bridge/core/device-access';
+import { findActiveExt, findMethod, requireExtBySn } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
@@ -206,7 +206,9 @@ const plateEndpoints: BridgeEndpoint[] = [
     description: 'Ends the scan of the plate; tells whether there was one',
     response: z.object({ cancelled: z.boolean() }),
     async run() {
-      const printers = new Set(scanned.length ? scanned : [currentExt()]);
+      const printers = new Set(scanned);
+      // Its own page may be scanning the active one, too.
+      if (!printers.size || findMethod(findActiveExt(), 'cancelCisScan')) printers.add(currentExt());
       const cancels = [...printers].map((ext) => assertExtMethod(ext, 'cancelCisScan')());
       return { cancelled: (await Promise.all(cancels)).some(isCancelled) };
     },

@@ -111,6 +111,7 @@ export const sabloEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr310/stopWalkBorder',
     job: 'ends frame',
+    models,
     description: 'Ends framing',
     method: 'deviceCommandPort.stopWalkBorder',
     guard: 'none',

@@ -25,7 +25,9 @@ beforeEach(() => {
   };
   const { fileHelper } = QoApi;
   vi.spyOn(fileHelper, 'read2String').mockImplementation(read);
-  vi.spyOn(fileHelper, 'isExists').mockImplementation(async (path) => Object.keys(files).some(isBelow(path)));
+  const isThere = async (path: string) => path in files || Object.keys(files).some(isBelow(path));
+  vi.spyOn(fileHelper, 'isExists').mockImplementation(isThere);
+  vi.spyOn(fileHelper, 'exists').mockImplementation(isThere);
   vi.spyOn(fileHelper, 'readdirSync').mockImplementation(async (folder) => [
     ...new Set(
       Object.keys(files)
@@ -87,4 +89,21 @@ test('of an update that breaks off the rest is fetched again', async () => {
   expect(JSON.parse(files[`${PACKS}/manifest.json`]!).version).toBe('2.0.0');
   expect(files).toMatchObject({ [`${PACKS}/fr/language.json`]: '{"bye":"Salut"}' });
   expect(await textOf('bye')).toBe('Good-bye');
+});
+
+test('two updates at once are one', async () => {
+  const latestVersionInfo = { version: '2.0.0', fileUrl: 'packs.zip' };
+  files[`${NEXT}/manifest.json`] = '{"version":"2.0.0","supportLangs":{"en":{"name":"English"}}}';
+  const packs = Object.assign(new PackUpdater(), { latestVersionInfo });
+  expect(await Promise.all([packs.update(), packs.update()])).toEqual([true, true]);
+  expect(QoApi.fileHelper.downloadFile).toHaveBeenCalledOnce();
+});
+
+test('the end of the app between an old file and the new one costs no language', async () => {
+  for (const path of [`${PACKS}/manifest.json`, `${PACKS}/en/language.json`]) {
+    files[`${path}.next`] = files[path]!;
+    delete files[path];
+  }
+  expect(await textOf('bye')).toBe('Bye');
+  expect(localization.supportLangs.map(({ lang }) => lang)).toEqual(['en', 'de']);
 });

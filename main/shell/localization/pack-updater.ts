@@ -41,7 +41,7 @@ async function moveIn(source: string, target: string): Promise<void> {
     if (name.endsWith('.json')) await fileHelper.read2JSON(from);
     await replaceWhole(fileHelper, to, async (next) => {
       await fileHelper.removeSync(next);
-      await fileHelper.rename(from, next);
+      return fileHelper.rename(from, next);
     });
   }
 }

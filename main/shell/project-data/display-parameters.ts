@@ -64,11 +64,14 @@ export function setMaterialType(
 ): void {
   if (!type) return;
   const display = records.display(displayId);
-  const entry = entryOf(display);
   const table = records.typeTable;
+  const defaults = table.defaults[display.processingType];
+  // A machine without this type can't tell which of the display's values belong to it: none would be left.
+  if (!defaults) return;
+  const entry = entryOf(display);
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
   const chosen = own(data);
-  const values = overlay(table.defaults[display.processingType], own(valuesInEffect(entry)), chosen);
+  const values = overlay(defaults, own(valuesInEffect(entry)), chosen);
   if ('speed' in chosen) delete entry.slowed;
   const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;

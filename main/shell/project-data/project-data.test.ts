@@ -119,6 +119,13 @@ describe('the records', () => {
     expect(entry().parameter.customize!.speed).toBe(80);
   });
 
+  it('keep the values of a type that the present device lacks', () => {
+    source.setProcessParamValues('line', 'power', 42);
+    DataSourceHolder.update(fakeExt({ elementDataValues: {} }));
+    source.setMaterialType('line', { type: 'customize' });
+    expect(entry().parameter.customize!.power).toBe(42);
+  });
+
   it('answer a canvas manager that has operations only as one without canvases', () => {
     const empty = new Proxy({}, { get: () => () => undefined });
     start(fakeExt(), empty);

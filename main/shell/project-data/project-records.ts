@@ -130,7 +130,7 @@ export class ProjectRecords extends EventEmitter {
   ): CanvasRecord {
     const mode = init.mode || DEFAULT_MODE;
     const workpiece = pickFields(init.data ?? {}, projectDeviceKeys);
-    const data = overlay(this.ext.defaultDeviceValues[mode], workpiece);
+    const data = this.completeForm(mode, workpiece);
     this.applyModeStyle(canvasId, { mode });
     return { mode, data, displays: {} };
   }

@@ -241,6 +241,13 @@ test('heads are not cleaned while new firmware is on its way', async () => {
   expect(ext.getBusyTipsForAction('clean')).toBe('');
 });
 
+test('nor does anything move while somebody else has it installed', async () => {
+  const ext = await startApp(MODEL);
+  ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_UPGRADE' } });
+  const feed = { data: { axis: 'film', value: 1 } };
+  await expect(ext.apis!.motionAlwaysGo!(feed)).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
+});
+
 test('a calibration of a phone that is gone refuses a print, and the user can end it', async () => {
   const gone = await startApp(MODEL);
   await gone.startAutoCalibration();

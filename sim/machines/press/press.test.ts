@@ -218,6 +218,17 @@ test('a step that is tapped behind the end of a calibration does not keep the pr
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
+test('a step that the press has refused ends no calibration of another phone', async () => {
+  const { ext: other, machine, startApp } = await connect();
+  const { ext } = await startApp();
+  vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockRejectedValueOnce({ code: 503 });
+  await expect(ext.setVacuumCalibrationDistance(3)).rejects.toMatchObject({ code: 503 });
+  await other.startVacuumCalibration('manual');
+  ext.onInactivate();
+  await ext.runs.whenOver();
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+});
+
 test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibration', async (delay) => {
   const { ext, machine } = await connect();
   const { vacuumDistanceCalibration: send } = ext.apis!;

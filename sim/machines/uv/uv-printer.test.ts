@@ -83,6 +83,22 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
   expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
 });
 
+test('it is not updated while it cleans its heads', async () => {
+  const { ext } = await connect();
+  offerUpdate(ext, '40.101.099.00.ht0');
+  const files = await ext.firmware.download({ onProgress() {} });
+  vi.spyOn(ext.firmware, 'download').mockImplementation(async () => {
+    ext.deviceInfo.currentDeviceMode = 'Clean';
+    return files;
+  });
+  const upload = vi.spyOn(ext.firmware, 'uploadMainFirmware');
+  await ext.startFirmwareUpdate();
+  await vi.waitFor(() =>
+    expect(ext.deviceInfo.fmUpdateStatus).toMatchObject({ step: 'failed', error: 'update' }),
+  );
+  expect(upload).not.toHaveBeenCalled();
+});
+
 test('it installs new firmware by itself, and only its own word counts', async () => {
   const { ext, join, pullCable } = await connect();
   const version = '40.101.004.00.ht0';
