@@ -1,7 +1,7 @@
 import { sleep } from '@/common/timing';
 import type { KitMeasure, MeasurePaths } from '@/ext-framework/contract/camera-kit';
 import { assertStillClosed, whenOpenedOrLost } from '../laser/calibration/lid-and-link';
-import type { PhotoOptions } from '../laser/camera/bed-photos';
+import type { PhotoOptions } from '../laser/camera/camera-shots';
 import { FOCUS_FAILED } from '../laser/camera/laser-camera';
 import { LocalInfraredCamera } from '../laser/camera/local-infrared-camera';
 

@@ -1,35 +1,17 @@
-import { AsyncQueue } from '@/common/queue';
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import { hasWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
-import type { PhotoSize } from '../definition/laser-definition';
-import type { ResourceFile } from '../definition/resource-path';
 import { seriesErrors } from '../series/errors';
-import { CameraLights, type SeeingLaser } from './camera-lights';
-import { PhotoProgress } from './photo-progress';
+import { assertDone, CANCELLED, CameraShots, PHOTO, type PhotoOptions } from './camera-shots';
 
 const CORRECTION_MS = 60_000;
 /** Smoke stays for a while after a job. */
 const SMOKE_MS = 8000;
 const RELIGHT_MS = 3000;
-/** The user has ended it: no failure. */
-const CANCELLED = 'canceled';
-const PHOTO = 'photo';
 
 const backgroundChecks = withCheckKeys('cloudOnlyBlocked', 'connect', 'focus', 'measure', 'isWorking');
 const materialChecks = withDeviceChecks('takePhotoForSmartPaper');
-
-export interface PhotoOptions extends Partial<PhotoSize> {
-  stream?: string;
-  /** Milliseconds. */
-  timeOut?: number;
-  showProgressToast?: boolean;
-  /** For cameras that can sharpen. */
-  useSharpness?: boolean;
-  /** Ends the photo at its next step. */
-  signal?: AbortSignal;
-}
 
 export interface BedPhotoOptions
   extends Pick<PhotoOptions, 'timeOut' | 'useSharpness' | 'showProgressToast' | 'signal'> {
@@ -54,145 +36,11 @@ interface MaterialView {
 }
 
 /** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
-export class BedPhotos extends CameraLights {
-  takePhotoAbortController?: AbortController;
-  /** Lights and exposure are those of one photo at a time. */
-  private readonly turns = new AsyncQueue();
-  private readonly progress: PhotoProgress;
+export class BedPhotos extends CameraShots {
   private relight?: ReturnType<typeof setTimeout>;
   private backdrop = '';
   /** The last photo shows how the camera hangs: it is not bent by the consistency calibration. */
   isUnbent = false;
-
-  constructor(ext: SeeingLaser) {
-    super(ext);
-    this.progress = new PhotoProgress(ext);
-  }
-
-  get takingPhoto(): boolean {
-    return this.progress.isRunning;
-  }
-
-  protected inTurn<T>(use: () => Promise<T>): Promise<T> {
-    return this.turns.pushAsync(async () => {
-      await this.otherView;
-      return use();
-    });
-  }
-
-  /** Once no photo is being taken. */
-  protected whenFree(): Promise<void> {
-    return this.turns.drain();
-  }
-
-  notifyTakePhotoProgress(percent: number, isStart = false): void {
-    if (isStart) this.progress.start();
-    else this.progress.report(percent);
-  }
-
-  notifyTakePhotoFinish(): void {
-    this.progress.finish();
-  }
-
-  // One photo.
-
-  async takeGlobalPhoto({
-    width,
-    height,
-    stream = '0',
-    timeOut = 30_000,
-    showProgressToast = true,
-    signal,
-  }: PhotoOptions): Promise<Blob> {
-    const { useNewProtocol, apis } = this.ext;
-    const size = { width, height, stream };
-    const filename = useNewProtocol ? await this.snap(size) : undefined;
-    signal?.throwIfAborted();
-    const abort = new AbortController();
-    const cancel = () => abort.abort();
-    signal?.addEventListener('abort', cancel, { once: true });
-    this.takePhotoAbortController = abort;
-    try {
-      const photo = await apis!.captureGlobalImage!<unknown>({
-        params: { ...size, ...(filename !== undefined && { filename }) },
-        timeout: timeOut,
-        signal: abort.signal,
-        onDownloadProgress: ({ progress = 0 }) => this.follow(progress, showProgressToast),
-      });
-      // A transfer that breaks off answers with what went wrong.
-      if (photo instanceof Blob) return photo;
-      throw photo;
-    } catch (error) {
-      this.logger.error('takeGlobalPhoto err', error);
-      this.progress.finish();
-      throw abort.signal.aborted ? new Error(CANCELLED) : error;
-    } finally {
-      signal?.removeEventListener('abort', cancel);
-    }
-  }
-
-  /** The camera keeps the photo under the name that it answers. */
-  private async snap(size: { stream: string } & Partial<PhotoSize>): Promise<unknown> {
-    const { camera, cameraSnap } = this.ext.apis!;
-    await camera!({ params: size });
-    const name = size.stream === '0' ? 'main' : 'deep';
-    return (await cameraSnap!<{ filename?: unknown }>({ params: { name } })).filename;
-  }
-
-  private follow(share: number, isShown: boolean): void {
-    const percent = Math.floor(share * 100);
-    this.logger.info('takeGlobalPhoto percent', percent);
-    if (isShown && !this.ext.deviceInfo.autoFocusLoading) this.progress.report(percent);
-  }
-
-  /** Whatever step it is at. */
-  cancelTakePhoto(): void {
-    this.ext.runs.cancel(new Error(CANCELLED), PHOTO);
-    this.takePhotoAbortController?.abort();
-    this.takePhotoAbortController = undefined;
-  }
-
-  takeSmartPaperPhoto(options: PhotoOptions = {}): Promise<Blob> {
-    return this.takeGlobalPhoto({ ...this.captureSize, ...options });
-  }
-
-  getExpectedCaptureSize(): { width: number; height: number } {
-    const { width, height } = this.captureSize;
-    return { width: Number(width), height: Number(height) };
-  }
-
-  private get captureSize(): PhotoSize {
-    const { PHOTO_RATIO_NORMAL, PHOTO_RATIO_REDUCTION } = this.ext.config;
-    if (!this.ext.needHalfResolution) return PHOTO_RATIO_REDUCTION;
-    const half = (length: string) => String(Number(length) / 2);
-    return { width: half(PHOTO_RATIO_NORMAL.width), height: half(PHOTO_RATIO_NORMAL.height) };
-  }
-
-  /** Brings the file to the size that the kit corrects; what came from the camera stays beside it. */
-  async resizeIfNeeded(path: string): Promise<void> {
-    const { fileHelper, isCostReduction, config } = this.ext;
-    const newFile = path.replace(/(\.[^./]*)?$/, '.original1$1');
-    await fileHelper
-      .copyFileToNewFile({ oldFile: path, newFile })
-      .catch((error) => this.logger.error('resizeIfNeeded backup failed', error));
-    const imgPath = this.fullPath(path);
-    if (isCostReduction && config.turnsReducedPhotos) {
-      const { width, height } = config.PHOTO_RATIO_NORMAL;
-      const options = { imgPath, dstPath: imgPath, angle: 180, dstW: Number(width), dstH: Number(height) };
-      // Unturned, it would show the bed upside down.
-      return assertDone(await this.ext.zqm.ResizeRoteImgSync(options));
-    }
-    const { width, height } = config.PHOTO_RATIO_REDUCTION;
-    await fileHelper.resizeAndSaveImage(imgPath, imgPath, Number(width), Number(height));
-  }
-
-  protected fullPath(path: string): string {
-    return `${this.ext.appDataPath}/${path}`;
-  }
-
-  protected fileOf(name: ResourceFile): string {
-    return this.ext.snResourcePath[name];
-  }
 
   // The bed as it lies under the design.
 
@@ -444,9 +292,4 @@ export class BedPhotos extends CameraLights {
       this.progress.finish();
     }
   }
-}
-
-/** The kit says by its code whether it has written the picture; the one before it would pass for new. */
-function assertDone(answer: { code?: number } | undefined): void {
-  if (answer?.code) throw new Error(`the kit failed with ${answer.code}`);
 }
