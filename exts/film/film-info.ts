@@ -87,6 +87,12 @@ export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
 export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
   curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 
+/** The film of a print only melts its powder: the heads are free. */
+export const isBakingOnly = (info: FilmInfo) => {
+  const reported = busyStatesOf(info);
+  return reported.includes('BUSY_BAKING_FILM') && !reported.includes('BUSY_PRINT');
+};
+
 /** Of a print, whoever's it is: the film is printed or melts its powder. */
 export const hasFilmInWork = (info: FilmInfo) =>
   info.curStatus === FilmDeviceStatus.P_WORK || busyStatesOf(info).includes('BUSY_BAKING_FILM');

@@ -220,6 +220,13 @@ describe('a job', () => {
     await vi.waitFor(() => ext.processManager.uploadGCode());
   });
 
+  test('is taken by a machine whose update has ended unheard', async () => {
+    const { ext } = await connect();
+    ext.updateDeviceInfo({ status: { workStatus: 'Upgrade' } });
+    await expect(ext.homeLaserHead()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
+    expect(await ext.processManager.uploadGCode()).toBe(true);
+  });
+
   test('neither begins nor goes on with another head than it was sent for', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;

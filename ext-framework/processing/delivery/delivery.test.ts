@@ -666,6 +666,20 @@ test('a second tap on start shares the first, and a job that runs has been start
   expect(heard).toEqual(['start', 'start']);
 });
 
+test.each(['cancel', 'pause'] as const)(
+  'a %s while a start is checked keeps it from the machine',
+  async (halt) => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('PAUSE_PROCESS', 'T1');
+    const started = settled(delivery.start(hear('start'), 'T1', () => sleep(300)));
+    await pass(100);
+    expect(await settled(delivery[halt]())).toBe('done');
+    await pass(300);
+    expect(await started).toBe('the job was cancelled');
+    expect(heard).not.toContain('start');
+  },
+);
+
 describe('whoever leaves a machine', () => {
   const leave = (ext: ReturnType<typeof createMachine>['ext']) => {
     ext.emit('disconnect');

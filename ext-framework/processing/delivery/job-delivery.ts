@@ -142,16 +142,22 @@ export class JobDelivery {
 
   /**
    * Starts the job that waits on the machine, or goes on with a paused one: the task that the user is shown. A second
-   * tap shares the first's end.
+   * tap shares the first's end. What a model has to ask once more belongs into the check: behind a question in `send`
+   * the machine would begin after its cancel.
    */
   readonly start = singleFlight(
-    async (send: () => Promise<unknown>, taskId: string | undefined = this.shownTask) => {
+    async (
+      send: () => Promise<unknown>,
+      taskId: string | undefined = this.shownTask,
+      check?: () => Promise<void>,
+    ) => {
       const { ext } = this;
       const isBegun = () => begunStages.includes(currentProcessingState(ext) ?? '');
       // With its link a machine loses its state.
       const wasBegun = isBegun();
       const signal = ext.orders.begin('job');
       await this.assertAtWork(taskId);
+      await check?.();
       signal.throwIfAborted();
       const order: Order = {
         ...{ kind: 'job', signal, taskId: this.taskAtWork },

@@ -226,15 +226,20 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     else await super.start(taskId);
   }
   protected startJob(taskId?: string, mayBeOpen = false): Promise<unknown> {
-    return this.ext.delivery.start(() => this.order('startProcess', mayBeOpen), taskId);
+    return this.order('startProcess', taskId, mayBeOpen);
   }
   override doContinueProcess(): Promise<unknown> {
-    return this.ext.delivery.start(() => this.order('resumePrint'));
+    return this.order('resumePrint');
   }
-  private async order(name: 'startProcess' | 'resumePrint', mayBeOpen = false): Promise<unknown> {
-    if (await this.isForAnotherHead()) raiseCommonError(headChanged);
-    if (!mayBeOpen) assertStillClosed(this.ext);
-    return this.ext.apis![name]!();
+  private order(name: 'startProcess' | 'resumePrint', taskId?: string, mayBeOpen = false): Promise<unknown> {
+    const send = async () => {
+      if (!mayBeOpen) assertStillClosed(this.ext);
+      return this.ext.apis![name]!();
+    };
+    const check = async () => {
+      if (await this.isForAnotherHead()) raiseCommonError(headChanged);
+    };
+    return this.ext.delivery.start(send, taskId, check);
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');

@@ -1,6 +1,5 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeliveryProcessManager } from '@/ext-framework/processing/process-manager/delivery-process-manager';
-import { isLidInTheWay, lidOpened } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
 
 /** A job as the native screens follow and command it. */
@@ -15,11 +14,8 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
   }
   override async doStartProcess(taskId?: string): Promise<void> {
     const { lr310Ext: ext } = this;
-    const ordered = ext.orders.begin('job');
     // Its user may have taken the key out since the upload, to keep the machine from it.
     if (ext.addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
-    if (await isLidInTheWay(ext)) raiseCommonError(lidOpened);
-    ordered.throwIfAborted();
     await ext.deviceCommandPort.startProcessing(taskId);
   }
   override doEstimatedTime(gcodePath?: string): Promise<number> {

@@ -63,10 +63,8 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
     return apis?.[wire.GET_DEVICE_CONFIGS] ? wire.GET_DEVICE_CONFIGS : wire.GET_CONFIGS;
   }
 
-  /** The lid was closed before the machine was asked for its task. */
-  async function startClosed(): Promise<void> {
+  async function assertClosed(): Promise<void> {
     if (await isLidInTheWay(ext)) raiseCommonError(lidOpened);
-    await command(wire.START_PROCESS);
   }
 
   return {
@@ -114,7 +112,8 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
         onUploadProgress: onProgress && ((event) => onProgress(shareOf(event))),
       }),
     /** Starts the job that waits on the machine, or goes on with a paused one. */
-    startProcessing: (taskId?: string) => ext.delivery.start(startClosed, taskId),
+    startProcessing: (taskId?: string) =>
+      ext.delivery.start(() => command(wire.START_PROCESS), taskId, assertClosed),
     pauseProcessing: () => ext.delivery.pause(),
     /** Also ends an upload that is on its way. */
     cancelProcessing: () => ext.delivery.cancel(),

@@ -100,7 +100,11 @@ export async function withCalibrationMode<T>(
   };
   signal.addEventListener('abort', onAbort);
   const stopListening = () => signal.removeEventListener('abort', onAbort);
-  const mode = openMode(ext, 'Calibration', () => enterCalibrationMode(ext, signal));
+  let hasEntered = false;
+  const mode = openMode(ext, 'Calibration', async () => {
+    await enterCalibrationMode(ext, signal);
+    hasEntered = true;
+  });
   return runInMode(ext, mode, {
     async work() {
       signal.throwIfAborted();
@@ -114,7 +118,7 @@ export async function withCalibrationMode<T>(
     },
     async cancel() {
       // It has refused the mode for another phone's print, and would break off its care for the heads.
-      const isRefused = !ext.inCalibrationSession && isAtPrint(ext);
+      const isRefused = !hasEntered && isAtPrint(ext);
       const [hasLeft] = await Promise.all([isRefused ? (leaving ?? true) : leave(), leaving]);
       stopListening();
       return hasLeft;

@@ -150,6 +150,16 @@ test('no cancel passes for done that a printer has not heard, which tells of the
   expect(await run(result)).toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
 });
 
+test('a pattern that has overtaken its cancel is cancelled, also where it is told as a print', async () => {
+  const { nozzle, orders, ext } = createInspection();
+  const result = nozzle.run(both);
+  await vi.advanceTimersByTimeAsync(500);
+  void nozzle.cancel();
+  ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
+  expect(await run(result)).toMatchObject({ cancelled: true });
+  expect(orders.slice(-2)).toEqual(['cancelCalibration', 'cancelCalibration']);
+});
+
 test('an inspection that is cancelled during its first check does not begin', async () => {
   const { nozzle, orders } = createInspection();
   const result = nozzle.run(both);

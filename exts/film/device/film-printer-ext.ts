@@ -23,7 +23,7 @@ import { NativeCalibration } from '../calibration/native-calibration';
 import { debugFormValues } from '../debug/form-values';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
-import { busyStatesOf, type FilmInfo, hasFilmInWork, initialInfo, isPrinting } from '../film-info';
+import { type FilmInfo, hasFilmInWork, initialInfo, isBakingOnly, isPrinting } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
 import { filmMessages } from '../messages/film-messages';
@@ -178,11 +178,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   get isInPVProcessing(): boolean {
     return this.connected && this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
   }
-  /** While the film of a print only melts its powder, the heads are free, though the printer may still call that its work. */
+  /** The printer may still call it its work when a film only bakes. */
   override get isHeadAtJob(): boolean {
-    const reported = busyStatesOf(this.deviceInfo);
-    const isBakingOnly = reported.includes('BUSY_BAKING_FILM') && !reported.includes('BUSY_PRINT');
-    return isPrinting(this.deviceInfo) && !isBakingOnly;
+    return isPrinting(this.deviceInfo) && !isBakingOnly(this.deviceInfo);
   }
   get isCloudOnly(): boolean {
     return Boolean(this.connector?.isMqttConnected);

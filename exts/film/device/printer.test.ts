@@ -49,6 +49,13 @@ describe('a busy printer', () => {
     expect(ext.isHeadAtJob).toBe(isKept);
   });
 
+  it('keeps its heads for a print that begins while the last film still bakes', () => {
+    const { ext } = createFakePrinter();
+    ext.deviceInfo = { curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } };
+    ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'Work', subMode: 'working' } } });
+    expect(ext.isHeadAtJob).toBe(true);
+  });
+
   it('takes no orders while it starts up, and says nothing while it is gone', async () => {
     const { ext, toasts } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_STARTUP' };

@@ -2,7 +2,7 @@ import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { type CloudCopy, type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
 import { isRoasterConnected, updateRoasterInfo } from '../device/readings';
-import type { FilmInfo } from '../film-info';
+import { type FilmInfo, isBakingOnly } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 /** Under which topic printers of newer firmware report. */
@@ -54,7 +54,10 @@ const topics: Readonly<Record<string, TopicHandler>> = {
     ext.takeReported(readPrinterChanges((info ?? {}) as PrinterRecord, ext.config));
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
-    ext.takeReported(readMode(info as PrinterStatus['curMode']));
+    const mode = readMode(info as PrinterStatus['curMode']);
+    // From before a print that begins now, beside the last film.
+    const isOld = mode.curStatus === 'Work' && isBakingOnly(ext.deviceInfo);
+    ext.takeReported({ ...mode, ...(isOld && { deviceBusyState: undefined }) });
   },
   [FilmPushTopic.DEVICE_ALARM](ext, info) {
     if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');

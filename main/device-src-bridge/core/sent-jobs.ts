@@ -107,6 +107,6 @@ export function whileFraming<T>(frame: () => Promise<T>): Promise<T> {
  */
 export async function endFrame(end: End, call: EndCall): Promise<HandlerResult> {
   const active = findActiveOf(call);
-  if (!framed || framed === active || active?.frame?.isRunning) return end();
+  if (!framed || framed === findActiveExt() || active?.frame?.isRunning) return end();
   return endBoth(framed.frame?.abandon(), active?.frame !== undefined && isIn(RESTING, active) && end);
 }

@@ -356,6 +356,14 @@ test.each([
   expect(reached.map(([name]) => name).join(', ')).toBe(ends);
 });
 
+test('a screen of another model that closes late ends no frame of the active machine', async () => {
+  const frame = { isRunning: true, abandon: vi.fn(async () => undefined) };
+  load({ id: 'CM420', startWalkBorder: async () => undefined, frame });
+  expect((await call('cm420/startWalkBorder', { gcode: 'G0X1' })).code).toBe('SUCCESS');
+  expect((await call('lr310/stopWalkBorder')).code).not.toBe('SUCCESS');
+  expect(frame.abandon).not.toHaveBeenCalled();
+});
+
 test.each([
   { removed: 'a', busy: 'a', code: 'COMMON_BUSY' },
   // Nobody could stop it without its connection.
