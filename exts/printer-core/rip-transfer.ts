@@ -79,7 +79,8 @@ export interface ArchiveUpload {
 export async function uploadArchive(send: ApiOperation, upload: ArchiveUpload): Promise<void> {
   const { archive, params, signal, reports } = upload;
   await send({
-    data: archive,
+    // Read from the phone, it has whatever type the phone tells.
+    data: archive.slice(0, archive.size, 'application/zip'),
     params,
     signal,
     onUploadProgress: (event: Progress) => {

@@ -4,11 +4,13 @@ import { sleep } from '@/common/timing';
 import { isOrderLapsed, isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { type OnWhole, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
-import { isLidInTheWay, seriesCheckCodeMap } from '../checks';
+import { isLidInTheWay, lidOpened, seriesCheckCodeMap } from '../checks';
 import type { Lr310Ext } from '../device/lr310-ext';
+import { toFlag } from '../device/settings';
 import type { FrameProgram } from '../wire/command-port';
 import { deviceGate, probeDeviceReadiness } from '../wire/device-checks';
 import { needsPreheat, readJob } from './gcode-text';
@@ -30,6 +32,13 @@ export interface JobRequest {
   taskId?: string;
   autoStart?: boolean;
   ignoredKeys?: readonly string[];
+}
+
+interface SentJob {
+  gcode: string;
+  taskId: string;
+  autoStart: boolean;
+  mayBeOpen: boolean;
 }
 
 const lidRefusal: UploadResult = {
@@ -92,7 +101,8 @@ export class Lr310ProcessingJob {
       upload.throwIfCancelled();
       await this.applyPreheat(gcode);
       upload.throwIfCancelled();
-      await this.send(upload, { gcode, autoStart, taskId: taskId || this.ownTaskId() });
+      const mayBeOpen = ignoredKeys.includes('gapClose');
+      await this.send(upload, { gcode, autoStart, mayBeOpen, taskId: taskId || this.ownTaskId() });
       return { success: true };
     } catch (error) {
       if (!upload.isNewest) throw error;
@@ -103,11 +113,19 @@ export class Lr310ProcessingJob {
     }
   }
 
-  private async send(
-    upload: UploadAttempt,
-    { gcode, taskId, autoStart }: { gcode: string; taskId: string; autoStart: boolean },
-  ): Promise<void> {
+  private async send(upload: UploadAttempt, { gcode, taskId, autoStart, mayBeOpen }: SentJob): Promise<void> {
     const { delivery, deviceCommandPort: port, processManager } = this.ext;
+    const taskBefore = delivery.taskAtWork;
+    const checked =
+      (onOrder: OnWhole): OnWhole =>
+      (moment) => {
+        // Its laser may get warm ahead of this job.
+        const isWarmingAhead = needsPreheat(gcode) && delivery.taskAtWork === taskBefore;
+        const { config, deviceInfo } = this.ext;
+        assertStillFree({ config, deviceInfo, isWarmingAhead });
+        if (autoStart) this.assertMayStart(mayBeOpen);
+        onOrder(moment);
+      };
     this.ext.updateDeviceInfo({ taskId });
     processManager.beginUploadLifecycle(taskId);
     try {
@@ -116,7 +134,7 @@ export class Lr310ProcessingJob {
           gcode,
           taskId,
           autoStart,
-          onOrder,
+          onOrder: checked(onOrder),
           signal: upload.signal,
           onProgress: (fraction) => upload.isNewest && processManager.advanceUploadProgress(fraction),
         }),
@@ -126,6 +144,14 @@ export class Lr310ProcessingJob {
       throw error;
     }
     if (upload.isNewest) processManager.completeUploadLifecycle();
+  }
+
+  /** While the program was sent somebody may have opened the lid. The machine would keep a job that has failed. */
+  private assertMayStart(mayBeOpen: boolean): void {
+    const { addonStatus, deviceInfo } = this.ext;
+    if (addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
+    const isOpen = addonStatus.gapStatus === true && toFlag(deviceInfo.gapCheck) !== false;
+    if (isOpen && !mayBeOpen) raiseCommonError(lidOpened);
   }
 
   /** True when an upload was on its way. */

@@ -28,6 +28,24 @@ test('two taps on cancel, right after a new start of the app, stop one print', a
   expect(stop).toHaveBeenCalledOnce();
 });
 
+test('a design that is cancelled while it waits for another one is not made ready any more', async () => {
+  const { ext, manager } = meetPrinter();
+  let end = () => {};
+  const making = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const parse = vi.spyOn(ext, 'parseData').mockReturnValue(making as never);
+  const discard = vi.spyOn(ext.processUtils.folder, 'discard').mockResolvedValue(undefined as never);
+  const made = ['a', 'b'].map((name) => manager.generateGcodeFromVyx(`/app/${name}.vyx`, name));
+  const outcomes = Promise.allSettled(made);
+  await vi.waitFor(() => expect(parse).toHaveBeenCalled());
+  manager.cancel().catch(() => undefined);
+  end();
+  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected']);
+  expect(parse).toHaveBeenCalledOnce();
+  expect(discard).toHaveBeenCalledTimes(2);
+});
+
 test('an open lid is in the way of no cancel, and told only where the printer refuses for it', async () => {
   const { ext, manager, stop } = meetPrinter('PRINTING');
   ext.deviceInfo = { gapState: [1, 0, 0, 0] };

@@ -151,7 +151,8 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
           ext.vyxFilePath = vyxPath;
           ext.canvasId = canvasId;
           const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
-          await ext.parseData(request);
+          // It may have waited for minutes behind another design.
+          if (!signal.aborted) await ext.parseData(request);
           if (signal.aborted) await ext.processUtils.folder.discard();
           signal.throwIfAborted();
         }),

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
+import { filesOf } from '../../printer-core/phone';
 import { type TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile, UNNAMED_PROJECT } from '../rip-files/file-names';
@@ -58,7 +59,7 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   }
   if (!zipPath) throw new Error('打包失败，中止');
   logger.log('传输源 stagedZip=', zipPath, { reuseExistingZip });
-  const archive = new Blob([await ext.fileHelper.read2Buffer(zipPath)], { type: 'application/zip' });
+  const archive = await filesOf(ext).read2Blob(zipPath);
   logger.log('uploadFile start size=', archive.size, PrintFile.ARCHIVE);
   const params = { filename: PrintFile.ARCHIVE, filetype: JOB_FILE };
   reports.begin();

@@ -1,4 +1,5 @@
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
+import { withTimeout } from '@/common/timing';
 import type { ProjectCanvas } from '@/ext-framework/contract/project-data';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
@@ -8,7 +9,7 @@ import { PrintFile, UNNAMED_PROJECT } from './file-names';
 import { readNozzleSetting } from './nozzle-setting';
 import { copyFile } from './print-folders';
 import type { DeviceModeData } from './print-settings';
-import { PrinterInput } from './printer-input';
+import { ESTIMATE_MS, PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
 
 /** The host's canvas can do more than the extensions' contract names. */
@@ -249,11 +250,12 @@ export class PrintProcessUtils extends PrinterInput {
     const { ext } = this;
     if (!ext.isProcessDebug) {
       await this.createPrnParamJson({ isPRN: false, taskType, onlyWorkDes: true });
-      const answer = await this.generatePrnSync({
+      const work = {
         inputPath: ext.commonPath,
         prnConfigName: PrintFile.PARAMS,
         outputPath: ext.workDesPath,
-      });
+      };
+      const answer = await withTimeout(this.generatePrnSync(work), ESTIMATE_MS);
       // The file may still be that of another design.
       if (!isKitSuccess(answer))
         throw new Error('The phone has not worked out the print.', { cause: answer });

@@ -1,10 +1,11 @@
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { readModeData } from '../../printer-core/mode-data';
 import { filesOf, nativeProcessing, type PrinterFiles, printKitOf } from '../../printer-core/phone';
-import { kitPrintOptions } from '../../printer-core/print-image';
+import { hasRetainedWhite, kitPrintOptions, type PrintImageSettings } from '../../printer-core/print-image';
 import { readZipPath } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profiles';
@@ -22,6 +23,8 @@ export interface ExportRequest {
   displayIds?: string[];
 }
 
+/** How long the phone may take to work out what a print needs. Making its data may take hours. */
+export const ESTIMATE_MS = 600_000;
 const DEFAULT_HALFTONE = 'FLOYD_TYPE';
 const FULL_PATH_HOST = /^localhost\//;
 
@@ -74,10 +77,8 @@ export class PrinterInput {
     const logger = this.logger('exportPrintImg');
     this.designImageData = undefined;
     await this.removeOldInput(logger);
-    const { print, preview } = kitPrintOptions(withDefaults(await this.requireModeData()), {
-      canvasId: ext.canvasId,
-      displayIds,
-    });
+    const settings = withDefaults(await this.requireModeData());
+    const { print, preview } = kitPrintOptions(settings, { canvasId: ext.canvasId, displayIds });
     if (!ext.vyxFilePath) {
       logger.error('中止：vyxFilePath 为空');
       return undefined;
@@ -85,7 +86,9 @@ export class PrinterInput {
     const answer = await this.exportImages(PrintFile.OPTIONS, print, logger);
     if (!answer) return undefined;
     try {
-      this.designImageData = readDesignImage(answer);
+      const image = readDesignImage(answer);
+      await this.assertDrawn(image, settings);
+      this.designImageData = image;
     } catch (error) {
       logger.error('meta 解析/designImageData 设置失败', error);
       return undefined;
@@ -98,6 +101,18 @@ export class PrinterInput {
     await this.writePrinterCaliForRip();
     await this.generateWorkDesForRip();
     return answer;
+  }
+
+  /**
+   * The kit may name pictures that it has not written, and the print would come out without them. One without white ink
+   * needs none of white.
+   */
+  private async assertDrawn(image: DesignImage, settings: PrintImageSettings): Promise<void> {
+    const white = settings.whiteInkLayer !== 'none' && image.whiteLayerImgName;
+    const retained = hasRetainedWhite(settings) && image.retainedWhiteImgName;
+    for (const name of [image.imgName, white, retained]) {
+      if (name && !(await this.files.exists(this.staged(name)))) throw new Error(`${name} is missing`);
+    }
   }
 
   /** What is left of the design before must not be printed. */
@@ -228,7 +243,7 @@ export class PrinterInput {
     const work = { inputPath: ext.ripPreviewPath, outputPath, prnConfigName: PrintFile.PARAMS };
     logger.log('开始生成 workDes', work, await this.listStaged());
     try {
-      const answer = await kit[describeWork]({ ...work, inProcess: true });
+      const answer = await withTimeout(kit[describeWork]({ ...work, inProcess: true }), ESTIMATE_MS);
       logger.log(`${describeWork} 返回=`, answer);
     } catch (error) {
       logger.error(`${describeWork}(inProcess) 调用异常`, error);

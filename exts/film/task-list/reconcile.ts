@@ -1,6 +1,6 @@
 import type { DeviceTask } from '../../printer-core/device-tasks';
 import type { FilmPrinter } from '../film-printer';
-import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
+import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { diffTaskLists } from './task-diff';
 
 /** What a film printer tells of its tasks. */
@@ -56,6 +56,8 @@ export function compareTasks(
   const { sourceChangeTasks, removeTasks } = diffTaskLists(running, queue);
   const endedIds = new Set(history.map(({ id }) => id));
   const rememberedIds = new Set(remembered.map(({ id }) => id));
+  // Their end came while the app was closed. Left open, they would pass for the print that the printer is at.
+  const open = new Set(remembered.filter((task) => !isEnded(task)).map(({ id }) => id));
   const ended = history
     .filter(({ id, currentStatus }) => {
       const before = runningById.get(id);
@@ -71,6 +73,7 @@ export function compareTasks(
     changes: [
       ...ended,
       ...sourceChangeTasks.filter(({ id }) => !rememberedIds.has(id)),
+      ...history.filter((task) => open.has(task.id) && isEnded(task)),
       ...diffTaskLists(remembered, history, ['heatProgress']).sourceChangeTasks,
     ],
     head: head && runningById.has(head.id) ? head : undefined,

@@ -184,6 +184,16 @@ test('the printer tells what has become of the tasks; those of others are left a
   expect(compareTasks(local, printer, ext).head).toBeUndefined();
 });
 
+test('a print that was cancelled while the app was closed does not pass for a running one', async () => {
+  const factory = new IDBFactory();
+  await startApp(factory).store.putTask(task('a', { currentStatus: 'START_PROCESS', heatProgress: 0 }));
+  const { host } = startApp(factory);
+  const historyTasks = [listed('a', 'CANCEL_PROCESS', { heatProgress: 0 })];
+  const { changes } = compareTasks(await host.getLocalTasks(), { tasks: [], historyTasks }, ext);
+  await host.updatePVTasks(changes);
+  expect(host.historyTasks).toMatchObject([{ id: 'a', currentStatus: 'CANCEL_PROCESS' }]);
+});
+
 test('the native screens hear only of what they show', () => {
   const snapshotOf = (fields: object) => ({
     processing: [toSnapshotEntry(task('a', { fileName: 'b.vyx', estimateTime: 5, ...fields }))],
