@@ -49,6 +49,25 @@ test.each(['is cancelled', 'is never answered'])(
   },
 );
 
+test('a cancelled job makes no further picture: a large one would hold up the next for minutes', async () => {
+  const platform = new FakePlatform();
+  const order = new AbortController();
+  const { bitmap_processGray: convert } = platform.zqm;
+  platform.zqm.bitmap_processGray = (...args) => {
+    order.abort(new Error('the job was cancelled'));
+    return convert(...args);
+  };
+  const photos = ['a', 'b', 'c'].map((id, at) => ({
+    element: { id, type: 'BITMAP', extraPath: '/data/photo', oWidth: 9, oHeight: 9 },
+    processingType: 'BITMAP_ENGRAVING',
+    params: { power: at + 1, density: 100 },
+  }));
+  const context = { deviceType: 'LR380', type: 'process', ordered: order.signal, ...createDesign(photos) };
+  const making = new GcodeGeneratorService(platform).generateGcode(context);
+  await expect(making).rejects.toThrow('the job was cancelled');
+  expect(platform.kitCalls).toHaveLength(1);
+});
+
 test('a cancel that comes later leaves what was made: it can still be framed', async () => {
   const order = new AbortController();
   const context = { deviceType: 'LR380', type: 'process', ordered: order.signal, ...design('a') };

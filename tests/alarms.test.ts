@@ -188,6 +188,25 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   expect(shown()).toBeUndefined();
 });
 
+test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
+  ['LR330', faults.LR330!.at(-1)!, (ext) => ext.updateDeviceInfo({ UsbKeyLockStatus: true } as object)],
+  [
+    'FennowMax',
+    notice('MACHINE_LOCK', 'OPEN'),
+    (ext) => ext.updateDeviceInfo({ usbKeyIsLock: true } as object),
+  ],
+  ['PV220', toGavro(5035), (ext) => byLan(ext, { '/v1/platform/device/alarm': [] })],
+])('nor one of a %s that has ended while its link was lost', async (model, begin, learn) => {
+  const { ext, shown } = await createMachine(model);
+  begin(ext);
+  expect(shown()).toBeDefined();
+  ext.onDisconnect();
+  const connected = ext.onConnected();
+  learn(ext);
+  await connected;
+  expect(shown()).toBeUndefined();
+});
+
 const fire = (level: string, info?: unknown) => toLaser(level, 'FIRE_RECOGNITION', 'FIND_EXCEPTION', info);
 
 /** From the mildest to the gravest. */

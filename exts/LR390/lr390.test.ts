@@ -18,7 +18,7 @@ function createLaser(edition: Edition = 'CLASS-1', apis: Apis = {}) {
     writeData: async () => undefined,
     removeSync: async () => undefined,
     rename: async () => undefined,
-    read2Buffer: async () => new ArrayBuffer(1),
+    readBlob: async () => new Blob(),
   };
   const appDataPath = 'localhost//data/app';
   const getConfigs = () => ({ secondOffsetFlag: true });

@@ -93,7 +93,7 @@ export class JobDataParser {
   ) {
     this.source = new ProcessManifest(rules.extraParams);
     this.folder = `${platform.appDataPath}/${GcodeFileLayout.originalDataPath}`;
-    this.files = new FileProcessor(platform, () => this.stopFlag);
+    this.files = new FileProcessor(platform, () => this.stopFlag || this.ordered?.aborted === true);
     this.workspace = { platform, source: this.source, folder: this.folder, files: this.files };
     this.bitmaps = new BitmapProcessor(this.workspace, rules.resizeBitmap);
     this.vectors = new VectorProcessor(this.workspace, this.bitmaps, rules.raiseFillDensity);
@@ -184,7 +184,7 @@ export class JobDataParser {
     this.processingParams = [];
     platform.logger.info('save elements start, elementsData length', this.elementsData.length);
     for (const { processingParams: params, elementConfig } of this.elementsData) {
-      if (this.stopFlag) break;
+      if (this.files.isStopped()) break;
       const first = elementConfig[0]!;
       if (source.params.isMultiFocalLen) params.customZ = first.z;
       this.processingParams.push(publicParams(params));
@@ -194,6 +194,8 @@ export class JobDataParser {
       else if (isArea(first, params) && !params.importVector) await vectors.parseFill(elementConfig, params);
       else vectors.parseOutline(elementConfig, params);
     }
+    // Drops what is queued, and fails: a part of the design must not pass for all of it.
+    if (this.files.isStopped()) await this.files.finishImgSave();
     platform.logger.info('save element end');
   }
 
@@ -236,11 +238,11 @@ export class JobDataParser {
   async makeFor<T>(ordered: AbortSignal | undefined, make: () => Promise<T>): Promise<T> {
     this.ordered = ordered;
     try {
-      const made = await make();
-      ordered?.throwIfAborted();
-      return made;
+      return await make();
     } finally {
       this.ordered = undefined;
+      // A step that was cut short fails with a word of its own.
+      ordered?.throwIfAborted();
     }
   }
 

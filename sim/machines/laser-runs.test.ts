@@ -388,7 +388,7 @@ test('a job that another phone has begun during an upload burns on', async () =>
   const { ext } = await connect(sablo, SabloMaxExt as never);
   ext.programs.sent = { folder: 'job/' };
   vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
-  Object.assign(ext.fileHelper, { read2Buffer: async () => new ArrayBuffer(8) });
+  Object.assign(ext.fileHelper, { readBlob: async () => new Blob(['job']) });
   ext.overrideApis({
     async uploadGcode() {
       sablo.program = { motion: '' };
@@ -650,7 +650,7 @@ test('a laser that gets warm ahead of its job takes the job, also behind one who
   await attach();
   ext.programs.sent = { folder: 'job/' };
   vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
-  Object.assign(ext.fileHelper, { read2Buffer: async () => new ArrayBuffer(8) });
+  Object.assign(ext.fileHelper, { readBlob: async () => new Blob(['job']) });
   ext.overrideApis({
     async uploadGcode() {
       machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', {});

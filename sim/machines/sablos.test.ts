@@ -283,6 +283,41 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test.each<[string, string, (machine: SimulatedMachine) => void]>([
+    ['an opened lid', 'LR_GAP_OPEN', (machine) => machine.setSwitches({ lidOpen: true })],
+    ['a missing key', 'COMMON_NO_KEY_LOCK', (machine) => machine.setSwitches({ keyInserted: false })],
+    [
+      'the job of another phone',
+      'COMMON_BUSY',
+      ({ job }) => job.prepare({ kind: 'processing', taskId: 'others' }),
+    ],
+  ])('that meets %s at the end of its way leaves the machine as it is', async (_, code, change) => {
+    const { ext, machine } = await connect();
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /filetransfer/upload') change(machine);
+      return answer;
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    const upload = ext.processingJob.uploadJob({
+      gcodePath: 'task/gcode.txt',
+      taskId: 'T1',
+      autoStart: true,
+    });
+    await expect(upload).rejects.toMatchObject({ code });
+    expect(machine.job.current?.taskId).not.toBe('T1');
+  });
+
+  test('reaches a machine whose laser gets warm ahead of it', async () => {
+    const { ext, machine } = await connect();
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /filetransfer/upload') machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
+      return answer;
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    await ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt', taskId: 'T1' });
+    expect(machine.job.current?.taskId).toBe('T1');
+  });
+
   test('does not burn when it was cancelled without a link while its laser got warm', async () => {
     const { ext, machine, link } = await connect();
     const began = vi.fn();

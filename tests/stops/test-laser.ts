@@ -50,7 +50,7 @@ function createLaser(Ext: unknown, pass: Passage): Laser {
   Object.assign(ext.programs, { sent: { folder: 'job/' } });
   Object.assign(ext.taskManager, { getTask: () => ({ id: 'T1' }) });
   Object.assign(ext.fileHelper, {
-    read2Buffer: async () => job,
+    readBlob: async () => new Blob([job]),
     exists: async (path: string) => /background\.jpg|border\.gcode/.test(path),
   });
   Object.assign(ext.zqm, { genBorderGCode: async () => ({ code: 0 }) });

@@ -48,7 +48,8 @@ export class Bystanders {
     if (!job.isBusy)
       await this.witness.byHand(() => {
         firmware.prepare();
-        return firmware.burn();
+        // The first phone may have begun something meanwhile.
+        return firmware.burn().catch(() => undefined);
       });
   }
 

@@ -18,6 +18,7 @@ import type { SegmentedProcess } from '../../processing/job/segmented-process';
 import type { EstimateOptions } from '../../processing/job/time-estimate';
 import type { WifiConfig } from '../ap-wifi/wifi-config';
 import { assertWithinBed } from '../checks/bed-limits';
+import { assertOutlined } from '../checks/lost-shapes';
 import type { SpeedElement } from '../job/speed-table';
 import { MachineRuns } from '../runs/machine-runs';
 import { Turns } from '../runs/turns';
@@ -163,6 +164,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     return this.programs.generate(isFrameOnly, async () => {
       const result = await make();
       assertWithinBed(this, result.dataParser);
+      if (!isFrameOnly) assertOutlined(result.dataParser);
       return result;
     });
   }

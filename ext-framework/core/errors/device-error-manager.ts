@@ -49,6 +49,7 @@ export class DeviceErrorManager {
   /** Not read yet when the device was lost. */
   private aside: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
+  flameAt = 0;
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
   readonly uiState = shallowReactive<DeviceErrorUiState>({ close: false });
@@ -59,6 +60,7 @@ export class DeviceErrorManager {
 
   insertDeviceError(error: DeviceException): void {
     if (!error.code || this.errorIgnoreList.includes(identityOf(error))) return;
+    if (isFlame(error)) this.flameAt = Date.now();
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();

@@ -195,6 +195,16 @@ test('finished layers are marked, counted in the estimate and repeated from thei
   expect(ext.extInfo.layerOrder?.some(({ isDone }) => isDone)).toBe(false);
 });
 
+test('a layered job that is cancelled leaves the layers of the one before, which can be repeated', async () => {
+  const { ext, builder, parser } = createExt({ isLayered: true });
+  await builder.processGcode();
+  const { layerOrder } = ext.extInfo;
+  const ordered = AbortSignal.abort(new Error('cancelled'));
+  await expect(parser.makeFor(ordered, () => builder.processGcode())).rejects.toThrow('cancelled');
+  expect(ext.extInfo.layerOrder).toEqual(layerOrder);
+  expect(await builder.processGcode()).toMatchObject({ code: 0 });
+});
+
 test('every layer can be framed on its own', async () => {
   const { phone, builder, segmented } = createExt({ isLayered: true });
   await builder.processGcode();

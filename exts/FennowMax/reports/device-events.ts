@@ -15,6 +15,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     await super.onConnected();
     void ext.accessories?.purifier.lookForAccessories();
     await ext.fitted.updateConnectInfo();
+    ext.deviceCmdHandler.withdrawUnheard();
     await ext.processing.onActive();
     void this.askUntilStateIsKnown().then(() => {
       // Its sheet went with the link, and with it the button that ends it.

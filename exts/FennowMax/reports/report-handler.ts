@@ -24,6 +24,15 @@ export interface FennowReport {
 /** By what ends them, the states of a part that alarms complain of. */
 const ended: Readonly<Partial<Record<string, string>>> = { CLOSE: 'OPEN', CONNECT: 'DISCONNECT' };
 
+/** By what is in its place, the report that would have ended the alarm. */
+const reportsOfParts = [
+  ['usbKeyIsLock', 'MACHINE_LOCK', 'CLOSE'],
+  ['drawerStatus', 'DRAWER', 'CLOSE'],
+  ['heightenStatus', 'US_HEIGHT', 'CONNECT'],
+  ['heightenDoorStatus', 'US_HEIGHT', 'CLOSE'],
+  ['smokingFan', 'SMOKING_FAN', 'CONNECT'],
+] as const;
+
 const GAP_OPEN_AT_WORK = 'GAP.OPEN.not work';
 const HEAD_CHANGES = ['drivingLock', 'drivingUnLock', 'drived', 'driving'];
 /** The machine has another address only a moment after the press. */
@@ -132,6 +141,13 @@ export class FennowMaxCmdHandler {
     const isOver = ({ code }: DeviceException) => code.startsWith(`${module}.${state}.`);
     for (const { code } of deviceErrorManager.errorModalList.filter(isOver)) {
       deviceErrorManager.withdrawError(code);
+    }
+  }
+
+  /** Parts may have been put back while nobody heard of it. */
+  withdrawUnheard(): void {
+    for (const [part, module, type] of reportsOfParts) {
+      if (this.ext.deviceInfo[part]) this.withdrawEnded(module, type);
     }
   }
 

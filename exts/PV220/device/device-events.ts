@@ -49,7 +49,10 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     await super.onActive();
     void ext.updateWorkingInfo();
-    if (!ext.isDeviceDisconnected()) this.checkResume('onActive');
+    if (ext.isDeviceDisconnected()) return;
+    // Its alarms kept quiet while another machine was the current one.
+    this.syncState();
+    this.checkResume('onActive');
   }
 
   override endFrameAndRuns(): Promise<unknown> | undefined {

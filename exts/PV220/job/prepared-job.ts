@@ -118,15 +118,15 @@ export class PreparedJob {
     return true;
   }
 
-  /** Draws and slices the elements. */
-  async drawElements(folder: string, design: DesignChoice): Promise<Outcome> {
+  /** Draws and slices the elements. Of a large design both take minutes. */
+  async drawElements(folder: string, design: DesignChoice, signal?: AbortSignal): Promise<Outcome> {
     if (this.isFilm) {
       if (this.ext.designImageData.imgName) return { code: 0, msg: 'success' };
       this.logger.error('DTF/DTG designImageData 未就绪（整图未导出），中止本轮出图');
       return { code: -1, msg: 'dtf design image not ready' };
     }
     await this.clearPreviewDir(folder);
-    const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true };
+    const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true, signal };
     const drawn = await getUVParam(this.ext, design, folder, options);
     // All of it lies beyond the frame.
     if (drawn.code === 0 && !drawn.data.length) throw createParseDataError('NO_PROCESSABLE_ELEMENT');
@@ -134,6 +134,7 @@ export class PreparedJob {
       this.logger.error('getUVParam 未产出可用 UV 元素，中止本轮出图', drawn.msg);
       return { code: -1, msg: drawn.msg };
     }
+    signal?.throwIfAborted();
     const { code } = await this.getSlicePicture(folder);
     if (code < 0) return { code: -1, msg: 'create slice picture failed' };
     this.uvElements = drawn.data;

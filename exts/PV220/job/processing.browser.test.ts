@@ -131,6 +131,21 @@ describe('a design that can not be printed', () => {
     await expect(prepared).rejects.toMatchObject({ name: 'OrderWithdrawn' });
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
   });
+
+  test('because the user has cancelled it, is drawn no further', async () => {
+    const elements = [box('a'), box('b', { y: 90 })];
+    const { ext, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+    const order = new AbortController();
+    const { canvasHelper } = ext;
+    const draw = canvasHelper.exportColorAndDepthImgs.bind(canvasHelper);
+    const drawn = vi.spyOn(canvasHelper, 'exportColorAndDepthImgs').mockImplementation((request) => {
+      order.abort(new Error('cancelled'));
+      return draw(request);
+    });
+    const prepared = processing.parseData({ ...parse, signal: order.signal });
+    await expect(prepared).rejects.toThrow('cancelled');
+    expect(drawn).toHaveBeenCalledOnce();
+  });
 });
 
 test('a design is printed with its own settings, though the phone did not know them at first', async () => {

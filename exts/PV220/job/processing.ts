@@ -40,6 +40,8 @@ export class Processing extends ProcessController {
   resumePrnParamReady = false;
   lastCheckFailReason: CheckFailReason | null = null;
   private design: DesignChoice = { exportIds: [], appendTempDisplays: [], displays: new Map() };
+  /** Of the order that the design is being prepared for. */
+  private ordered?: AbortSignal;
   private readonly job: PreparedJob;
   private readonly flow;
 
@@ -88,12 +90,15 @@ export class Processing extends ProcessController {
       log('start');
       try {
         signal?.throwIfAborted();
+        this.ordered = signal;
         await this.estimate({ appendTempDisplays, ids });
         signal?.throwIfAborted();
       } catch (error) {
         // Neither this one is printed now, nor the design before it in its place.
         this.job.discard();
         throw error;
+      } finally {
+        this.ordered = undefined;
       }
       log('done');
     });
@@ -139,7 +144,7 @@ export class Processing extends ProcessController {
     onlyWorkDes = false,
   ): Promise<Outcome & { result?: PrnParam }> {
     this.flow.log('ICC 已由原生 prepareRipSourceZip 处理，web 不再拷盘');
-    const drawn = await this.job.drawElements(folder, this.design);
+    const drawn = await this.job.drawElements(folder, this.design, this.ordered);
     if (drawn.code < 0) return drawn;
     const result = await this.job.createPrnParamJson(folder, { taskType, onlyWorkDes });
     return { code: 0, msg: 'success', result };

@@ -40,6 +40,8 @@ export interface UvParamOptions {
   /** What lies beyond the frame is left out, unless it is false. */
   trimImg?: boolean;
   worldScale?: number;
+  /** Of the order that they are made for. */
+  signal?: AbortSignal;
 }
 
 export type UvParamResult =
@@ -121,6 +123,7 @@ class ElementExport {
     const data: UvElementRecord[] = [];
     const slices: SliceParam[] = [];
     for (const item of outputItems) {
+      options.signal?.throwIfAborted();
       const exported = await this.exportItem(item, data.length, scaleNum);
       if (!exported) continue;
       data.push(exported.record);

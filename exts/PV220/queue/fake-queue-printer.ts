@@ -30,7 +30,7 @@ function fakeFiles(files: Map<string, unknown>) {
       if (!files.has(path)) throw new Error(`no file ${path}`);
       return structuredClone(files.get(path));
     },
-    read2Buffer: async () => new ArrayBuffer(8),
+    read2Blob: async () => new Blob(['job']),
     write,
     writeJSON: write,
     readdirSync: async (folder: string) => [

@@ -190,7 +190,7 @@ export abstract class SourceTransfers extends QueueLists {
     const zipPath = await (onPacked ? pack() : ext.processing.runExclusive('resend', pack));
     onPacked?.();
     signal.throwIfAborted();
-    const archive = new Blob([await filesOf(ext).read2Buffer(zipPath)], { type: 'application/zip' });
+    const archive = await filesOf(ext).read2Blob(zipPath);
     signal.throwIfAborted();
     const params = { filetype: JOB_FILE, filename: `${id}/${uvFiles.input}` };
     await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });

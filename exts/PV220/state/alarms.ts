@@ -42,11 +42,11 @@ function withdrawEnded(
   lasting: readonly PlainRecord[],
 ): void {
   const codes = lasting.map((alarm) => String(codeOf(alarm)));
-  for (const identity of shownAlarms) {
-    const code = identity.split(':')[0]!;
-    if (codes.includes(code)) continue;
-    shownAlarms.delete(identity);
-    deviceErrorManager.withdrawError(code);
+  const isOver = (code: string) => !codes.includes(code);
+  for (const identity of shownAlarms) if (isOver(identity.split(':')[0]!)) shownAlarms.delete(identity);
+  // Also those of the connection before. The purifier's have texts of the page, and end by its own reports.
+  for (const { code, useNativeI18n } of deviceErrorManager.errorModalList) {
+    if (useNativeI18n && isOver(code)) deviceErrorManager.withdrawError(code);
   }
 }
 

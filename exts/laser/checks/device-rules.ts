@@ -22,6 +22,10 @@ const tell = (key: string) => (ext: SabloMaxDevice) => {
   return ext.formatMsg(key);
 };
 
+/** With the safety key on, the machine tests the key itself. */
+export const isKeyMissing = ({ md, deviceInfo }: SabloMaxDevice): boolean =>
+  !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false;
+
 export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> = {
   ...commonCheckRules,
 
@@ -49,10 +53,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     check: ({ jobHeight, programs }) => jobHeight.isWrongFor(programs.design),
     handler: tell('device.process.wrong_head_height'),
   },
-  // With the safety key on, the machine tests the key itself.
-  usbKeyLock: {
-    check: ({ md, deviceInfo }) => !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false,
-  },
+  usbKeyLock: { check: isKeyMissing },
   mdMode: {
     check: ({ md }) => Boolean(md?.supportAndEnable),
     handler: (ext) => void ext.message.warning('已启用权限控制钥匙，功能被禁用！'),

@@ -269,6 +269,12 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
   }
 
+  /** The key may have been put back while nobody heard of it, too. */
+  override updateDeviceInfo(info: LaserInfo): void {
+    super.updateDeviceInfo(info);
+    if (info.UsbKeyLockStatus) this.deviceErrorManager.withdrawError('MACHINE_LOCK');
+  }
+
   /** Adds to the machine's own record what pages ask for. */
   handleDeviceInfo(info: LaserInfo): LaserInfo {
     return info.deviceName ? describeMachine(info, String(this.config.firmwareContentId)) : info;

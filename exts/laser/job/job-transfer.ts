@@ -1,10 +1,11 @@
 import type { Logger } from '@/common/log';
-import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
+import { isKeyMissing } from '../checks/device-rules';
 import type { LaserWith } from '../device/laser-with';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -30,9 +31,14 @@ interface JobTransfer {
 export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
   taskManager.getTask(deviceInfo.snCode ?? '').id;
 
-/** While the job was packed or sent somebody may have opened the lid. The machine would keep a job that has failed. */
+/**
+ * While the job was packed or sent somebody may have opened the lid or taken the key. The machine would keep a job that
+ * has failed.
+ */
 function assertMayStart(ext: SabloMaxDevice, { autoStart, ignoreKeys = [] }: TransferOptions): void {
-  if (autoStart && isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
+  if (!autoStart) return;
+  if (isKeyMissing(ext) && !ignoreKeys.includes('usbKeyLock')) raiseCommonError(CommonError.NO_KEY_LOCK);
+  if (isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
 }
 
 /** The machine gets the package first and then the order to take it. */
@@ -45,7 +51,7 @@ export async function sendJob(
   const { fileHelper } = ext;
   const apis = ext.apis!;
   logger.log('[processor] uploadGCodeNew start', { path, autoStart, taskId });
-  const data = new Blob([await fileHelper.read2Buffer(path)]);
+  const data = await fileHelper.readBlob(path);
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
   await apis.uploadGcode!({
     data,
@@ -71,6 +77,8 @@ export async function sendJobByPhone(
   options: TransferOptions,
 ): Promise<void> {
   const { autoStart = 0, isFullPath = false, onProgress } = options;
+  // The frame that it has been given for its button may pass for a job, too, but has no task.
+  if (ext.realtimeTaskId) assertStillFree(ext);
   assertMayStart(ext, options);
   const apis = ext.apis!;
   const { baseUrl, url, params } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });

@@ -176,7 +176,8 @@ test.each([
         phone.files.set(file, 'G0').set(`${file}.log`, '');
         const { rect: boundingRect } = new Bounds();
         const source = { params: {} };
-        const dataParser = { processMode, elementsData: [{ processingParams }], boundingRect, source };
+        const elementsData = [{ processingParams, elementConfig: [] }];
+        const dataParser = { processMode, elementsData, boundingRect, source };
         return { code: 0, dataParser } as unknown as GenerateResult;
       });
     await ext.generatePrograms(false, make('task/gcode.txt', flammable));
@@ -194,6 +195,20 @@ test('of a project, only what the native screens have chosen is burnt and framed
   await ext.processManager.generateGcodeFromVyx('/data/design.vyx', 'one', false, ['at 50']);
   expect(phone.jobJson().elements).toMatchObject([{ x: 50, width: 10 }]);
   expect(phone.jobJson('borderManifest.json').elements).toMatchObject([{ x: 50 }]);
+});
+
+test('a project is not burnt without a text whose font is missing', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const box = { x: 10, y: 10, width: 10, height: 10 };
+  const burn = (text: string) => {
+    const texts = { id: 'text', type: 'TEXT', ...box, text, path: '' };
+    const component = { id: 'whole', type: 'COMPONENT', ...box };
+    phone.projectCanvas = [{ id: 'a', type: 'PATH', ...box, path: 'M0 0L10 10' }, component, texts];
+    phone.files.set('design.vyx', '{"canvasId":"one"}');
+    return ext.processManager.generateGcodeFromVyx('/data/design.vyx', 'one');
+  };
+  await expect(burn('Anna')).rejects.toThrow('could not be read: text');
+  await burn(' ');
 });
 
 test("a job that the page sends is known as this app's own", async () => {

@@ -16,7 +16,7 @@ test('what goes along with a report never takes the place of the next job', asyn
       fileHelper: {
         exists: async () => true,
         writeData: async () => undefined,
-        read2Buffer: async (path: string) => path.split('/').at(-2),
+        readBlob: async (path: string) => new Blob([path.split('/').at(-2)!]),
       },
     },
     apis: {
@@ -58,7 +58,7 @@ test('a job on its way does not begin once the user aligns the lights: it would 
   };
   const ext = createFakeLaser(SabloMaxExt, {
     apis,
-    deviceContext: { fileHelper: { exists: async () => true, read2Buffer: async () => 'job' } },
+    deviceContext: { fileHelper: { exists: async () => true, readBlob: async () => new Blob(['job']) } },
   });
   Object.assign(ext, { useNewProtocol: true, againProcess: true });
   ext.programs.sent = { folder: 'next/' };

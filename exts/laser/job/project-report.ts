@@ -80,7 +80,6 @@ export async function uploadProjectPackage(
       return { ok: true, uploaded, localOnly: true };
     }
 
-    const read = async (path: string) => new Blob([await ext.fileHelper.read2Buffer(path)]);
     const steps: Step[] = [
       {
         name: 'reportData',
@@ -95,7 +94,8 @@ export async function uploadProjectPackage(
       steps.push({
         name: 'projectVyx',
         async send() {
-          await uploadProjectVyx({ data: await read(vyxPath), params: { filename, filetype: 1 } });
+          const data = new Blob([await ext.fileHelper.read2Buffer(vyxPath)]);
+          await uploadProjectVyx({ data, params: { filename, filetype: 1 } });
           return filename;
         },
       });
@@ -106,7 +106,7 @@ export async function uploadProjectPackage(
       steps.push({
         name: 'xf',
         async send() {
-          const data = await read(xfPath);
+          const data = await ext.fileHelper.readBlob(xfPath);
           signal.throwIfAborted();
           assertStillFree(ext);
           await uploadGcode!({ data, signal });

@@ -104,7 +104,6 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       const wasWorking = ext.isInProcessing;
       const isLocked = type === 'CLOSE';
       ext.updateDeviceInfo({ UsbKeyLockStatus: isLocked });
-      if (isLocked) ext.deviceErrorManager.withdrawError('MACHINE_LOCK');
       if (!wasWorking) return;
       if (ext.subType === '004') {
         ext.delivery.cancel().catch((error) => {

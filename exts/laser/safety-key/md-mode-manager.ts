@@ -132,9 +132,15 @@ export class MdModeManager {
 
   /** The mode only changes here once it has changed in the machine. */
   async syncMode(mdMode: boolean): Promise<void> {
+    if (mdMode) this.assertKnown();
     await sendSettings(this.ext, { data: { kv: { mdMode } } });
     this.updateMode(mdMode);
     trackEvent('switch', { name: 'openMD', value: mdMode });
+  }
+
+  /** Old firmware takes the setting and knows nothing of the mode. */
+  private assertKnown(): void {
+    if (!this.ext.apis?.mdStartPrint) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   // The start of a job.
@@ -152,8 +158,10 @@ export class MdModeManager {
     return this.requestStart();
   }
 
-  private requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {
+  private async requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {
     const { apis, delivery } = this.ext;
+    // A start that can't be sent would pass for one without an answer, and be taken back.
+    this.assertKnown();
     return delivery.start(async () => {
       try {
         await apis!.mdStartPrint!();

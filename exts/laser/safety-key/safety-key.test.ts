@@ -56,6 +56,16 @@ it('the mode changes only when the machine has taken it', async () => {
   expect(setConfigs).toHaveBeenLastCalledWith({ data: { kv: { mdMode: true } } });
 });
 
+it('old firmware, which has no such mode, gets neither the setting nor a stop for a start', async () => {
+  const apis = { setConfigs: vi.fn(), cancelPrint: vi.fn() };
+  const { ext } = createKeyLaser();
+  ext.apis = apis as never;
+  const refusal = { code: 'COMMON_OPERATION_FAIL' };
+  await expect(ext.md.setMDModeCore(true)).rejects.toMatchObject(refusal);
+  await expect(ext.md.startProcessForBridge()).rejects.toMatchObject(refusal);
+  expect([apis.setConfigs.mock.calls, apis.cancelPrint.mock.calls]).toEqual([[], []]);
+});
+
 it.each<[DeviceInfo, string]>([
   [{ connected: false }, 'COMMON_DISCONNECTED'],
   [{ currentStatus: 'PAUSE_PROCESS' }, 'COMMON_BUSY'],

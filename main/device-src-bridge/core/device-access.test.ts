@@ -66,6 +66,16 @@ test('a machine without process manager is stopped by its serial number all the 
   expect([job.pause, job.cancel].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });
 
+test.each([
+  ['which burns', { hasFlame: true, flameAt: 1 }, { hasFlame: false, flameAt: 2 }],
+  ['whose alarm was read on the page', { hasFlame: false, flameAt: 2 }, { hasFlame: false, flameAt: 0 }],
+])('the answer to a flame reaches the machine %s, not the active one', (_, flamed, calm) => {
+  const of = (deviceErrorManager: object) => ({ id: 'CM420', connected: true, deviceErrorManager });
+  const [current, burning] = [of(calm), of(flamed)];
+  load(current, current, burning);
+  expect(access.requireExtOnFire('CM420')).toBe(burning);
+});
+
 describe('an extension with a capability', () => {
   const able = (instanceId: string, connected: boolean) => ({
     instanceId,

@@ -65,9 +65,17 @@ function findOfModel(extIds: readonly string[], isMeant: (ext: Ext) => boolean):
   return ofModel.find((ext) => isMeant(ext!)) ?? ofModel[0];
 }
 
-/** Whoever answers a flame means the machine of the model that has reported it, whichever is the active one. */
-export const requireExtOnFire = (extId: string): Ext =>
-  findOfModel([extId], ({ deviceErrorManager }) => deviceErrorManager.hasFlame) ?? requireExt();
+/**
+ * Whoever answers a flame means the machine of the model that has reported it, whichever is the active one: also when its
+ * link is lost, or the page has had an answer already.
+ */
+export function requireExtOnFire(extId: string): Ext {
+  const flamed = (extsGetter?.() ?? [])
+    .filter(({ id, deviceErrorManager }) => id === extId && deviceErrorManager.flameAt)
+    .toSorted((a, b) => b.deviceErrorManager.flameAt! - a.deviceErrorManager.flameAt!);
+  const isBurning = (ext: Ext) => ext.id === extId && ext.deviceErrorManager.hasFlame;
+  return findMeant(isBurning) ?? flamed[0] ?? findOfModel([extId], () => true) ?? requireExt();
+}
 
 /** The stop of one model's own screens: whoever has turned to another model must neither end its job nor fail. */
 export function requireExtToStop(...extIds: string[]): Ext {

@@ -227,7 +227,8 @@ interface PrnOptions {
 }
 
 const printCalls = {
-  generatePrnSync: call<(options: PrnOptions) => KitAnswer>(600_000, {
+  /** A long film is printed while it is made: given up in the middle, it would be wasted. */
+  generatePrnSync: call<(options: PrnOptions) => KitAnswer>(ONE_DAY, {
     params: ({ inputPath, prnConfigName, outputPath, inProcess }) => [
       inputPath,
       prnConfigName,

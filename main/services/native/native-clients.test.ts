@@ -61,6 +61,14 @@ it.each<[Client, operation: string, args: unknown[], method: string, params: unk
     ['/data/app/in', '/data/app/out.gc', 'genGCodeSync', 'manifest.json', 1, ''],
     600_000,
   ],
+  [
+    AlgorithmKitClient,
+    'generatePrnSync',
+    [{ inputPath: 'i', prnConfigName: 'c', outputPath: 'o' }],
+    'generatePrnSync',
+    ['i', 'c', 'o'],
+    86_400_000,
+  ],
   [AlgorithmKitClient, 'correct_halvik', [1, 2, '', 4, 5], 'correct_halvik', [1, 2, 0, 4, 5], 15_000],
   [AlgorithmKitClient, 'ResizeRoteImgSync', [rotation], 'ResizeRoteImgSync', ['s', 1, 2, 0, 90, 'd'], 60_000],
   [

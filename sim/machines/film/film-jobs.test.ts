@@ -136,6 +136,28 @@ test.each([1, 2])(
   },
 );
 
+test.each([
+  ['preLook.png', 'none', false],
+  ['whiteLayer.png', 'fill', false],
+  ['whiteLayer.png', 'none', true],
+])(
+  'a design of which the phone has not drawn %s, with white ink on "%s": printed: %s',
+  async (name, whiteInkLayer, isPrinted) => {
+    const ext = await startApp('PV210');
+    const { exportPrintImg: draw } = phone.zqm;
+    const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementation(async (options) => {
+      const answer = await draw!(options);
+      await phone.files.remove(`${(options as { outputDir: string }).outputDir}/${name}`);
+      return answer;
+    });
+    onTestFinished(() => drawn.mockRestore());
+    const prepared = prepare(ext, { whiteInkLayer });
+    if (isPrinted) return void (await prepared);
+    await expect(prepared).rejects.toThrow('no picture');
+    expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+  },
+);
+
 test('a print whose printer has to wake first is of its own design, though the next one is prepared meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext, { whiteInkLayer: 'spot-W1' });

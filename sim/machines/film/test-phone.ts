@@ -68,6 +68,7 @@ export async function startTestPhone(): Promise<TestPhone> {
       read2JSON: async (path: string) => JSON.parse(String(await read(path))),
       read2String: async (path: string) => String(await read(path)),
       read2Buffer: async (path: string) => new Uint8Array(await read(path)).buffer,
+      read2Blob: async (path: string) => new Blob([new Uint8Array(await read(path))]),
     },
     zqm: {
       exportPrintImg: (options) => {

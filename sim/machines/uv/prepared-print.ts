@@ -14,10 +14,9 @@ const ARCHIVE = '/input.zip';
 /** What is printed has been made and checked. */
 export function giveJob(ext: UvPrinterExt): void {
   const job = zipSync({ 'prn_param.json': strToU8('{}') });
-  const { read2Buffer } = ext.fileHelper;
   Object.assign(ext.fileHelper, {
     read2JSON: async () => ({ public: { optionalIccFileName: 'roll.icm' } }),
-    read2Buffer: (path: string) => (path === ARCHIVE ? job.buffer : read2Buffer(path)),
+    read2Blob: async () => new Blob([job]),
     readdirSync: async () => [],
     copy: async () => true,
     removeSync: async () => true,

@@ -83,6 +83,20 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
   expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
 });
 
+test('an alarm that came while another machine was the current one is told to who comes back', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  const current = vi.spyOn(ext.appContext, 'instanceId', 'get').mockReturnValue('LR380:other');
+  turn({ alarm: 5035 });
+  // Reports come one after another.
+  turn({ plate: 2 });
+  await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(2));
+  expect(ext.deviceErrorManager.hasError).toBe(false);
+  current.mockRestore();
+  await ext.onActive();
+  await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5035'));
+});
+
 test('it is not updated while it cleans its heads', async () => {
   const { ext } = await connect();
   offerUpdate(ext, '40.101.099.00.ht0');

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { createFakeLaser, useFakePage } from '../fake-laser';
+import { sendJob, sendJobByPhone } from './job-transfer';
+
+useFakePage({ isNative: true });
+
+const changes: [string, LaserInfo, string][] = [
+  ['the key was taken', { UsbKeyLockStatus: false }, 'COMMON_NO_KEY_LOCK'],
+  ['the lid was opened', { gapCheck: true, gapClose: false }, 'LR_GAP_OPEN'],
+  ['another phone has given it a job', { currentStatus: 'BEFORE_START' }, 'COMMON_BUSY'],
+];
+const roads = { new: sendJob, old: sendJobByPhone };
+
+test.each(
+  Object.entries(roads).flatMap(([firmware, send]) =>
+    changes.map((row) => [firmware, ...row, send] as const),
+  ),
+)('%s firmware gets no order for a job since whose checks %s', async (_, __, change, code, send) => {
+  const uploadGcodeConfig = vi.fn();
+  const uploadGcode = vi.fn();
+  const fileHelper = { readBlob: async () => new Blob() };
+  const ext = createFakeLaser(undefined, {
+    apis: { uploadGcodeConfig },
+    deviceContext: { fileHelper, uploadGcode },
+  });
+  ext.deviceInfo = change;
+  ext.realtimeTaskId = 'others';
+  const upload = ext.delivery.beginJob();
+  const job = { upload, path: 'task/tmp.xf', logger: ext.createLogger('') };
+  await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code });
+  expect([uploadGcodeConfig.mock.calls, uploadGcode.mock.calls]).toEqual([[], []]);
+});
+
+test('old firmware gets its job though it counts the frame ahead of it as one', async () => {
+  const uploadGcode = vi.fn(async () => ({ code: 0 }));
+  const ext = createFakeLaser(undefined, { deviceContext: { uploadGcode } });
+  ext.deviceInfo = { currentStatus: 'BEFORE_START' };
+  const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  await sendJobByPhone(ext, job, { autoStart: 1 });
+  expect(uploadGcode).toHaveBeenCalledOnce();
+});
