@@ -75,6 +75,8 @@ export class VacuumCalibration {
   /** One that was begun at the machine is "none" until it ends. */
   private session: 'none' | 'open' | 'ended' = 'none';
   private lastWorkStatus?: Ew550WorkStatus;
+  /** The press is about to end it: a further step would have it go on, and nobody would end that. */
+  private isConfirmed = false;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
   private readonly orders = new StoppableOrders();
@@ -92,6 +94,7 @@ export class VacuumCalibration {
   /** Whoever leaves the press ends the calibration. */
   private async hold(begin: () => Promise<void>): Promise<void> {
     const isCancelled = this.orders.watchCancel();
+    this.isConfirmed = false;
     this.run ??= this.ext.runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
@@ -141,6 +144,15 @@ export class VacuumCalibration {
     await this.send({ action: 'manual_set', distance });
   }
 
+  async confirm(): Promise<void> {
+    const sent = this.send({ action: 'confirm' });
+    this.isConfirmed = true;
+    await sent.catch((error) => {
+      this.isConfirmed = false;
+      throw error;
+    });
+  }
+
   cancel(): Promise<void> {
     return this.orders.cancel(() => this.tell({ action: 'cancel' }));
   }
@@ -153,7 +165,10 @@ export class VacuumCalibration {
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
   async send(data: VacuumCalibrationRequest): Promise<void> {
     const order = () => this.orders.send(() => this.tell(data));
-    if (this.ext.deviceInfo.status?.workStatus === 'P_TESTING') return order();
+    if (this.ext.deviceInfo.status?.workStatus === 'P_TESTING') {
+      if (this.isConfirmed && data.action !== 'confirm') raiseCommonError(CommonError.BUSY);
+      return order();
+    }
     this.ext.checkIdle();
     // A step without a start calibrates, too.
     return this.run ? order() : this.hold(order);
@@ -177,6 +192,7 @@ export class VacuumCalibration {
     if (isRepeated) return;
 
     info.value = step;
+    this.isConfirmed = step.state === 'CONFIRMED';
     ext.emitExtMsg('ext:vacuumCalib:stateChanged', step);
     if (this.session === 'ended') return;
     const { state, distance = 0 } = step;

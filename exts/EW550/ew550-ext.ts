@@ -270,7 +270,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return this.calibration.cancel();
   }
   confirmVacuumCalibration(): Promise<void> {
-    return this.calibration.send({ action: 'confirm' });
+    return this.calibration.confirm();
   }
   setVacuumCalibrationDistance(distance: number): Promise<void> {
     return this.calibration.setDistance(distance);

@@ -9,7 +9,7 @@ import type { MachineWays } from '@/sim/machines/simulated-model';
 import { findBlockingState } from '../printer-core/busy-check';
 import { alarmRows } from './alarms/alarm-rows';
 import type { FilmBoards } from './definition/boards';
-import { busyBlockingTable } from './tables/busy-states';
+import { busyBlockingTable, busyByAlarm } from './tables/busy-states';
 import type { FilmOperation } from './tables/operations';
 
 /** From switching on until it takes orders. */
@@ -38,11 +38,8 @@ const busyByMotion: Readonly<Record<string, string>> = {
 };
 
 /** What keeps a printer from orders while its alarm lasts. */
-const busyByAlarm: Readonly<Record<string, string>> = {
-  SEWAGE_TANK_VALUE_HIGH: 'BUSY_WASTE_TANK_FULL',
-  SEWAGE_TANK_ELEMENT_NOT_FOUND: 'BUSY_WASTE_TANK_DETACH',
-  FILM_VALUE_LOW: 'BUSY_FILM_INSUFFICIENT',
-  HEATER_FILM_FULL: 'BUSY_FILM_COLLECT_ERROR',
+const busyByFault: Readonly<Partial<Record<string, string>>> = {
+  ...busyByAlarm,
   WORK_HEAD_ELEMENT_NOT_FOUND: 'BUSY_PRINT_HEAD_DETACH',
   WORK_HEAD_MOVE_EXCEPTION: 'BUSY_MOTION_ERROR',
   WORK_HEAD_HOME_EXCEPTION: 'BUSY_MOTION_ERROR',
@@ -102,7 +99,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       ...carriage.moving.flatMap((name) => busyByMotion[name] ?? []),
       ...(machine.switches.lidOpen ? ['BUSY_GAP_OPEN'] : []),
       ...(queue.isHeating ? ['BUSY_BAKING_FILM'] : []),
-      ...Object.entries(busyByAlarm).flatMap(([name, state]) => (switches[name] ? [state] : [])),
+      ...Object.entries(busyByFault).flatMap(([name, state]) => (state && switches[name] ? [state] : [])),
     ];
   }
 

@@ -70,6 +70,15 @@ test.each<[string, Partial<CleanOrder>, UvInfo, object, boolean]>([
   expect(orders.length > 0).toBe(isDone);
 });
 
+test('a printer whose word of its rest was lost is free at the second tap', async () => {
+  const printer = createMovingPrinter({
+    syncDeviceState: () => printer.push('DEVICE_STATE', { mode: 'Idle' }),
+  });
+  printer.push('DEVICE_STATE', { mode: 'Clean' });
+  expect(await clean(printer)).toMatchObject({ success: false });
+  expect(await clean(printer)).toEqual({ success: true });
+});
+
 test('a lost printer fails the call', async () => {
   const printer = createMovingPrinter();
   printer.ext.updateDeviceInfo({ connected: false });

@@ -13,7 +13,7 @@ export function offerToEndMode(ext: UvPrinter): void {
   if (isOpenMode(mode)) offerToEnd(ext, () => openMode(ext, mode).write(false));
 }
 
-type Occupied = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'firmware'>;
+type Occupied = Pick<UvPrinter, 'apis' | 'deviceInfo' | 'taskQueue' | 'firmware'>;
 
 const printModes: readonly unknown[] = [
   UvDeviceState.WORK_PLAY,
@@ -42,7 +42,10 @@ function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
   const isUpdating = firmware?.lock.isHeld && action !== UvDeviceAction.UPGRADE;
   const isPrintDue = taskQueue.isBringingPrint || isMakingReady(ext);
   const due = isPrintDue ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
-  return ownEntry(keys, mode) ?? ownEntry(keys, due);
+  const reported = ownEntry(keys, mode);
+  // It may rest, and its word of that be lost: by the next tap it has told again.
+  if (reported) void ext.apis?.syncDeviceState().catch(() => undefined);
+  return reported ?? ownEntry(keys, due);
 }
 
 /** For who needs the printer for several orders. Belongs ahead of its own run. */

@@ -5,6 +5,7 @@ import { CLEANING } from '../care/clean-service';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
+import { isPrinterAlarm } from '../state/alarm-catalogue';
 import { idleCleaning } from '../state/clean-reports';
 import { modeFields } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
@@ -120,6 +121,6 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   }
 
   protected override forPage(error: DeviceException): DeviceException {
-    return error.useNativeI18n ? withPageTexts(error) : error;
+    return isPrinterAlarm(error) ? withPageTexts(error) : error;
   }
 }

@@ -7,11 +7,13 @@ import type { OnShare } from '@/ext-framework/firmware/firmware-service';
 import { isInstalled } from '@/ext-framework/firmware/installed-version';
 import { PackageFirmware, type StateListener } from '@/ext-framework/firmware/package-firmware';
 import { standardWay, type UpdateWay } from '@/ext-framework/firmware/update-ways';
+import { waitForMode } from '../checks/settle';
 import { assertAwake } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import { attachmentPartRecords } from '../model/hardware';
 import {
   FIRMWARE_UPLOAD_LIMIT_MS,
+  FIRST_FILL_MS,
   UPGRADE_LEAVE_WAIT_MS,
   UPGRADE_STATE_POLL_MS,
 } from '../model/open-constants';
@@ -48,6 +50,14 @@ export class UvFirmwareService extends PackageFirmware {
   override async upload(update: Parameters<PackageFirmware['upload']>[0]): Promise<true> {
     if (!(await this.run.isInstalling())) await assertUpdatable(this.ext);
     return super.upload(update);
+  }
+
+  /** The installation would cut off a cleaning that has begun since. */
+  protected override async notify(file: DownloadedFirmware): Promise<void> {
+    const isOver = await waitForMode(this.ext, (mode) => mode !== UvDeviceState.CLEAN, FIRST_FILL_MS);
+    if (!isOver) raiseCommonError(CommonError.BUSY);
+    this.assertNoJob();
+    await super.notify(file);
   }
 
   override async uploadAccessoryFirmware(

@@ -61,6 +61,8 @@ export class HeadCooling extends HeadHeat {
     try {
       await this.orders.send(() => this.ext.apis!.startHeadCooling({ data }));
     } catch (error) {
+      // Only its answer may be lost, and the next print would wait for the end of it.
+      this.mayStillCool = true;
       this.log.write('startCooling.failed', error);
       return { ok: false };
     }

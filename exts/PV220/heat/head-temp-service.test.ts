@@ -125,6 +125,16 @@ test('a print also ends a cooling that the app has forgotten with the link', asy
   expect(sent.slice(1)).toEqual(['stop cooling']);
 });
 
+test('and one whose start was never answered', async () => {
+  const { ext, headTemp, doors, sent } = createHotPrinter();
+  doors.lid = true;
+  await headTemp.stopCooling();
+  vi.spyOn(ext.apis!, 'startHeadCooling').mockRejectedValueOnce(new Error('timeout'));
+  expect(await headTemp.startCooling()).toEqual({ ok: false });
+  await headTemp.ensureCoolingStopped('beforePrint');
+  expect(sent).toEqual(['stop cooling', 'stop cooling']);
+});
+
 test.each<[(number | null)[], boolean]>([
   [[44.9, null], false],
   [[45, 40], true],

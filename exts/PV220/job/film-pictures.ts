@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { writeWhole } from '@/common/whole-file';
+import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { pictureOptions } from '../../printer-core/print-image';
 import { uvFiles } from '../model/files';
@@ -85,10 +86,12 @@ async function drawOnce({ ext, folder, query, logger }: FilmExport): Promise<Fil
   const files = filesOf(ext);
   const { canvasId, vyxFilePath: vyxFile } = ext;
   const outputDir = `${folder}/dtf`;
-  const optConfig = `${outputDir}/optConfig.json`;
   const request = pictureRequest(ext.currentModeData, query, canvasId);
-  await writeWhole(files, optConfig, () => files.writeJSON(optConfig, request));
-  const answer = await printKitOf(ext).exportPrintImg!({ vyxFile, outputDir, optConfig });
+  const answer = await drawApart(ext, outputDir, async (drawn) => {
+    const optConfig = `${drawn}/optConfig.json`;
+    await writeWhole(files, optConfig, () => files.writeJSON(optConfig, request));
+    return printKitOf(ext).exportPrintImg!({ vyxFile, outputDir: drawn, optConfig });
+  });
   const meta = readMeta(answer, `（query=${query.length || 'all'}, canvasId=${canvasId}）`);
   if (typeof meta.rawColor !== 'string') {
     const start = JSON.stringify(meta).slice(0, 600);

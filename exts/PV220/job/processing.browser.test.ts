@@ -246,8 +246,8 @@ test('only flat prints can be looked at', async () => {
   expect(shown).toMatchObject({ ok: false, code: 'PV220_PREVIEW_MODE_UNSUPPORTED' });
 });
 
-test('a film picture that is missing is drawn once more', async () => {
-  const { files, kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
+test('a film picture that is missing is drawn once more, and what is drawn too late is not printed', async () => {
+  const { ext, files, kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
   const draw = kit.exportPrintImg!;
   const drawn = vi.fn(async (request: Parameters<typeof draw>[0]) => {
     const answer = await draw(request);
@@ -257,6 +257,10 @@ test('a film picture that is missing is drawn once more', async () => {
   kit.exportPrintImg = drawn;
   await processing.parseData(parse);
   expect(drawn).toHaveBeenCalledTimes(2);
+  await files.write(`${drawn.mock.calls[0]![0].outputDir}/preLook.png`, 'late');
+  await processing.createPrintingTask();
+  const printed = await files.read2Blob(`${ext.previewPath}/dtf/0/source.png`);
+  expect(await printed.text()).not.toBe('late');
 });
 
 test('fluorescent ink that was chosen in place of own layers is printed with its colours', async () => {

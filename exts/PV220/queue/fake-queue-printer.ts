@@ -150,7 +150,9 @@ export function createQueuePrinter() {
     updateEstimatedTime: async () => undefined,
   };
   Object.assign(ext, {
-    ...{ apis, processing, basePath: '/app', previewPath: `${ROOT}/preview`, currentModeData: {} },
+    ...{ apis, processing, basePath: '/app', previewPath: `${ROOT}/preview` },
+    // Elsewhere no print waits behind another one.
+    currentModeData: { mode: 'ROLL_MATERIAL' },
     shownPrint: new ShownPrint(ext),
     modeWatch: new ModeWatch(),
     dispatchFirmwareUpgradeDeviceState() {},

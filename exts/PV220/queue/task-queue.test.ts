@@ -143,6 +143,23 @@ test.each([
   expect(tasks).toHaveLength(1);
 });
 
+test.each([
+  { isFaster: true, code: 0, printed: ['Sign', 'Theirs'] },
+  { isFaster: false, code: -1, printed: ['Theirs'] },
+])('two phones that find the printer free do not print on top of each other: %o', async (row) => {
+  const { ext, tasks, add } = createQueuePrinter();
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  const { createTask } = ext.apis!;
+  ext.apis!.createTask = async (request) => {
+    if (!row.isFaster) add('Theirs');
+    const answer = await createTask!(request);
+    if (row.isFaster) add('Theirs');
+    return answer as never;
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: row.code });
+  expect(tasks.map(({ name }) => name)).toEqual(row.printed);
+});
+
 test('a print that was lost with the link is given up by the printer once it is back', async () => {
   const { ext, tasks, printer, add } = createQueuePrinter();
   add('Sign of another phone');

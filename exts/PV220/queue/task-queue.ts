@@ -105,6 +105,12 @@ export class TaskQueue extends SourceTransfers {
     if (plate.isTouched) this.touched.add(taskId);
     this.prepareTask.delete(taskId);
     this.keepHeight(taskId);
+    if (!insertFront && data.processingMode !== 'ROLL_MATERIAL' && this.findTaskAhead(taskId)) {
+      // Another phone has been faster since the checks, and this one would be printed on top of that.
+      this.markRipSourceTransferring(taskId, false);
+      await this.giveUp(taskId);
+      return { code: -1, msg: ext.formatMsg('device.pv220.task_running_wait') };
+    }
     return { code: 0, msg: 'success', taskId };
   }
 

@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/common/records';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { expectedInkSlots, type InkRoad, inkColorKey } from '../checks/ink-slots';
 
 /** Warnings about what is used up or has to be replaced, and the stem of their texts on the native screens. */
@@ -53,6 +54,9 @@ const segments: readonly Segment[] = [
 
 export const segmentOf = (code: number): Segment | undefined =>
   segments.find(({ from, to }) => code >= from && code <= to);
+
+/** Those of its purifier have names, come by other reports and end by them. */
+export const isPrinterAlarm = ({ code }: Pick<DeviceException, 'code'>): boolean => /^\d+$/.test(code);
 
 /** The printer doesn't work on without a repair, so they must not be silenced. */
 const lasting = [1002, 1003, 1008, 1009, 5001, 5002, 5003, 5004, 5005, 5006, 5007, 5008, 5011, 5031];

@@ -6,6 +6,7 @@ import type { UvPrinter } from '../uv-printer';
 import {
   canBeIgnored,
   consumableWarningKeys,
+  isPrinterAlarm,
   readOverheat,
   resolveAlarmNameKey,
   segmentOf,
@@ -44,10 +45,8 @@ function withdrawEnded(
   const codes = lasting.map((alarm) => String(codeOf(alarm)));
   const isOver = (code: string) => !codes.includes(code);
   for (const identity of shownAlarms) if (isOver(identity.split(':')[0]!)) shownAlarms.delete(identity);
-  // Also those of the connection before. The purifier's have texts of the page, and end by its own reports.
-  for (const { code, useNativeI18n } of deviceErrorManager.errorModalList) {
-    if (useNativeI18n && isOver(code)) deviceErrorManager.withdrawError(code);
-  }
+  // Also those of the connection before.
+  deviceErrorManager.drop((error) => isPrinterAlarm(error) && isOver(error.code));
 }
 
 /** Takes in all alarms that last; none means that all have ended. */
@@ -63,8 +62,6 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
     headTemp.onOverheatCleared();
     return;
   }
-  // It is shown when the user comes back to the printer, which goes on reporting it.
-  const isHeard = ext.instanceId === ext.appContext.instanceId;
   let isTooHot = false;
   for (const alarm of alarms) {
     const { code, message } = isRecord(alarm.info) ? alarm.info : {};
@@ -73,7 +70,7 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
     else if (code === OVERHEAT_ALARM_CODE) {
       if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
       isTooHot = true;
-    } else if (isHeard && !isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
+    } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
       ext.onReceiveError(toException(ext, code, text));
     }
   }

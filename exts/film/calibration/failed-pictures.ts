@@ -1,5 +1,5 @@
+import { listFolder } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
-import { listFolder } from '../rip-files/print-folders';
 import type { CalibratedPrinter } from './calibrated-printer';
 
 /** In the app's folder. */

@@ -54,6 +54,7 @@ describe('a busy printer', () => {
     ext.deviceInfo = { curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } };
     ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'Work', subMode: 'working' } } });
     expect(ext.isHeadAtJob).toBe(true);
+    expect(ext.getBusyTipsForAction('clean')).toBe(key('processing'));
   });
 
   it('takes no orders while it starts up, and says nothing while it is gone', async () => {
@@ -243,6 +244,22 @@ it('keeps quiet about an ignored alarm, but not about another one with the same 
   expect(errors.errorModalList).toEqual([]);
   report('fatal', 'BOARDS', 'ELEMENT_NOT_FOUND');
   expect(errors.errorModalList).toMatchObject([{ code: '1', msg: key('BOARDS_ELEMENT_NOT_FOUND') }]);
+});
+
+it('takes an alarm back when its cause is gone', () => {
+  const { ext } = createFakePrinter();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  ext.deviceCmdParsing({ data: { level: 'error', module: 'FILM', type: 'VALUE_LOW' } });
+  const isShownAt = (busyDescription: string) => {
+    ext.deviceCmdParsing({ url: '/device/status', data: { info: { deviceBusyState: { busyDescription } } } });
+    return ext.deviceErrorManager.hasError;
+  };
+  // Its report of what it is busy with may be older than the alarm.
+  const reports = ['', 'BUSY_CLEAN', 'BUSY_FILM_INSUFFICIENT,BUSY_CLEAN', 'BUSY_FILM_INSUFFICIENT', ''];
+  expect(reports.map(isShownAt)).toEqual([true, true, true, true, false]);
+  // No state goes with this one.
+  ext.deviceCmdParsing({ data: { level: 'fatal', module: 'BOARDS', type: 'ELEMENT_NOT_FOUND' } });
+  expect(isShownAt('BUSY_CLEAN')).toBe(true);
 });
 
 it('tells how long its own job has been running, and fails when nobody knows', async () => {

@@ -4,6 +4,7 @@ import { hasPassed, sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
+import { noteKitWork } from '../rip-files/kit-works';
 import { isKitSuccess } from '../rip-files/print-process-utils';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -80,7 +81,8 @@ export class PhoneRip {
       if (await files.exists(progressPath)) await files.removeSync(progressPath);
       void this.executeWithInterval(async () => isOver || this.getRIPPercent(progressPath), PROGRESS_MS);
       const work = { inputPath: folder, prnConfigName: PrintFile.PARAMS, outputPath };
-      const answer = await this.ext.processUtils.generatePrnSync(work);
+      const generate = () => this.ext.processUtils.generatePrnSync(work);
+      const answer = await noteKitWork({ taskId: taskIdOf(folder) }, generate);
       if (!isKitSuccess(answer)) throw answer || new Error(RIP_FAILED);
       this.logger.log('Generate prn/pd success');
       await sleep(RIP_END_MS);

@@ -2,7 +2,7 @@ import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { type CloudCopy, type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
 import { isRoasterConnected, updateRoasterInfo } from '../device/readings';
-import { type FilmInfo, isBakingOnly } from '../film-info';
+import { busyStatesOf, type FilmInfo, isBakingOnly, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
 /** Under which topic printers of newer firmware report. */
@@ -55,9 +55,11 @@ const topics: Readonly<Record<string, TopicHandler>> = {
   },
   [FilmPushTopic.WORK_MODE](ext, info) {
     const mode = readMode(info as PrinterStatus['curMode']);
-    // From before a print that begins now, beside the last film.
-    const isOld = mode.curStatus === 'Work' && isBakingOnly(ext.deviceInfo);
-    ext.takeReported({ ...mode, ...(isOld && { deviceBusyState: undefined }) });
+    const { deviceInfo } = ext;
+    // A print begins beside the last film. What the printer is busy with comes by another report.
+    const isBeginning = isPrinting(mode) && isBakingOnly(deviceInfo);
+    const busyDescription = [...busyStatesOf(deviceInfo), 'BUSY_PRINT'].join(',');
+    ext.takeReported({ ...mode, ...(isBeginning && { deviceBusyState: { busyDescription } }) });
   },
   [FilmPushTopic.DEVICE_ALARM](ext, info) {
     if (isRecord(info)) ext.logInfo('==> 设备异常上报中 info 是对象的情况,需要处理');

@@ -3,10 +3,11 @@ import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
-import { isPrinting } from '../film-info';
+import { busyStatesOf, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { pv210CommonRes } from '../pictures/film-pictures';
+import { busyByAlarm } from '../tables/busy-states';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
 /** What else an alarm changes. */
@@ -41,9 +42,29 @@ type HandlerName = (typeof FilmNoticeHandlerName)[keyof typeof FilmNoticeHandler
 export class FilmSocketHandler {
   /** Warnings that wait for the end of the work: the printer may not repeat them. */
   private readonly waiting = new Map<string, DeviceReport>();
+  /** What the printer was busy with. */
+  private states: readonly string[] = [];
 
   constructor(private readonly ext: FilmPrinter) {
-    ext.on('UPDATE_DEVICE_INFO', () => this.tellWaiting());
+    ext.on('UPDATE_DEVICE_INFO', () => {
+      this.withdrawEnded();
+      this.tellWaiting();
+    });
+  }
+
+  /** The printer does not tell that an alarm is over, but what its cause has kept it from. */
+  private withdrawEnded(): void {
+    const { deviceInfo, deviceErrorManager } = this.ext;
+    if (!deviceInfo.deviceBusyState) return;
+    const { states: before } = this;
+    this.states = busyStatesOf(deviceInfo);
+    const ended = before.filter((state) => !this.states.includes(state));
+    if (!ended.length) return;
+    const isOver = (alarm: string) => ended.some((state) => state === ownEntry(busyByAlarm, alarm));
+    deviceErrorManager.drop(({ identity = '' }) => isOver(identity.split(' ')[0]!));
+    for (const [text, { module, type }] of this.waiting) {
+      if (isOver(`${module}_${type}`)) this.waiting.delete(text);
+    }
   }
 
   private tellWaiting(): void {
@@ -62,7 +83,6 @@ export class FilmSocketHandler {
   /** Raises the alarm of a report. */
   showNotifyMsg(report: DeviceReport): void {
     const { ext } = this;
-    if (!this.isCurrent) return;
     const { level = '', module = '', type = '', info } = report;
     const text = `${level}_${module}_${type}：${JSON.stringify(info)}`;
     ext.logInfo(`showNotifyMsg: ${text}`);

@@ -1,6 +1,7 @@
 import { AsyncQueue } from '@/common/queue';
-import { hasWhole, replaceWhole, writeWhole } from '@/common/whole-file';
+import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
+import { copyFile, lastPart, listFolder } from '../../printer-core/folders';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -17,17 +18,6 @@ interface PrintedRecord {
 
 /** The phone and its screens know one folder for all printers of a model, which takes one design at a time. */
 const staging = new AsyncQueue();
-
-/** Full paths, also from phones that answer names. */
-export async function listFolder(ext: Pick<FilmPrinter, 'fileHelper'>, folder: string): Promise<string[]> {
-  const files = filesOf(ext);
-  // There is none before the first print.
-  if (!(await files.exists(folder))) return [];
-  const names = await files.readdirSync(folder).catch(() => []);
-  return names.map((name) => (name.includes('/') ? name : `${folder}/${name}`));
-}
-
-export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 /** What one printer gets: the print that is prepared for it, and its last one. */
 export class PrintFolder {
@@ -123,17 +113,4 @@ export class PrintFolder {
     await this.copyPrint(this.printed, again);
     return again;
   }
-}
-
-/** A phone may answer a copy without having made one. */
-export async function copyFile(
-  ext: Pick<FilmPrinter, 'fileHelper'>,
-  source: string,
-  target: string,
-): Promise<void> {
-  const files = filesOf(ext);
-  await writeWhole(files, target, async () => {
-    await files.copy(source, target);
-    if (!(await files.exists(target))) throw new Error(`The phone has not copied ${lastPart(source)}.`);
-  });
 }

@@ -1,13 +1,14 @@
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { withTimeout } from '@/common/timing';
 import type { ProjectCanvas } from '@/ext-framework/contract/project-data';
+import { copyFile } from '../../printer-core/folders';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
 import { stripWidths } from '../../printer-core/side-strips';
 import { BASE_PROFILE, chooseProfile } from './colour-profiles';
 import { PrintFile, UNNAMED_PROJECT } from './file-names';
+import { noteKitWork } from './kit-works';
 import { readNozzleSetting } from './nozzle-setting';
-import { copyFile } from './print-folders';
 import type { DeviceModeData } from './print-settings';
 import { ESTIMATE_MS, PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
@@ -255,7 +256,7 @@ export class PrintProcessUtils extends PrinterInput {
         prnConfigName: PrintFile.PARAMS,
         outputPath: ext.workDesPath,
       };
-      const answer = await withTimeout(this.generatePrnSync(work), ESTIMATE_MS);
+      const answer = await noteKitWork({}, () => withTimeout(this.generatePrnSync(work), ESTIMATE_MS));
       // The file may still be that of another design.
       if (!isKitSuccess(answer))
         throw new Error('The phone has not worked out the print.', { cause: answer });

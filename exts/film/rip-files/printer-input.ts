@@ -3,6 +3,8 @@ import type { Logger } from '@/common/log';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
+import { drawApart } from '../../printer-core/draw-apart';
+import { copyFile, listFolder } from '../../printer-core/folders';
 import { readModeData } from '../../printer-core/mode-data';
 import { filesOf, nativeProcessing, type PrinterFiles, printKitOf } from '../../printer-core/phone';
 import { hasRetainedWhite, kitPrintOptions, type PrintImageSettings } from '../../printer-core/print-image';
@@ -12,8 +14,9 @@ import { BASE_PROFILE, chooseProfile, printerProfileName } from './colour-profil
 import { defaultFilmPrinterCali } from './default-calibration';
 import { readDesignImage } from './design-image';
 import { PrintFile } from './file-names';
+import { noteKitWork } from './kit-works';
 import { readNozzleSetting, renewNozzleSetting } from './nozzle-setting';
-import { copyFile, listFolder, PrintFolder } from './print-folders';
+import { PrintFolder } from './print-folders';
 import { type DeviceModeData, withDefaults } from './print-settings';
 import { type DesignImage, type PrintHost, printerPrnParam } from './prn-param';
 
@@ -83,7 +86,9 @@ export class PrinterInput {
       logger.error('中止：vyxFilePath 为空');
       return undefined;
     }
-    const answer = await this.exportImages(PrintFile.OPTIONS, print, logger);
+    const draw = (optionsFile: string, options: object) =>
+      drawApart(ext, ext.ripPreviewPath, (folder) => this.exportImages(folder, optionsFile, options, logger));
+    const answer = await draw(PrintFile.OPTIONS, print);
     if (!answer) return undefined;
     try {
       const image = readDesignImage(answer);
@@ -93,7 +98,7 @@ export class PrinterInput {
       logger.error('meta 解析/designImageData 设置失败', error);
       return undefined;
     }
-    if (!(await this.exportImages(PrintFile.PREVIEW_OPTIONS, preview, logger))) {
+    if (!(await draw(PrintFile.PREVIEW_OPTIONS, preview).catch(() => undefined))) {
       logger.error('预览图(第二次)出图失败');
     }
     logger.log('outputDir 产出文件=', await this.listStaged());
@@ -127,17 +132,18 @@ export class PrinterInput {
   }
 
   private async exportImages(
+    outputDir: string,
     optionsFile: string,
     options: object,
     logger: Logger,
   ): Promise<PlainRecord | undefined> {
-    const { vyxFilePath: vyxFile, ripPreviewPath: outputDir } = this.ext;
+    const { vyxFilePath: vyxFile } = this.ext;
     const kit = printKitOf(this.ext);
     if (!kit.exportPrintImg) {
       logger.error('中止：zqm.exportPrintImg 不存在');
       return undefined;
     }
-    const optConfig = this.staged(optionsFile);
+    const optConfig = `${outputDir}/${optionsFile}`;
     try {
       await this.files.writeJSON(optConfig, options);
     } catch (error) {
@@ -243,7 +249,8 @@ export class PrinterInput {
     const work = { inputPath: ext.ripPreviewPath, outputPath, prnConfigName: PrintFile.PARAMS };
     logger.log('开始生成 workDes', work, await this.listStaged());
     try {
-      const answer = await withTimeout(kit[describeWork]({ ...work, inProcess: true }), ESTIMATE_MS);
+      const describe = () => withTimeout(kit[describeWork]!({ ...work, inProcess: true }), ESTIMATE_MS);
+      const answer = await noteKitWork({}, describe);
       logger.log(`${describeWork} 返回=`, answer);
     } catch (error) {
       logger.error(`${describeWork}(inProcess) 调用异常`, error);

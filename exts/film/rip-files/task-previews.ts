@@ -1,7 +1,7 @@
+import { lastPart, listFolder } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from './file-names';
-import { lastPart, listFolder } from './print-folders';
 
 /** The phone has their files already, but no list has them yet. */
 const newTasks = new Set<string>();

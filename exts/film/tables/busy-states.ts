@@ -140,6 +140,15 @@ export const busyEventPostFlags: Readonly<Partial<Record<string, keyof FilmInfo>
   states.flatMap(([name, { alert }]) => (alert ? [[name, alert]] : [])),
 );
 
+/** What the printer is busy with as long as the cause of an alarm lasts, by the alarm's name. */
+export const busyByAlarm: Readonly<Partial<Record<string, FilmBusyState>>> = {
+  GAP_OPEN: 'BUSY_GAP_OPEN',
+  SEWAGE_TANK_VALUE_HIGH: 'BUSY_WASTE_TANK_FULL',
+  SEWAGE_TANK_ELEMENT_NOT_FOUND: 'BUSY_WASTE_TANK_DETACH',
+  FILM_VALUE_LOW: 'BUSY_FILM_INSUFFICIENT',
+  HEATER_FILM_FULL: 'BUSY_FILM_COLLECT_ERROR',
+};
+
 /** The states that keep the printer from each operation. */
 export const busyBlockingTable = Object.fromEntries(
   Object.values(FilmOperation).map((operation) => [

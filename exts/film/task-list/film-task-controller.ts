@@ -31,6 +31,8 @@ export class FilmTaskController {
   private readonly pendingRemoveTasks = new Set<string>();
   private readonly loop = new IntervalTimer(POLL_MS, () => void this.updateTaskData());
   private isLooping = false;
+  /** The link was not lost since the printer has told its queue. */
+  private isQueueFollowed = false;
   private lastTaskQueueSignature = '';
 
   constructor(private readonly ext: FilmPrinter) {
@@ -55,6 +57,7 @@ export class FilmTaskController {
   stopTaskLoop(): void {
     this.changes++;
     this.isLooping = false;
+    this.isQueueFollowed = false;
     this.loop.stop();
   }
 
@@ -93,6 +96,7 @@ export class FilmTaskController {
     const news = compareTasks(known, printer, ext);
     this.deviceTasks = news.queue;
     this.historyTasks = news.history;
+    this.isQueueFollowed = true;
     this.logQueue(news.queueText);
 
     for (const task of news.vanished) {
@@ -265,11 +269,21 @@ export class FilmTaskController {
     this.updateCurrentTaskStatus(id, end.currentStatus);
     const listed = this.deviceTasks.find((task) => task.id === id);
     if (listed) {
+      const [first] = this.deviceTasks;
       this.deviceTasks = this.deviceTasks.filter((task) => task !== listed);
       this.historyTasks = [{ ...listed, ...end }, ...this.historyTasks];
       this.ext.processingTaskBridge.notifyTaskListChange();
+      if (listed === first) this.showNext();
     }
     await this.updadeTaskInfo(id, end);
+  }
+
+  /** Nor does it tell there whose turn it is now. New prints come behind those that are known. */
+  private showNext(): void {
+    const { ext, deviceTasks, isQueueFollowed } = this;
+    const [next] = deviceTasks;
+    if (!next || next.clientId !== ext.clientId || !ext.isCloudOnly || !isQueueFollowed) return;
+    setTimeout(() => this.show({ ...next, currentStatus: 'WAIT_START' }), SHOW_MS);
   }
 
   // Whether a task belongs to this printer.

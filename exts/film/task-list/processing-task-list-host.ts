@@ -176,11 +176,14 @@ export class ProcessingTaskListHost {
     if (!isEnded(patch) && patch.currentStatus) {
       patch.currentStatus = pvProcessStatusMap[patch.currentStatus] ?? patch.currentStatus;
     }
+    const wasOpen = at < 0 && !isEnded(historyTasks[endedAt]!);
     const record =
       at < 0
         ? this.mergeTaskData(endedAt, historyTasks, patch)
         : this.mergeTaskData(at, processingTasks, patch);
     if (at >= 0 && isEnded(patch)) this.moveToHistory(at);
+    // In front, it would push out newer ones.
+    if (wasOpen && isEnded(patch)) historyTasks.sort(compareAge);
     void this.persistTask(record);
   }
 

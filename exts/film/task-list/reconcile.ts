@@ -53,11 +53,12 @@ export function compareTasks(
 
   const queue = printer.tasks.map((task) => ({ ...laid(task), connectedRoaster }));
   const history = printer.historyTasks.filter((task) => task.clientId === clientId).map(laid);
-  const { sourceChangeTasks, removeTasks } = diffTaskLists(running, queue);
+  // Their end came while the app was closed. Left open, they would pass for the print that the printer is at.
+  const open = remembered.filter((task) => !isEnded(task));
+  const openIds = new Set(open.map(({ id }) => id));
+  const { sourceChangeTasks, removeTasks } = diffTaskLists([...running, ...open], queue);
   const endedIds = new Set(history.map(({ id }) => id));
   const rememberedIds = new Set(remembered.map(({ id }) => id));
-  // Their end came while the app was closed. Left open, they would pass for the print that the printer is at.
-  const open = new Set(remembered.filter((task) => !isEnded(task)).map(({ id }) => id));
   const ended = history
     .filter(({ id, currentStatus }) => {
       const before = runningById.get(id);
@@ -73,7 +74,7 @@ export function compareTasks(
     changes: [
       ...ended,
       ...sourceChangeTasks.filter(({ id }) => !rememberedIds.has(id)),
-      ...history.filter((task) => open.has(task.id) && isEnded(task)),
+      ...history.filter((task) => openIds.has(task.id) && isEnded(task)),
       ...diffTaskLists(remembered, history, ['heatProgress']).sourceChangeTasks,
     ],
     head: head && runningById.has(head.id) ? head : undefined,

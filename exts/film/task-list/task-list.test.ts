@@ -102,6 +102,19 @@ test('after many prints and a new start, the running one and the last ones are t
   await vi.waitFor(() => expect([...pictures].sort()).toEqual(['T30', 'other', ...last].sort()));
 });
 
+test('an old print whose end is heard of late takes no place from newer ones', async () => {
+  const factory = new IDBFactory();
+  const { store } = startApp(factory);
+  for (let updateAt = 1; updateAt <= 21; updateAt++) {
+    const currentStatus = updateAt === 1 ? 'START_PROCESS' : 'FINISH_PROCESS';
+    await store.putTask(task(`T${updateAt}`, { currentStatus, updateAt }));
+  }
+  const { host } = startApp(factory);
+  expect((await host.getLocalTasks()).historyTasks).toHaveLength(21);
+  await host.updatePVTasks([{ id: 'T1', currentStatus: 'CANCEL_PROCESS' }]);
+  expect([idsOf(host.historyTasks)[0], idsOf(host.historyTasks).at(-1)]).toEqual(['T21', 'T2']);
+});
+
 test('one odd record does not hide the others, and a database that fails hides no task from the printer', async () => {
   const factory = new IDBFactory();
   const { store } = startApp(factory);
@@ -164,7 +177,7 @@ test('the printer tells what has become of the tasks; those of others are left a
       task('mine'),
       task('elsewhere', { snCode: 'SN2' }),
     ],
-    historyTasks: [],
+    historyTasks: [task('forgotten', { currentStatus: 'START_PROCESS' })],
   };
   const printer: PrinterTasks = {
     tasks: [listed('theirs', 'WAIT_PRINT', { clientId: 'you' }), listed('mine', 'PRINTING')],
@@ -175,7 +188,7 @@ test('the printer tells what has become of the tasks; those of others are left a
     ],
   };
   const news = compareTasks(local, printer, ext);
-  expect(idsOf(news.vanished)).toEqual(['lost']);
+  expect(idsOf(news.vanished)).toEqual(['lost', 'forgotten']);
   expect(idsOf(news.ended)).toEqual(['early', 'late']);
   expect(news.head).toMatchObject({ id: 'mine', isPVTask: true, currentStatus: 'PRINTING' });
   expect(news.queueText).toContain('[idx=- wait=- total=-]theirs:WAIT_PRINT·remote');

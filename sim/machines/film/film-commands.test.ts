@@ -41,6 +41,16 @@ async function send(ext: FilmPrinterExt): Promise<string> {
   return (await ext.processManager.startRipProcessForKws())!.taskId;
 }
 
+/** An app whose print has begun. */
+async function startPrinting() {
+  const ext = await startApp(MODEL);
+  await send(ext);
+  await ext.processManager.start();
+  const stage = () => ext.processManager.getProcessingState().stage;
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  return { ext, stage };
+}
+
 test('a calibration that an app has left is ended by its next start', async () => {
   const before = await startApp(MODEL);
   await before.startAutoCalibration();
@@ -359,11 +369,7 @@ test('a print whose making was confirmed to nobody stands in the queue once', as
 });
 
 test('a print that has ended is not shown again by an older answer of the printer', async () => {
-  const ext = await startApp(MODEL);
-  await send(ext);
-  await ext.processManager.start();
-  const stage = () => ext.processManager.getProcessingState().stage;
-  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  const { ext, stage } = await startPrinting();
   const { getDeviceTasks } = ext.apis!;
   vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
     const answer = await getDeviceTasks!(request);
@@ -379,11 +385,7 @@ test('a print that has ended is not shown again by an older answer of the printe
 test.each(['comes', 'is shown'])(
   'a print does not pass for live by an answer that %s behind the lost link',
   async (moment) => {
-    const ext = await startApp(MODEL);
-    await send(ext);
-    await ext.processManager.start();
-    const stage = () => ext.processManager.getProcessingState().stage;
-    await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+    const { ext, stage } = await startPrinting();
     const { getDeviceTasks } = ext.apis!;
     vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
       const answer = await getDeviceTasks!(request);
@@ -398,11 +400,8 @@ test.each(['comes', 'is shown'])(
 );
 
 test('after a cancel without an answer, the queue tells that the printer is still there', async () => {
-  const ext = await startApp(MODEL);
+  const { ext } = await startPrinting();
   const { processManager } = ext;
-  await send(ext);
-  await processManager.startProcess();
-  await vi.waitFor(() => expect(processManager.getProcessingState().stage).toBe('START_PROCESS'));
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
   await expect(processManager.cancel()).rejects.toThrow();
   expect(processManager.isMachineSilent.value).toBe(true);
@@ -410,10 +409,7 @@ test('after a cancel without an answer, the queue tells that the printer is stil
 });
 
 test('a print whose cancel was not confirmed is stopped when it goes on', async () => {
-  const ext = await startApp(MODEL);
-  await send(ext);
-  await ext.processManager.start();
-  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS'));
+  const { ext } = await startPrinting();
   await ext.processManager.pause();
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce(new Error('wsRequest timeout'));
   await expect(ext.processManager.cancel()).rejects.toThrow('go on');

@@ -158,6 +158,26 @@ test.each([
   },
 );
 
+test('what the phone draws behind its time limit is not printed, and only the preview may be missing', async () => {
+  const ext = await startApp('PV210');
+  const { exportPrintImg: draw } = phone.zqm;
+  const folders: string[] = [];
+  const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementation(async (options) => {
+    folders.push((options as { outputDir: string }).outputDir);
+    const isInTime = folders.length === 2;
+    const answer = isInTime && (await draw!(options));
+    await phone.files.write(`${isInTime ? folders[0] : folders.at(-1)}/preLook.png`, 'late');
+    if (!answer) throw new Error('timeout');
+    return answer;
+  });
+  onTestFinished(() => drawn.mockRestore());
+  await expect(prepare(ext)).rejects.toThrow('no picture');
+  await prepare(ext);
+  expect(folders).toHaveLength(3);
+  const archive = await readFile(phone.files.onDisk((await ext.processUtils.packageRipInput())!));
+  expect(strFromU8(unzipSync(archive)['preLook.png']!)).not.toBe('late');
+});
+
 test('a print whose printer has to wake first is of its own design, though the next one is prepared meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext, { whiteInkLayer: 'spot-W1' });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { startFastClock } from '../fast-clock';
@@ -124,6 +125,33 @@ test('through the cloud alone a print is held, goes on and is ended, and the use
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
   await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+});
+
+test('through the cloud alone the next print of this phone can be started, too, but not behind a lost link', async () => {
+  const { ext, stage } = await startPrint();
+  const sent: string[] = [];
+  for (let count = 0; count < 3; count++) {
+    await prepare(ext);
+    sent.push((await ext.processManager.startRipProcessForKws())!.taskId);
+  }
+  await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(4));
+  takeCloud(ext);
+  await ext.processManager.cancel(sent[2]);
+  await sleep(100);
+  expect(stage()).toBe('START_PROCESS');
+  await cancel(ext);
+  await vi.waitFor(() => expect(ext.processManager.state).toMatchObject({ taskId: sent[0] }));
+  expect(stage()).toBe('WAIT_START');
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  expect(machine.ways.phase!()).toBe('printing');
+
+  ext.onDisconnect();
+  ext.connected = true;
+  await cancel(ext);
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
 });
 
 test('through the cloud alone a print that waits is cancelled only when the printer says so', async () => {

@@ -9,9 +9,31 @@ import { startFilmPrinters } from './test-app';
 
 const FIRST = 'PV230SIM0031';
 const SECOND = 'PV230SIM1031';
-const { phone, machineOf, startApp, prepare, jobOf } = await startFilmPrinters({ twins: [FIRST] });
+const { phone, machineOf, startApp, prepare, openPage, jobOf } = await startFilmPrinters({ twins: [FIRST] });
 registerPrinterEndpoints();
 registerPmEndpoints();
+
+test('the phone goes on making the data of a print when that of another printer is cancelled', async () => {
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  await prepare(first);
+  await first.processManager.startRipProcessForKws();
+  await openPage(second);
+  const estimate = phone.zqm.generatePrnSync!;
+  const making = new Promise<void>((begin) => {
+    vi.spyOn(phone.zqm, 'generatePrnSync').mockImplementation((work) => {
+      if (!(work as { inputPath: string }).inputPath.includes('/task/')) return estimate(work);
+      begin();
+      return new Promise(() => undefined);
+    });
+  });
+  const end = vi.spyOn(phone.zqm, 'terminatePVFileProcess');
+  await second.processManager.createPVTask();
+  await making;
+  await first.processManager.cancel();
+  expect(end).not.toHaveBeenCalled();
+  await second.processManager.cancel();
+  expect(end).toHaveBeenCalledOnce();
+});
 
 test('each of two printers prints what was prepared for it, also once more', async () => {
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];

@@ -218,6 +218,17 @@ test('a step that is tapped behind the end of a calibration does not keep the pr
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
+test('a step that is tapped right behind the confirmation does not keep the calibration from its end', async () => {
+  const { ext, machine, payloads } = await connect();
+  await ext.startVacuumCalibration('manual');
+  await ext.setVacuumCalibrationDistance(3);
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
+  await ext.confirmVacuumCalibration();
+  await expect(ext.setVacuumCalibrationDistance(4)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+  expect(payloads('ext:vacuumCalib:result')).toEqual([{ data: 0, distance: 3, reason: null }]);
+});
+
 test('a step that the press has refused ends no calibration of another phone', async () => {
   const { ext: other, machine, startApp } = await connect();
   const { ext } = await startApp();

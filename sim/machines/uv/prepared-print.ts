@@ -22,6 +22,8 @@ export function giveJob(ext: UvPrinterExt): void {
     removeSync: async () => true,
   });
   ext.updateReactiveData('printInfo', { estimateTime: 600 });
+  // Elsewhere no print waits behind another one.
+  ext.currentModeData.mode ??= 'ROLL_MATERIAL';
   Object.assign(ext, { startPrintingCheck: () => ext.taskQueue.createTask('RIP_DEVICE') });
 }
 

@@ -113,6 +113,27 @@ test('it is not updated while it cleans its heads', async () => {
   expect(upload).not.toHaveBeenCalled();
 });
 
+test('a cleaning that begins while firmware is sent comes to its end before that is installed', async () => {
+  const { ext } = await connect();
+  offerUpdate(ext, '40.101.099.00.ht0');
+  const { updateFirmware: send } = ext.apis!;
+  const turnTo = (currentDeviceMode: string) => void Object.assign(ext.deviceInfo, { currentDeviceMode });
+  vi.spyOn(ext.apis!, 'updateFirmware').mockImplementation(async (request) => {
+    await send!(request);
+    turnTo('Clean');
+    setTimeout(turnTo, 50, 'Idle');
+    return {} as never;
+  });
+  const modes: unknown[] = [];
+  vi.spyOn(ext.apis!, 'notifyFirmwareUpgrade').mockImplementation(() => {
+    modes.push(ext.deviceInfo.currentDeviceMode);
+    return Promise.reject({ code: 7 });
+  });
+  await ext.startFirmwareUpdate();
+  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('failed'));
+  expect(modes).toEqual(['Idle']);
+});
+
 test('it installs new firmware by itself, and only its own word counts', async () => {
   const { ext, join, pullCable } = await connect();
   const version = '40.101.004.00.ht0';
