@@ -201,6 +201,17 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibPoints()).toEqual(before);
   });
 
+  test('is not stored by the native screens while a job is burnt', async () => {
+    const { ext, machine } = await connect();
+    const before = await ext.getLaserCalibPoints();
+    await prepare(ext);
+    expect(await send(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    expect(await ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')).toBe(false);
+    expect(await ext.getLaserCalibPoints()).toEqual(before);
+  });
+
   test('is not stored behind a cancel, and does not lead on the next one', async () => {
     const phone = await connect();
     const { flow } = await startCalibration(phone, 1);

@@ -439,6 +439,17 @@ test('measures nothing below a lid that was opened since the checks', async () =
   expect(move).not.toHaveBeenCalled();
 });
 
+test('a job does not replace the one that another phone has sent meanwhile', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  machine.distort = (name, answer) => {
+    if (name === 'PUT /filetransfer/upload') machine.job.prepare({ kind: 'processing', taskId: 'others' });
+    return answer;
+  };
+  await expect(sendDesign(ext)).rejects.toThrow();
+  expect(machine.job.current?.taskId).toBe('others');
+});
+
 test('moves no head and takes no marks under the job of another phone', async () => {
   const { ext, machine } = await connect();
   await ext.moveGoTo({ x: 100, y: 100 });

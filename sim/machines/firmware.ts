@@ -79,8 +79,8 @@ export class MachineFirmware {
     const version = versionIn(await readFile(packagePath));
     await rm(packagePath, { force: true });
     this.prepare();
-    machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_UPGRADE' });
     this.burning = setTimeout(() => this.restart(version), times.burn);
+    machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_UPGRADE' });
     if (machine.switches.lostWhileBurning) {
       setTimeout(() => machine.setSwitches({ lan: false, cloud: false, usb: false }), times.burn / 2);
     }

@@ -147,8 +147,10 @@ test('a calibration of the vibration that did not answer its order goes on behin
   machine.on('command', listen);
   onTestFinished(() => void machine.off('command', listen));
   machine.distort = (name, answer) => {
+    // Other answers may come first.
+    if (!name.endsWith('/vibration')) return answer;
     machine.distort = undefined;
-    return name.endsWith('/vibration') ? new Promise(() => undefined) : answer;
+    return new Promise(() => undefined);
   };
   await expect(ext.startCalibrationVibration('vertical')).rejects.toMatchObject({ code: 'timeout' });
   expect(heard).toEqual(['start', 'stop']);
@@ -220,10 +222,12 @@ describe('a job', () => {
     await vi.waitFor(() => ext.processManager.uploadGCode());
   });
 
-  test('is taken by a machine whose update has ended unheard', async () => {
+  test('is taken by a machine whose update has ended unheard, and so is a move', async () => {
     const { ext } = await connect();
-    ext.updateDeviceInfo({ status: { workStatus: 'Upgrade' } });
-    await expect(ext.homeLaserHead()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
+    const hearOfUpdate = () => ext.updateDeviceInfo({ status: { workStatus: 'Upgrade' } });
+    hearOfUpdate();
+    await ext.homeLaserHead();
+    hearOfUpdate();
     expect(await ext.processManager.uploadGCode()).toBe(true);
   });
 
@@ -636,6 +640,7 @@ test('it frames with its aiming laser until it is stopped', async () => {
 
 test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
   ['by itself', () => machine.job.finish()],
+  ['in idleness alone', () => machine.notice('/v1/platform/device/state', '', { mode: 'Idle' })],
   [
     'while only the cloud is there',
     (ext) => {

@@ -367,6 +367,21 @@ test('offsets that one phone has cleared to align the lights are missing in no j
   await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
 });
 
+test('a job whose offsets another phone clears while it is sent is not burnt beside its place', async () => {
+  const other = await connect(sablo, SabloMaxExt as never);
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  ext.programs.sent = { folder: 'job/' };
+  vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
+  Object.assign(ext.fileHelper, { readBlob: async () => new Blob(['job']) });
+  const order = vi.fn();
+  ext.overrideApis({
+    uploadGcode: () => other.ext.redBlueCalibration.resetToReady(),
+    uploadGcodeConfig: async () => order(),
+  });
+  await expect(ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(order).not.toHaveBeenCalled();
+});
+
 test('who leaves a calibration takes no light from the job that another phone has begun', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.program = { motion: '' };

@@ -146,20 +146,36 @@ test.each([
   await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
 });
 
-test('a job that waits is not started below a lid that was opened since its checks', async () => {
+test.each<[string, string, (ext: SabloMaxDevice) => unknown]>([
+  [
+    'below a lid that was opened',
+    'LR_GAP_OPEN',
+    (ext) => {
+      sablo.setSwitches({ lidOpen: true });
+      return vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+    },
+  ],
+  [
+    'when another phone’s has taken its place',
+    'COMMON_BUSY',
+    (ext) => {
+      sablo.job.prepare({ kind: 'processing', taskId: 't2' });
+      return vi.waitFor(() => expect(ext.realtimeTaskId).toBe('t2'));
+    },
+  ],
+])('a job that waits is not started %s since its checks', async (_, code, change) => {
   const ext = await connect(sablo, SabloMaxExt);
   sablo.program = { motion: '' };
   sablo.job.prepare({ kind: 'processing', taskId: 't1' });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
   const { getConfigs } = ext.apis!;
   const startPrint = vi.fn();
-  const openLid: typeof getConfigs = async (request) => {
-    sablo.setSwitches({ lidOpen: true });
-    await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(false));
+  const changeFirst: typeof getConfigs = async (request) => {
+    await change(ext);
     return getConfigs!(request);
   };
-  Object.assign(ext.apis!, { getConfigs: openLid, startPrint });
-  await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+  Object.assign(ext.apis!, { getConfigs: changeFirst, startPrint });
+  await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code });
   expect(startPrint).not.toHaveBeenCalled();
 });
 

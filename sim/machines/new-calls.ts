@@ -15,7 +15,7 @@ import {
   writeConfigs,
 } from './operations';
 import { command, type MachineCalls, MachineRefusal } from './request';
-import { changeWifi, listNetworks } from './wifi';
+import { changeWifi, listInterfaces, listNetworks } from './wifi';
 
 /** Jobs, frames and reports from the app arrive as files of this type. */
 const JOB_FILE = 1;
@@ -46,6 +46,7 @@ const calls: MachineCalls = {
   'PUT /peripheral/param': accept,
   'POST /display/control': accept,
   'GET /wifi/ap-list': listNetworks,
+  'GET /wifi/interfaces': listInterfaces,
   'PUT /wifi/credentials': command((machine, { data }) => changeWifi(machine, data)),
   'GET /log': () => ({ filename: 'device.log' }),
 

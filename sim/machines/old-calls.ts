@@ -13,7 +13,7 @@ import {
   writeConfigs,
 } from './operations';
 import { command, type MachineCalls } from './request';
-import { changeWifi, listNetworks } from './wifi';
+import { changeWifi, listInterfaces, listNetworks } from './wifi';
 
 const CALIBRATION_FILE = 3;
 
@@ -37,7 +37,7 @@ const calls: MachineCalls = {
   'GET /partsProgress': ({ accessories }) => accessories.progress,
   'GET /net/get_ap_list': listNetworks,
   'POST /net/set_wifi': command((machine, { data }) => changeWifi(machine, data)),
-  'GET /net/ifconfig': ({ address, switches }) => [{ iface: 'wlan0', ip: switches.lan ? address : '' }],
+  'GET /net/ifconfig': listInterfaces,
   'GET /peripheral/ext_purifier': (machine) => peripheral(machine, 'ext_purifier'),
   'GET /peripheral/gap': (machine) => peripheral(machine, 'gap'),
   'GET /peripheral/machine_lock': (machine) => peripheral(machine, 'machine_lock'),

@@ -28,7 +28,8 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   await link.findLink();
   onTestFinished(async () => {
     link.close();
-    machine.setSwitches({ lidOpen: false, keyInserted: true, usb: false, refuses: false, answerDelay: 0 });
+    machine.setSwitches({ lidOpen: false, keyInserted: true, emergencyStop: false, usb: false });
+    machine.setSwitches({ refuses: false, answerDelay: 0 });
     machine.setSwitches({ homeSwitchStuck: false, focusButton: false, flame: false } as object);
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
@@ -96,7 +97,8 @@ describe('the head', () => {
     await vi.waitFor(() => expect(origins().at(-1)).toBe('homed'));
     expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 23.5, thickness: 0 });
 
-    await ext.focus.focusToThickness('12.34');
+    // As with two taps.
+    await Promise.all(['12.34', 12.34].map((thickness) => ext.focus.focusToThickness(thickness)));
     expect(await ext.deviceCommandPort.getFocusCoord()).toBe(35.8);
 
     const press = ({ type }: Report) => {
@@ -283,7 +285,8 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test.each<[string, string, (machine: SimulatedMachine) => void]>([
+  test.each<[string, string | number, (machine: SimulatedMachine) => void]>([
+    ['an emergency stop', 409, (machine) => machine.setSwitches({ emergencyStop: true })],
     ['an opened lid', 'LR_GAP_OPEN', (machine) => machine.setSwitches({ lidOpen: true })],
     ['a missing key', 'COMMON_NO_KEY_LOCK', (machine) => machine.setSwitches({ keyInserted: false })],
     [
@@ -304,13 +307,17 @@ describe('a job', () => {
       autoStart: true,
     });
     await expect(upload).rejects.toMatchObject({ code });
-    expect(machine.job.current?.taskId).not.toBe('T1');
+    await vi.waitFor(() => expect(machine.job.current?.taskId).not.toBe('T1'));
   });
 
   test('reaches a machine whose laser gets warm ahead of it', async () => {
+    machineOf('QB7').configs.taskId = '';
     const { ext, machine } = await connect();
     machine.distort = (name, answer) => {
-      if (name === 'PUT /filetransfer/upload') machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
+      if (name !== 'PUT /filetransfer/upload') return answer;
+      // Nobody has heard of its last task before.
+      machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'Work', taskId: 'T0' });
+      machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
       return answer;
     };
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
@@ -338,6 +345,17 @@ describe('a job', () => {
     expect(await framed).toBe('OrderWithdrawn');
     await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
     expect(machine.program?.motion).toBe(JOB);
+  });
+
+  test('of another phone goes on when somebody connects to it and ends a frame', async () => {
+    const machine = machineOf('QB7');
+    machine.configs.taskId = 'others';
+    machine.program = { motion: JOB };
+    machine.job.prepare({ kind: 'processing', taskId: 'others' });
+    machine.job.start();
+    const { ext } = await connect();
+    await ext.frame.end();
+    expect(machine.job.phase).toBe('running');
   });
 
   test('goes on when the user turns to another machine, and a frame ends', async () => {

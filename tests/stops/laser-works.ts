@@ -30,7 +30,7 @@ const focusStops: LaserWork['stops'] = {
 
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 const OTHER_FRAME = 'G90\nG0X70Y50\nG1X90Y50S40F60000\n';
-const MATERIAL = { power: 10, platformThickness: 0, thickness: 3 };
+const MATERIAL = { power: 10, platformThickness: 17.2, thickness: 3 };
 const OFFSETS = { redX: 0.2, redY: 0.2, blueX: 0.2, blueY: 0.2 };
 
 /** How long a head takes to another height. */

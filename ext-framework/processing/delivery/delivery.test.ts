@@ -271,6 +271,17 @@ test('a frame is over that has ended while the machine refused a change of it, a
   expect(delivery).toMatchObject({ isFrameDue: false, isFrameOver: true });
 });
 
+test('a job burns on though its machine tells late of the frame before it', async () => {
+  const { ext, delivery, heard, hear, order, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  job.answer();
+  await job.ended;
+  report('FRAME_WORKING');
+  expect(heard).toEqual(['frame', 'T1']);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.turns.begin('update');
@@ -740,6 +751,16 @@ test('a start is for the task that the user is shown, whatever else the machine 
   report('BEFORE_START', 'T1');
   expect(await start()).toBe('done');
   expect(heard).toEqual(['start']);
+});
+
+test('nothing begins in the place of the job for which a start is checked', async () => {
+  const { delivery, heard, hear, report } = createMachine();
+  report('BEFORE_START', 'T1');
+  const check = async () => report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start'), 'T1', check))).toBe(
+    'the machine has another job by now',
+  );
+  expect(heard).toEqual([]);
 });
 
 test('a phone whose job was ended elsewhere can start the next one, once its user has seen that', async () => {

@@ -99,6 +99,8 @@ export class JobDelivery {
         return answer;
       } catch (error) {
         if (isNotTaken(error)) noteAnswer?.(false);
+        // It could not start the job at once, and would keep for its button what has failed.
+        if (isNotTaken(error) && this.isHeldForButton(taskId)) this.refuse(taskId);
         throw error;
       }
     });
@@ -108,6 +110,11 @@ export class JobDelivery {
       upload.cancel(new TransferLeft(error));
       throw error;
     }
+  }
+
+  private isHeldForButton(taskId: string): boolean {
+    const isNamed = taskId !== '' && taskId === this.taskAtWork;
+    return isNamed && currentProcessingState(this.ext) === 'BEFORE_START';
   }
 
   orderFrame<T>(frame: Pick<UploadAttempt, 'signal'>, send: () => Promise<T>): Promise<T> {
@@ -157,6 +164,7 @@ export class JobDelivery {
       const wasBegun = isBegun();
       const signal = ext.orders.begin('job');
       await this.assertAtWork(taskId);
+      const { taskAtWork } = this;
       await check?.();
       signal.throwIfAborted();
       const order: Order = {
@@ -167,7 +175,10 @@ export class JobDelivery {
         },
       };
       try {
-        await this.line.order(order, send);
+        await this.line.order(order, () => {
+          this.assertStillAt(taskAtWork, taskId);
+          return send();
+        });
       } catch (error) {
         // There is nothing to start, as it runs already.
         const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
@@ -175,6 +186,14 @@ export class JobDelivery {
       }
     },
   );
+
+  /** Belongs behind the checks of a start: meanwhile another phone may have given the machine another job. */
+  assertStillAt(taskBefore: string, meantTask = this.shownTask): void {
+    const { taskAtWork, sent } = this;
+    // The one that is meant may be told only now.
+    const isMeant = ['', taskBefore, meantTask, sent?.taskId].includes(taskAtWork);
+    if (taskBefore !== '' && !isMeant) raiseCommonError(otherJob);
+  }
 
   /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
   private get shownTask(): string | undefined {
@@ -190,7 +209,7 @@ export class JobDelivery {
     const isUnsent = this.isUnsent && !begunStages.includes(currentProcessingState(this.ext) ?? '');
     const told = await withTimeout(readMachineTask(this.ext, this.logger), TASK_MS).catch(() => '');
     // Not every machine tells its task, or tells a new one at once.
-    const another = [told, taskAtWork].find((id) => id && id !== sent?.taskBefore);
+    const another = [told, taskAtWork].find((id) => id && (id === taskId || id !== sent?.taskBefore));
     if (another === taskId) return;
     if (isUnsent && taskId !== sent?.taskId) raiseCommonError(notSent);
     if (another && another !== sent?.taskId) raiseCommonError(otherJob);

@@ -116,7 +116,14 @@ export class TaskWatch {
       uploaded.isAnswered = true;
       // It was refused for what the machine has told of meanwhile.
       if (!isTaken) this.follow();
+      else this.allowFrameBefore();
     };
+  }
+
+  /** It has made room for the job, which a late report of it must not end. */
+  private allowFrameBefore(): void {
+    const frame = { kind: 'frame' } as const;
+    if (!this.unwanted.get(keyOf(frame))?.isAwaited) this.allow(frame);
   }
 
   /** A frame is on its way. Where it is told as a job without a task, it would pass for marks that were taken back. */

@@ -123,7 +123,7 @@ test('tabs that could not be made are told and the job goes on', async () => {
 
 test('an image keeps its transparency on the way to the job', async () => {
   const element = { id: 'p', type: 'BITMAP', extraPath: '/data/px', oWidth: 300, oHeight: 200 };
-  const params = { density: 100, bitmapMode: 'Floyd' };
+  const params = { density: 100, bitmapMode: 'Floyd', power: 10 };
   const { phone, builder } = createExt({ item: { element, processingType: 'BITMAP_ENGRAVING', params } });
   await builder.processGcode();
   expect(phone.kitCalls.slice(0, 5)).toEqual([

@@ -107,9 +107,12 @@ export abstract class JobProcessManager<
   }
 
   override async start(taskId?: string): Promise<void> {
-    const ordered = this.ext.orders.begin('job');
+    const { delivery, orders } = this.ext;
+    const ordered = orders.begin('job');
+    const { taskAtWork } = delivery;
     await this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
+      delivery.assertStillAt(taskAtWork);
       this.updateState({ lastError: null });
       return super.start(taskId);
     });

@@ -1,6 +1,7 @@
 import type { PlainRecord } from '@/common/records';
 import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
+import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import type { InkjetHead } from '../inkjet/inkjet-head';
 import type { PrinterInfo } from '../inkjet/printer-info';
@@ -18,7 +19,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   abstract readonly head: MountedHead;
   abstract readonly motion: Motion;
   abstract readonly inkjet: InkjetHead;
-  abstract readonly checkIdle: () => Promise<void>;
+  abstract readonly checkIdle: (options?: IdleOptions) => Promise<void>;
 
   // Settings.
 
@@ -62,9 +63,13 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
     return this.moveHead(({ signal }) => this.motion.gotoPosition(place, { speed, signal }));
   }
   homeLaserHead = (axis?: HomingAxis) => this.moveHead(() => this.motion.homeLaserHead(axis));
-  /** The job may be another phone's, of which nothing is seen here. Of one that has ended the end may not have been heard. */
+  /**
+   * The job may be another phone's, of which nothing is seen here. Of one that has ended the end may not have been heard,
+   * nor that of an update.
+   */
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
-    if (isAtWork(this)) await this.checkIdle();
+    const isBusy = isAtWork(this) || this.firmware?.run.isToldToInstall;
+    if (isBusy) await this.checkIdle({ allowUpgrading: true });
     return this.runs.move(move);
   }
   /** Behind the end of a job its stage lasts for a moment, though the machine rests. */

@@ -301,11 +301,14 @@ describe('a firmware update', () => {
     expect(ext.deviceInfo.version).toBe('1.0.1');
   });
 
-  test('fails at once when there is nothing newer', async () => {
+  test.each([
+    { what: 'there is nothing newer', offer: { shouldUpdate: false } },
+    { what: 'it was found for another machine', offer: { files: [{ id: 'vyx-ew550-firmware' }] } },
+  ])('fails at once when $what', async ({ offer }) => {
     const { ext, told } = create();
     const download = vi.spyOn(ext.firmware, 'download');
     vi.spyOn(ext.firmware, 'checkHasUpdate').mockResolvedValue(null);
-    await ext.startFirmwareUpdate({ ...found, shouldUpdate: false });
+    await ext.startFirmwareUpdate({ ...found, ...offer } as FirmwareCheckResult);
     await vi.advanceTimersByTimeAsync(0);
     const failure = { status: 'fail', progress: 0, step: 'failed', error: 'download' };
     expect(told.mock.calls).toEqual([['ext:update:firmware', expect.objectContaining(failure)]]);

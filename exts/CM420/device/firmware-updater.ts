@@ -85,7 +85,8 @@ export class Cm420FirmwareUpdater extends PackageFirmware {
       giveBack();
       throw error;
     }
-    if (found) this.checkResult = found;
+    // It may have been found for the machine that was the current one before.
+    if (found?.files?.some(({ id }) => id === this.mainFirmware)) this.checkResult = found;
     void this.install(giveBack);
   }
 

@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
@@ -7,6 +8,9 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { isInReach, type Point } from '../device/motion';
 import { checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
+
+/** For less a machine may tell to be idle in the middle of a frame. */
+const REST_MS = 3000;
 
 type WeakLaserAnswer = 'enable' | 'disable' | undefined;
 
@@ -59,6 +63,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
   private isRoundOver = false;
+  private stopRest?: () => void;
 
   /** Takes every stage that the machine reports. */
   follow(event?: MachineState): void {
@@ -68,6 +73,20 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     const answer = this.session.take(isOver ? 'CANCEL_PROCESS' : event);
     // Without the local network the session has ended, and the laser shines on.
     this.applyWalkBorderWeakLaser(isOver && this.aiming ? 'disable' : answer);
+    if (event) this.followRest(event);
+  }
+
+  /** Not every frame ends with a word of its own. */
+  private followRest(event: MachineState): void {
+    if (event === 'IDLE' && this.aiming) {
+      this.stopRest ??= startLimit(REST_MS, () => {
+        this.stopRest = undefined;
+        if (!this.ext.delivery.isFrameDue) this.follow('CANCEL_PROCESS');
+      });
+      return;
+    }
+    this.stopRest?.();
+    this.stopRest = undefined;
   }
 
   private applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {

@@ -108,6 +108,10 @@ export class LaserCalibration {
 
   /** For the native screens, whose user may confirm while the head still stands elsewhere. */
   async storeOffset(offset: string, type: string): Promise<boolean> {
+    if (isAtWork(this.ext)) {
+      this.ext.logError('setCalibData: the machine is at work');
+      return false;
+    }
     const point = parseOffsetText(offset);
     // The third one is the place of the probe.
     const isOfCross = type === OFFSET_TYPE.drivingLaser && point.R !== 3;

@@ -1,6 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import { heldStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -56,15 +58,20 @@ export class FennowMaxProcessor {
       await this.beforeUploadGcode(job);
       const data = await ext.fileHelper.readBlob(archivePath(job));
       upload.throwIfCancelled();
-      await ext.delivery.transferJob(upload, taskId, (onOrder) =>
-        ext.apis!.uploadGcode!({
+      await ext.delivery.transferJob(upload, taskId, (onWhole) => {
+        const onOrder: OnWhole = (moment) => {
+          // With the old protocol the machine has the order already.
+          if (moment?.isAhead) assertStillFree(ext);
+          onWhole(moment);
+        };
+        return ext.apis!.uploadGcode!({
           data,
           ...(taskId && { params: { taskId } }),
           signal: upload.signal,
           onOrder,
           onUploadProgress: (event: UploadProgress) => onProgress?.(fractionOf(event)),
-        }),
-      );
+        });
+      });
     } catch (error) {
       ext.logError('=> uploadGCode error', failureText(error));
       throw error;

@@ -137,11 +137,7 @@ export class FennowMaxCmdHandler {
   private withdrawEnded(module: string, type: string): void {
     const state = ownEntry(ended, type);
     if (!state) return;
-    const { deviceErrorManager } = this.ext;
-    const isOver = ({ code }: DeviceException) => code.startsWith(`${module}.${state}.`);
-    for (const { code } of deviceErrorManager.errorModalList.filter(isOver)) {
-      deviceErrorManager.withdrawError(code);
-    }
+    this.ext.deviceErrorManager.drop(({ code }) => code.startsWith(`${module}.${state}.`));
   }
 
   /** Parts may have been put back while nobody heard of it. */

@@ -79,7 +79,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     pause: 'pausePrint',
     isStopped: () => isSeenToEnd(this),
     isPaused: (hasReported) => isSeenToPause(this, hasReported),
-    taskAtWork: () => this.reportedTaskId,
+    taskAtWork: () => this.reportedTaskId ?? '',
   });
   readonly deviceCommandPort = createDeviceCommandPort(this);
   readonly deviceSettings = new Lr310DeviceSettings(this);
@@ -93,8 +93,8 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   override events = new Lr310DeviceEvents(this);
   readonly checker = checker;
   override addonStatus: AddonStatus = {};
-  /** The task that the machine itself has named last. */
-  private reportedTaskId = '';
+  /** The task that the machine itself has named last; nothing until it is asked. */
+  private reportedTaskId?: string;
   private isSyncingTransport = false;
 
   constructor({ config = lr310Definition, ...contexts }: SabloContexts, platform: Platform) {
@@ -131,7 +131,8 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   /** The machine's record of itself tells its state, too. */
   override async initDeviceInfo(droppedFields?: (keyof DeviceInfo)[]): Promise<LaserInfo> {
-    if (this.deviceInfo.currentStatus === 'DISCONNECT') await this.renewTask();
+    const isNew = this.reportedTaskId === undefined || this.deviceInfo.currentStatus === 'DISCONNECT';
+    if (isNew) await this.renewTask();
     return super.initDeviceInfo(droppedFields);
   }
 
@@ -185,15 +186,17 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   }
 
   /**
-   * Belongs ahead of a state that is read after a lost connection: by then another phone may have given the machine
-   * another job.
+   * Belongs ahead of a state that is read with a new connection: another phone may have given the machine its job, which
+   * the end of a frame would end.
    */
   async renewTask(): Promise<void> {
-    if (!this.reportedTaskId) return;
+    // What was cancelled before it had a name has to be found without one.
+    if (this.reportedTaskId === '') return;
     const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
     const { answer, renew } = await hearWhileAsking(this, async () => ({ taskId: await ask() }));
     const { taskId } = renew(answer);
     if (taskId) this.takeReportedTask(taskId);
+    this.reportedTaskId ??= '';
   }
 
   async getCurrentStatus(): Promise<string> {

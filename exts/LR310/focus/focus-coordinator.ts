@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { singleFlightByKey } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
@@ -60,9 +61,13 @@ export class Lr310FocusCoordinator {
     this.hooks.onOriginSettled(reached.ok, established, reached.ok ? undefined : reached.z);
   }
 
-  /** Completes when the head has arrived. */
-  async focusToThickness(thickness: unknown): Promise<void> {
-    const z = thicknessToZ(thickness);
+  /** Completes when the head has arrived. The second of two taps would break off the first, and take its end for its own. */
+  focusToThickness(thickness: unknown): Promise<void> {
+    return this.focusTo(String(thicknessToZ(thickness)));
+  }
+
+  private readonly focusTo = singleFlightByKey(async (target: string): Promise<void> => {
+    const z = Number(target);
     const wait = await this.openFocusWait('focus.focusToThickness', false);
     try {
       await this.ext.deviceCommandPort.moveFocusTo({ z, autoHome: true });
@@ -80,7 +85,7 @@ export class Lr310FocusCoordinator {
       this.log('focus failed', { outcome, z });
       raiseCommonError(LR310_BRIDGE_ERRORS.FOCUS_CONTROL_FAILED);
     }
-  }
+  });
 
   // What the machine reports.
 

@@ -119,8 +119,8 @@ export class Lr310ProcessingJob {
     const checked =
       (onOrder: OnWhole): OnWhole =>
       (moment) => {
-        // Its laser may get warm ahead of this job.
-        const isWarmingAhead = needsPreheat(gcode) && delivery.taskAtWork === taskBefore;
+        // Its laser may get warm ahead of this job. With that the machine may name its last task for the first time.
+        const isWarmingAhead = needsPreheat(gcode) && ['', delivery.taskAtWork].includes(taskBefore);
         const { config, deviceInfo } = this.ext;
         assertStillFree({ config, deviceInfo, isWarmingAhead });
         if (autoStart) this.assertMayStart(mayBeOpen);

@@ -25,6 +25,8 @@ const READ_BACK = [300, 700];
 const SAME = 1e-6;
 /** No mark is engraved further from the surface, in mm. */
 const FARTHEST_MARK = 5;
+/** No plate below the material is thinner, in mm. */
+export const LEAST_PLATE = 17;
 
 export interface FocusMaterial {
   /** In percent. */
@@ -158,6 +160,8 @@ export class FocusCalibration {
     const { config, control, deviceInfo } = this.ext;
     if (!config.needPfThickness) return config.focusTxt!();
     if (!(power >= 0 && power <= 100)) throw new Error(`no such power: ${power} %`);
+    // By a slip such as 1.72 the head would be led into the plate.
+    if (!(platformThickness >= LEAST_PLATE)) throw new Error(`no plate is ${platformThickness} mm thick`);
     const compensation = Number(deviceInfo.zPositionCompensate ?? 0);
     const zOrigin = control.targetFor(platformThickness + thickness + compensation);
     return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });

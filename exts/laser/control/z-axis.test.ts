@@ -15,12 +15,13 @@ it.each([Number.NaN, 151, -9])('the head does not go to %s mm above the bed', as
 });
 
 it.each([
-  { power: 10, thickness: 140 },
-  { power: 101, thickness: 0.2 },
-])('no focus is engraved with %o', async ({ power, thickness }) => {
+  { power: 10, plate: 17.2, thickness: 140 },
+  { power: 101, plate: 17.2, thickness: 0.2 },
+  { power: 10, plate: 1.72, thickness: 0.2 },
+])('no focus is engraved with %o', async ({ power, plate, thickness }) => {
   const uploadGcode = vi.fn();
   const ext = createFakeLaser<Lr390Ext>(Lr390Ext, { apis: { uploadGcode } });
-  const engraved = ext.focusCalibration.uploadFocusGcode(power, 17.2, thickness);
+  const engraved = ext.focusCalibration.uploadFocusGcode(power, plate, thickness);
   await expect(engraved).rejects.toMatchObject({ code: 'LR_CALIB_ENGRAVE_FAIL' });
   expect(uploadGcode).not.toHaveBeenCalled();
 });

@@ -20,6 +20,7 @@ export function handleFlameDetected(
   { level, info, force = false }: FlameReport,
 ): FireAlarm | undefined {
   const { deviceInfo, appContext } = ext;
+  ext.flames.told++;
   if (!force && !burningStages.includes(deviceInfo.currentStatus ?? '')) return undefined;
   const { fire } = deviceErrorDescriptors(ext);
   appContext.utils.gtmDeviceException({ ...fire, snCode: deviceInfo.snCode }, deviceInfo);

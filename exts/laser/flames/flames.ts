@@ -16,6 +16,8 @@ type FlamesExt = Pick<
 /** How the user answers an alarm, and what the machine's camera has seen of the flame. */
 export class Flames {
   readonly photos: FlamePhotos;
+  /** How many the machine has told of. Those that it keeps from before the first connection are no news. */
+  told = Number.POSITIVE_INFINITY;
 
   constructor(private readonly ext: FlamesExt) {
     this.photos = new FlamePhotos(ext);

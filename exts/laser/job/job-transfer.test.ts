@@ -9,6 +9,7 @@ const changes: [string, LaserInfo, string][] = [
   ['the key was taken', { UsbKeyLockStatus: false }, 'COMMON_NO_KEY_LOCK'],
   ['the lid was opened', { gapCheck: true, gapClose: false }, 'LR_GAP_OPEN'],
   ['another phone has given it a job', { currentStatus: 'BEFORE_START' }, 'COMMON_BUSY'],
+  ['another phone has begun to focus', { currentStatus: 'AUTOFOCUS' }, 'LR_FOCUSING'],
 ];
 const roads = { new: sendJob, old: sendJobByPhone };
 

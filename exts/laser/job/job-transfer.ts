@@ -8,6 +8,7 @@ import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { isKeyMissing } from '../checks/device-rules';
 import type { LaserWith } from '../device/laser-with';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { seriesErrors } from '../series/errors';
 
 export interface TransferOptions {
   /** 1 lets the machine begin by itself as soon as it has the job. */
@@ -32,13 +33,19 @@ export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
   taskManager.getTask(deviceInfo.snCode ?? '').id;
 
 /**
- * While the job was packed or sent somebody may have opened the lid or taken the key. The machine would keep a job that
- * has failed.
+ * While the job was packed or sent somebody may have opened the lid or taken the key: the machine would keep a job that
+ * has failed. Or another phone focuses, and it would burn while its head still moves.
  */
 function assertMayStart(ext: SabloMaxDevice, { autoStart, ignoreKeys = [] }: TransferOptions): void {
   if (!autoStart) return;
   if (isKeyMissing(ext) && !ignoreKeys.includes('usbKeyLock')) raiseCommonError(CommonError.NO_KEY_LOCK);
   if (isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
+  if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') raiseCommonError(seriesErrors.FOCUSING);
+}
+
+/** While another phone aligns the lights, the machine would burn without its offsets. */
+export async function assertAligned({ reader }: SabloMaxDevice): Promise<void> {
+  if (await reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
 }
 
 /** The machine gets the package first and then the order to take it. */
@@ -63,6 +70,7 @@ export async function sendJob(
     throw new Error('uploadGCodeNew aborted: stale upload round');
   }
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
+  await assertAligned(ext);
   assertStillFree(ext);
   assertMayStart(ext, options);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };

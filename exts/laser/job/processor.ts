@@ -1,6 +1,6 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import { begunStages } from '@/ext-framework/contract/job-stages';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
@@ -12,7 +12,7 @@ import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
 import { packagePath, packJob } from './job-package';
-import { currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
+import { assertAligned, currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
 import {
   type PackageResult,
   type ProjectPackage,
@@ -67,7 +67,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     await this.beforeUploadGcode();
     await this.stopWalkBorderInProcess();
     await this.endAlignment();
-    await this.refuseUnaligned();
+    await assertAligned(ext);
     await ext.delivery.settleLastStop();
     await ext.jobHeight.note(job.design);
     if (upload.isCancelled) throw false;
@@ -119,7 +119,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     const ordered = ext.orders.begin('job');
     try {
       // What is half burnt goes on as it has begun.
-      if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await this.refuseUnaligned();
+      if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await assertAligned(ext);
       ordered.throwIfAborted();
       const start = async () => {
         // It was closed before the machine was asked for its task.
@@ -182,10 +182,5 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { runs } = this.ext;
     runs.cancel(new Error('a job follows'), ALIGNMENT);
     await runs.whenOver(ALIGNMENT);
-  }
-
-  /** While another phone aligns the lights, the machine would burn without its offsets. */
-  private async refuseUnaligned(): Promise<void> {
-    if (await this.ext.reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
   }
 }

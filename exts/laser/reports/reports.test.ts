@@ -253,6 +253,22 @@ describe('alarms', () => {
     expect(raise).not.toHaveBeenCalled();
   });
 
+  it('kept by the machine are told when they are flames that nobody has heard of', async () => {
+    const alarm = [flame('fatal')];
+    const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+    const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+    const toldAfterReconnecting = async () => {
+      await laser.getError();
+      return raise.mock.calls.length;
+    };
+    expect(await toldAfterReconnecting()).toBe(0);
+    alarm.push(flame('fatal'));
+    expect([await toldAfterReconnecting(), await toldAfterReconnecting()]).toEqual([1, 1]);
+    alarm.push(flame('fatal'));
+    hear(laser, JSON.stringify(flame('fatal')));
+    expect(await toldAfterReconnecting()).toBe(2);
+  });
+
   it.each([
     [1, 'warning'],
     [2, 'error'],

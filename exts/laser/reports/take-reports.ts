@@ -29,11 +29,20 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
   }
 }
 
-/** Takes in the alarms that the machine has kept, without showing them again. */
+/**
+ * Takes in the alarms that the machine has kept, without showing them again. Only a flame that it has seen while the link
+ * was lost is news.
+ */
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
+  const { flames } = ext;
   try {
     const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
-    for (const report of alarm ?? []) handleSocketInfo(ext, report, false);
+    const { told } = flames;
+    flames.told = 0;
+    for (const report of alarm ?? []) {
+      const isNews = report.module === 'FIRE_RECOGNITION' && flames.told >= told;
+      handleSocketInfo(ext, report, isNews);
+    }
   } catch (error) {
     ext.logError('getError', error);
   }

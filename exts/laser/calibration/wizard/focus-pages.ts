@@ -1,4 +1,5 @@
 import type { CalibrationRecord, FocusStep } from '../calibration-record';
+import { LEAST_PLATE } from '../focus-calibration';
 import type { WizardPicture } from './wizard-pictures';
 
 export interface FocusPage {
@@ -114,7 +115,7 @@ export function thicknessFields({
     };
   }
   return {
-    platformThickness: { title: 't7k_blade_thickness', min: 17, max: 18, digits: 2, unit: 'mm' },
+    platformThickness: { title: 't7k_blade_thickness', min: LEAST_PLATE, max: 18, digits: 2, unit: 'mm' },
     thickness: { title: 't7k_business_card_thickness', min: 0.1, max: 1, digits: 2, unit: 'mm' },
   };
 }
