@@ -131,6 +131,13 @@ test('a shape without size is not drawn, and would take its neighbours along', (
   expect(isDrawn()).toBe(true);
 });
 
+test.each<DisplayPatch>([
+  { type: 'LINE', endPoint: { x: 0, y: 0 } },
+  { type: 'PATH', dPath: 'M5 5h0' },
+])('a $type without any length, as drawings have them, is nothing that a job could make', (record) => {
+  expect(createDisplayFn(record.type!, record)!.isVaild()).toBe(false);
+});
+
 test('the laser view shows a fill or an outline, the print view what the style says', () => {
   const rect = new RectDisplay({ width: 10, height: 10, isFill: true, enableFill: true });
   const shown = () => [rect.hasVisibleFill(), rect.hasVisibleStroke()];

@@ -366,3 +366,7 @@ type GraphicPatch = Partial<GraphicRecord> & { viewType?: ViewType; enableFill?:
 export function withoutZeroSide({ x, y, width, height }: Rect): Rect {
   return { x, y, width: width || 0.001, height: height || 0.001 };
 }
+
+/** A line may be level or upright. Without any length it shows nothing, and no job could tell where it lies. */
+export const boxOfLines = (bounds: Rect): Rect =>
+  bounds.width === 0 && bounds.height === 0 ? bounds : withoutZeroSide(bounds);

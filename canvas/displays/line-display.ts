@@ -5,7 +5,7 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, ViewType } from '../vocab/display-types';
 import { isShiftHeld } from './drag-box';
 import { registerDisplay } from './factory';
-import { type GraphicRecord, KGraphic, withoutZeroSide } from './k-graphic';
+import { boxOfLines, type GraphicRecord, KGraphic } from './k-graphic';
 import { readSvgPoints, type SvgShape } from './svg-shape';
 
 const HIT_HALF_WIDTH = 3;
@@ -30,7 +30,7 @@ export class LineDisplay extends KGraphic {
   }
 
   protected override measure(bounds: Rect): Rect {
-    return withoutZeroSide(bounds);
+    return boxOfLines(bounds);
   }
 
   protected override setUpHitArea(): void {

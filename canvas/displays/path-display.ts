@@ -14,7 +14,7 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType, ViewType } from '../vocab/display-types';
 import { DisplayEvent } from '../vocab/events';
 import { registerDisplay } from './factory';
-import { type GraphicRecord, KGraphic, withoutZeroSide } from './k-graphic';
+import { boxOfLines, type GraphicRecord, KGraphic } from './k-graphic';
 import { combinePoints, pointsInContainer } from './real-points';
 import { readSvgPoints, type SvgShape } from './svg-shape';
 import { setTransformFromMatrix } from './transforms';
@@ -89,7 +89,7 @@ export class PathDisplay extends KGraphic {
   }
 
   protected override measure(bounds: Rect): Rect {
-    return bounds.width === 0 && bounds.height === 0 ? bounds : withoutZeroSide(bounds);
+    return boxOfLines(bounds);
   }
 
   override draw(): void {

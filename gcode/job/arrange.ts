@@ -91,6 +91,10 @@ export function mergeAndGroupData(
     const params = entries.get(element.id);
     if (!params || params.processIgnore) continue;
     if (!isSafePathPart(element.id)) throw new Error(`display id cannot name a file: ${element.id}`);
+    const { x, y, width, height }: ParameterRecord = element;
+    // A stored design has it for what was no number, and it would count as 0.
+    if ([x, y, width, height].includes(null))
+      throw new Error('a part of the design has no place or no size.');
 
     const { mergeIdKey } = params;
     if (mergeIdKey) {

@@ -86,15 +86,27 @@ const numberOf = (value: unknown) => {
   return Number.isFinite(number) ? number : Number.NaN;
 };
 
+/** What only a light can do. */
+const LIGHT_TYPES: readonly unknown[] = [
+  'VECTOR_CUTTING',
+  'VECTOR_ENGRAVING',
+  'FILL_VECTOR_ENGRAVING',
+  'BITMAP_ENGRAVING',
+  'RELIEF',
+  'INTAGLIO',
+];
+
 /** A stored design may be damaged. Without a speed the light would stand still on one point; a knife has none. */
-function assertBurnable({ speed, power = 0, repeat, sliceNumber, ...rest }: ProcessElement): void {
-  const { bitmapMode, powerMinMaxRange, ...box } = rest;
+function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement): void {
+  const { bitmapMode, powerMinMaxRange, processingType, ...box } = rest;
+  // Each gray of a photo has a power of its own; other elements may keep a range that counts for nothing.
+  const grays = (bitmapMode === 'grayscale' && powerMinMaxRange) || [];
+  const needsPower = LIGHT_TYPES.includes(processingType) && grays.length === 0;
+  const { power = needsPower ? undefined : 0 } = rest;
   const isLit = numberOf(power) !== 0;
   if ((isLit || speed !== undefined) && !(numberOf(speed) > 0))
     throw new Error('speed is no number above 0.');
-  // Each gray of a photo has a power of its own; other elements may keep a range that counts for nothing.
-  const grays = (bitmapMode === 'grayscale' && powerMinMaxRange) || [];
-  const isBeyond = grays.some((gray) => gray < 0 || gray > FULL_POWER);
+  const isBeyond = grays.some((gray) => !(gray >= 0 && gray <= FULL_POWER));
   if (isBeyond || !(numberOf(power) >= 0 && numberOf(power) <= FULL_POWER))
     throw new Error('power is not between 0 and 100.');
   if ([repeat, sliceNumber].some((count) => numberOf(count) > TOO_MANY))

@@ -403,9 +403,11 @@ test.each<[params: object, element?: object]>([
   [{ power: 1000 }],
   [{ power: 'x' }],
   [{ power: null }],
+  [{ power: undefined }],
   [{ repeat: 1e9 }],
   [{}, { y: Number.NaN }],
   [{}, { height: undefined }],
+  [{}, { width: null }],
 ])('a damaged design is not burnt: %o %o', async (params, element = {}) => {
   for (const make of [cut, fill, photo])
     await expect(manifestOf([make('a', element, params)])).rejects.toThrow();
@@ -416,4 +418,6 @@ test('no gray of a photo is burnt with more power than there is', async () => {
     manifestOf([photo('a', {}, { bitmapMode: 'grayscale', powerMinMaxRange: [0, most] })]);
   await expect(burnt(500)).rejects.toThrow('power');
   await expect(burnt(100)).resolves.toBeDefined();
+  const powerless = photo('a', {}, { bitmapMode: 'grayscale', power: undefined });
+  await expect(manifestOf([powerless])).rejects.toThrow('power');
 });

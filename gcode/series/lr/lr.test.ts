@@ -236,6 +236,15 @@ test('no height of its own leads an element beyond the ends of the axis', async 
   expect((await burnAt(4)).program.elements).toHaveLength(4);
 });
 
+test('a relief without layers fails its job, and half a layer is none', async () => {
+  const burn = (sliceNumber: unknown) => {
+    const layered = { ...relief, params: { ...relief.params, sliceNumber } };
+    return generate('SabloMax', [layered], { mode: 'RELIEF_PROCESS' });
+  };
+  await expect(burn(null)).rejects.toThrow('no layers');
+  expect((await burn(3.5)).program.elements.at(-1).tail).toContain('G0Z0.5F600');
+});
+
 test('a relief with a missing layer is not burnt', async () => {
   const platform = new FakePlatform();
   platform.zqm.sliceImage = async () => undefined;

@@ -40,7 +40,12 @@ export async function genReliefData(
   source.filterElementData(reliefs.map(({ id }) => id!));
 }
 
-const sliceCount = ({ sliceNumber }: ProcessElement) => commandNumber(sliceNumber, 'sliceNumber');
+/** Without a layer the job would end as if the relief were burnt, and half a layer never takes the head back up. */
+function sliceCount({ sliceNumber }: ProcessElement): number {
+  const count = Math.floor(commandNumber(sliceNumber, 'sliceNumber'));
+  if (count < 1) throw new Error('The relief has no layers.');
+  return count;
+}
 
 /** The kit keeps its failures to itself, so the files are looked for: a missing layer would be burnt as none. */
 async function sliceImage(relief: ProcessElement, { fs, zqm }: SliceTools): Promise<void> {
