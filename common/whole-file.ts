@@ -42,7 +42,7 @@ const TURN_MS = 10_000;
 const lastTurns = new Map<string, Turn>();
 
 /** Two at once would take away what each other has written. The signal aborts when the next one begins all the same. */
-function inTurn<T>(path: string, task: (isOver: AbortSignal) => Promise<T>): Promise<T> {
+export function inTurn<T>(path: string, task: (isOver: AbortSignal) => Promise<T>): Promise<T> {
   const before = lastTurns.get(path);
   const over = new AbortController();
   const begin = async () => {

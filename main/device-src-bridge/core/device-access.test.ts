@@ -68,6 +68,7 @@ test('a machine without process manager is stopped by its serial number all the 
 
 test.each([
   ['which burns', { hasFlame: true, flameAt: 1 }, { hasFlame: false, flameAt: 2 }],
+  ['that has reported it last', { hasFlame: true, flameAt: 2 }, { hasFlame: true, flameAt: 1 }],
   ['whose alarm was read on the page', { hasFlame: false, flameAt: 2 }, { hasFlame: false, flameAt: 0 }],
 ])('the answer to a flame reaches the machine %s, not the active one', (_, flamed, calm) => {
   const of = (deviceErrorManager: object) => ({ id: 'CM420', connected: true, deviceErrorManager });

@@ -66,15 +66,15 @@ function findOfModel(extIds: readonly string[], isMeant: (ext: Ext) => boolean):
 }
 
 /**
- * Whoever answers a flame means the machine of the model that has reported it, whichever is the active one: also when its
- * link is lost, or the page has had an answer already.
+ * Whoever answers a flame means the machine of the model that has reported it last, whichever is the active one: also when
+ * its link is lost, or the page has had an answer already.
  */
 export function requireExtOnFire(extId: string): Ext {
   const flamed = (extsGetter?.() ?? [])
     .filter(({ id, deviceErrorManager }) => id === extId && deviceErrorManager.flameAt)
     .toSorted((a, b) => b.deviceErrorManager.flameAt! - a.deviceErrorManager.flameAt!);
-  const isBurning = (ext: Ext) => ext.id === extId && ext.deviceErrorManager.hasFlame;
-  return findMeant(isBurning) ?? flamed[0] ?? findOfModel([extId], () => true) ?? requireExt();
+  const isBurning = ({ deviceErrorManager }: Ext) => deviceErrorManager.hasFlame;
+  return flamed.find(isBurning) ?? flamed[0] ?? requireExtToStop(extId);
 }
 
 /** The stop of one model's own screens: whoever has turned to another model must neither end its job nor fail. */
@@ -111,6 +111,9 @@ export const requirePm = (): ProcessManager => managerOf(requireExt());
 /** Of the machine that a command is for. */
 export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireExtBySnStrict(sn));
 
+/** This app names the tasks of lasers by model, serial number and time. */
+const serialInTask = (taskId = '') => /_([^_]+)_\d+$/.exec(taskId)?.[1];
+
 /**
  * The same for what ends or holds a job, which a machine without a process manager can have, too. A current machine that
  * has not told its serial number yet may be the one that is named, and must be stoppable.
@@ -122,7 +125,7 @@ export function requirePmToStop(
   const active = extGetter?.();
   const isNameless = active !== undefined && !serialOf(active);
   const named = sn ? findBySn(sn) : findByTask(meantTask);
-  const ext = named ?? (isNameless ? active : requireExtBySnStrict(sn));
+  const ext = named ?? (isNameless ? active : requireExtBySnStrict(sn || serialInTask(meantTask)));
   const { processManager, job } = ext;
   if (processManager || !job) return managerOf(ext);
   return { pauseProcessing: () => job.pause(), cancelProcessing: (taskId) => job.cancel(taskId) };

@@ -162,6 +162,8 @@ test.each([
   ['lr310/pauseProcessing', 'LR310', true],
   ['pv/cancelProcessing', 'PV220', true],
   ['fennowm/cancelProcess', 'FennowMax', false],
+  ['cm420/cancelProcessingAfterFlame', 'CM420', true],
+  ['cm420/cancelProcessingAfterFlame', 'CM420', false],
 ])(
   '%s stops the %s (connected: %s), and never the active machine of another model',
   async (url, id, connected) => {
@@ -170,6 +172,8 @@ test.each([
       const port = { cancelProcessing: stop, pauseProcessing: stop };
       const ext = {
         ...port,
+        cancelProcessingAfterFlame: stop,
+        deviceErrorManager: {},
         deviceCommandPort: port,
         stopWalkBorder: stop,
         job: { state: {}, cancel: stop },
@@ -256,6 +260,23 @@ describe('a command that moves a machine', () => {
       expect(moved.mock.calls.flat()).toEqual(name === moves ? (only ?? commands) : []);
     }
   });
+});
+
+test.each([
+  { taskId: 'SabloMax_GONE_1766700000000', reaches: [], code: 'COMMON_DISCONNECTED' },
+  // Its machine has not told yet what it is at.
+  { taskId: 'SabloMax_ABC_1766700000000', reaches: ['ABC'], code: 'SUCCESS' },
+  { taskId: 'SabloMax_ACT_1766700000000', reaches: ['ACT'], code: 'SUCCESS' },
+  { taskId: 'U17667', reaches: ['ACT'], code: 'SUCCESS' },
+])('the cancel of $taskId, which no machine reports, reaches $reaches', async ({ taskId, reaches, code }) => {
+  const reached: string[] = [];
+  const machine = (snCode: string) => ({
+    deviceInfo: { snCode },
+    processManager: { cancelProcessing: async () => void reached.push(snCode) },
+  });
+  load(machine('ACT'), machine('ABC'));
+  expect((await call('pm/cancelProcessing', { taskId })).code).toBe(code);
+  expect(reached).toEqual(reaches);
 });
 
 test('a job is not made for a machine that another one has followed meanwhile', async () => {
@@ -623,6 +644,12 @@ test.each([
   load({ deviceInfo: { mdMode: true }, apis: { getConfigs: async () => configs }, md: { updateMode } });
   expect((await call('lr/refreshMdState')).data).toEqual({ mdMode });
   expect(updateMode).toHaveBeenCalledWith(mdMode);
+});
+
+test('networks are told by their names, also those that come as records', async () => {
+  const networks = ['home', { ssid: 'workshop', level: -40 }];
+  load({ apis: { listWifi: async () => networks } });
+  expect((await call('lr/listWifi')).data).toEqual({ list: ['home', 'workshop'] });
 });
 
 test('credentials stay out of the log', async () => {

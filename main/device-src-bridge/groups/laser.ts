@@ -1,12 +1,13 @@
 import * as z from 'zod';
 import { maskedJson } from '@/common/masked-json';
+import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
-import { asText, list, numberOrNull, text, textOrNull, wrapped } from '../core/shapes';
+import { asText, list, numberOrNull, type Shape, text, textOrNull, wrapped } from '../core/shapes';
 import { currentExt, type SurfaceExt } from './surface-ext';
 
 const borderEndpoints: BridgeEndpoint[] = [
@@ -109,6 +110,9 @@ const informationEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
+/** Some models tell their networks by name, others by records. */
+const networkName: Shape<string> = (network) => asText(isRecord(network) ? network.ssid : network);
+
 // Over a cable or the machine's own network. Neither requests nor answers may reach a log.
 const wifiEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -116,7 +120,7 @@ const wifiEndpoints: BridgeEndpoint[] = [
     description: 'The networks around the device, the strongest first',
     response: z.object({ list: z.array(z.string()) }),
     method: 'apis.listWifi',
-    shape: wrapped('list', list(asText)),
+    shape: wrapped('list', list(networkName)),
   }),
   callEndpoint({
     url: 'lr/configWifi',

@@ -184,6 +184,31 @@ test('saves a project in pieces of one file, then its picture', async () => {
   expect(requests).toEqual([['saveVYX', 'id', `/tmp/${posts[0]!.path}`, 1, `/tmp/${posts[3]!.path}`, 2, '']]);
 });
 
+test.each<[string, (files: VyxFileHelper, content: string) => Promise<unknown>]>([
+  ['saveVYX', (files, content) => files.saveVYX('id', content, 1, 'shot', 2)],
+  ['saveTempVYX', (files, content) => files.saveTempVYX('id', content, 1, 'shot', 2, 3, 4)],
+  ['autoSave2Tmp', (files, content) => files.autoSave2Tmp(content, 1, 2)],
+])('%s: a small project that is saved behind a large one stays the last', async (_name, save) => {
+  let letGo = () => {};
+  const isWritten = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
+    if (body === 'large') await isWritten;
+    return Response.json({ result: true, filePath: body });
+  });
+  const { files, requests } = connect();
+  const saves = [save(files, 'large'), save(files, 'small')];
+  // The small one would be done by now.
+  await new Promise((resolve) => setTimeout(resolve));
+  letGo();
+  await Promise.all(saves);
+  expect(requests.map((request) => request.find((value) => value === 'large' || value === 'small'))).toEqual([
+    'large',
+    'small',
+  ]);
+});
+
 test('does not save a project that lost a piece', async () => {
   serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
   const { files, requests } = connect();

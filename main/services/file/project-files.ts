@@ -1,3 +1,4 @@
+import { inTurn } from '@/common/whole-file';
 import { FileContents, SAVE_FAILED } from './file-contents';
 import { getWriteBase } from './local-server-files';
 import { uniqueTime } from './unique-time';
@@ -5,7 +6,10 @@ import { uniqueTime } from './unique-time';
 /** One piece of a file, or all of them in order. */
 type Content = BodyInit | BodyInit[];
 
-/** The user's projects: their contents go to temporary files, from which the phone takes them over. */
+/**
+ * The user's projects: their contents go to temporary files, from which the phone takes them over. Each save waits a while
+ * for the one before it: what is larger takes longer, and an older state would replace the newer one.
+ */
 export class ProjectFiles extends FileContents {
   async saveVYX(
     id: unknown,
@@ -15,8 +19,10 @@ export class ProjectFiles extends FileContents {
     e: unknown,
     f?: unknown,
   ): Promise<unknown> {
-    const [vyxPath, shotPath] = await this.writeProject(content, shot);
-    return this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f);
+    return inTurn(`project ${id}`, async () => {
+      const [vyxPath, shotPath] = await this.writeProject(content, shot);
+      return this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f);
+    });
   }
 
   async saveTempVYX(
@@ -29,14 +35,18 @@ export class ProjectFiles extends FileContents {
     g: unknown,
     h?: unknown,
   ): Promise<unknown> {
-    const [vyxPath, shotPath] = await this.writeProject(content, shot, getWriteBase());
-    return this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h);
+    return inTurn(`draft ${id}`, async () => {
+      const [vyxPath, shotPath] = await this.writeProject(content, shot, getWriteBase());
+      return this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h);
+    });
   }
 
   async autoSave2Tmp(content: Content, b: unknown, c: unknown): Promise<unknown> {
-    const name = `${uniqueTime()}tmp_vyxFile.vyx`;
-    const vyxPath = await this.writeTemporary(name, content, getWriteBase(globalThis.serverIp));
-    return this.request('autoSave2Tmp', [vyxPath, b, c], 5000);
+    return inTurn('open project', async () => {
+      const name = `${uniqueTime()}tmp_vyxFile.vyx`;
+      const vyxPath = await this.writeTemporary(name, content, getWriteBase(globalThis.serverIp));
+      return this.request('autoSave2Tmp', [vyxPath, b, c], 5000);
+    });
   }
 
   async saveMultiCanvasShotImg(projectId: unknown, canvasId: unknown, image: BodyInit): Promise<unknown> {
