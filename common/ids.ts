@@ -28,3 +28,8 @@ export function randomKey(length: number): string {
 export function isSafePathPart(text: string): boolean {
   return !/[/\\]|\.\./.test(text);
 }
+
+/** Two machines by their serial numbers, of which each may be unknown. */
+export function isOtherMachine(expected = '', found = ''): boolean {
+  return expected !== '' && found !== '' && expected.toLowerCase() !== found.toLowerCase();
+}

@@ -138,6 +138,14 @@ test('of an alarm that the app does not know, a UV printer says more than its nu
   expect(shown()?.content).toMatch(/^The printer reports an error\..*9999/);
 });
 
+test('of its purifier a UV printer says what is wrong, whatever becomes of its own alarms', async () => {
+  const { ext, shown } = await createMachine('PV220');
+  ext.onReceiveError(ext.getExceptionsByKey('M9039 S1')!);
+  toGavro(5035)(ext);
+  byLan(ext, { '/v1/platform/device/alarm': [] });
+  expect(shown()?.content).toContain('purifier door');
+});
+
 const KEY = /^[a-z0-9]+([._][a-z0-9]+)+$/i;
 
 describe.each(Object.keys(faults))('%s', (model) => {
@@ -163,10 +171,13 @@ describe.each(Object.keys(faults))('%s', (model) => {
     expect(errors.errorModalList).toHaveLength(told.size);
   });
 
-  test('a fault of another machine than the current one keeps quiet', async () => {
+  test('a fault of another machine than the current one is told to who comes back', async () => {
     const { ext, shown } = await createMachine(model, { isCurrent: false });
     faults[model]![0]!(ext);
     expect(shown()).toBeUndefined();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    await ext.onActive();
+    expect(shown()).toBeDefined();
   });
 });
 

@@ -65,7 +65,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
     checks: { run: async () => undefined, codeOf: () => undefined },
     mqttActions: {},
     allFeatureSupports: () => ({}),
-    errors: () => ({ takeUp: quiet, putAside: quiet }) as never,
+    errors: () => ({ takeUp: quiet, putAside: quiet, keepUnheard: quiet, takeUnheard: () => [] }) as never,
     processing: () => ({ setupProcessingEvent: quiet }) as never,
     segmentedProcess: part,
     wifiConfig: part,

@@ -1,3 +1,4 @@
+import { isOtherMachine } from '@/common/ids';
 import { measureAwake } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
 import type { DeviceInfo } from '../contract/device-info';
@@ -237,12 +238,12 @@ export class FirmwareService extends FirmwareChecks {
 
   async getCurrentFirmwareVersion(): Promise<string | undefined> {
     const { ext, logger } = this;
-    const { connectIdentity, ip } = ext.deviceInfo;
-    const version = ext.useNewProtocol
-      ? ((await ext.appContext.getDeviceInfo(connectIdentity || ip || '')) as DeviceInfo | undefined)?.version
-      : await ext.apis?.version?.<string>();
-    logger.info('fm:current version', version);
-    return version;
+    if (!ext.useNewProtocol) return ext.apis?.version?.<string>();
+    const { connectIdentity, ip, snCode } = ext.deviceInfo;
+    const info = (await ext.appContext.getDeviceInfo(connectIdentity || ip || '')) as DeviceInfo | undefined;
+    logger.info('fm:current version', info?.version, info?.snCode);
+    // All machines on the cable have one address.
+    return isOtherMachine(snCode, info?.snCode) ? undefined : info?.version;
   }
 
   /** Fails while the machine does not tell. */

@@ -23,7 +23,7 @@ let files: typeof contents;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal('localStorage', { getItem: () => null });
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
   offered = [];
   asked = [];
   files = { ...contents };
@@ -163,6 +163,16 @@ describe('the check', () => {
     offered = [packageOf('kws-dongle-firmware', '40.210.4.28', '/dongle', 1)];
     const { firmware } = createMachine({ apis: { uploadAccessoryFirmware: undefined } });
     expect(await firmware.checkHasUpdate()).toBeNull();
+  });
+
+  test('that demands an update is made again by the next connection: another phone may have installed it', async () => {
+    const { ext, firmware } = createMachine();
+    offered = [packageOf(MAIN, '40.52.21.0', '/main', 1)];
+    await firmware.checkHasUpdate();
+    expect(ext.checkFirmwareUpdateResult.forceUpdate).toBe(true);
+    offered = [];
+    await ext.onConnected();
+    await vi.waitFor(() => expect(ext.checkFirmwareUpdateResult.forceUpdate).toBeUndefined());
   });
 
   test('that lands during an update leaves the update alone', async () => {
@@ -316,6 +326,13 @@ describe('an update', () => {
     const made = createMachine({ versions, apis: { updateFirmware } });
     expect(await install(made)).toMatchObject({ step: 'success' });
     expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
+  });
+
+  test('is not ended by the version of another machine that answers in its place', async () => {
+    offered = [mainPackage()];
+    const made = createMachine();
+    made.firmwareOf.mockResolvedValue({ version: '40.52.021.00.ht0', snCode: 'OTHER' } as never);
+    expect(await install(made)).toMatchObject({ step: 'failed' });
   });
 
   test.each([

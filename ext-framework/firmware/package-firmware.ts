@@ -52,7 +52,7 @@ export abstract class PackageFirmware extends FirmwareService {
     await this.checkUpdateStatus();
   }
 
-  private async notify({ md5 }: DownloadedFirmware): Promise<void> {
+  protected async notify({ md5 }: DownloadedFirmware): Promise<void> {
     const answer = await this.ext.apis!.notifyFirmwareUpgrade!({ data: { checksum: md5 } }).catch((error) => {
       if (isNotTaken(error)) throw error;
       return 'no answer: it may install all the same';

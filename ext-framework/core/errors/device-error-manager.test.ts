@@ -73,6 +73,7 @@ test('of the alarms of a user who signs out only a flame stays', () => {
 test('of the alarms of a lost device only a flame stays; the others are read when it is back', () => {
   const manager = createManager();
   for (const code of ['LID', 'AXIS', 'FAN']) manager.insertDeviceError({ code });
+  manager.keepUnheard({ code: 'LENS' });
   manager.putAside();
   expect(manager.isShowDeviceErrorModal.value).toBe(false);
   manager.insertDeviceError({ code: 'FIRE', fireLevel: 2 });
@@ -84,6 +85,7 @@ test('of the alarms of a lost device only a flame stays; the others are read whe
   manager.takeUp();
   expect(codes(manager)).toEqual(['FAN', 'AXIS']);
   expect(manager.isShowDeviceErrorModal.value).toBe(true);
+  expect(manager.takeUnheard()).toEqual([{ code: 'LENS' }]);
 });
 
 test('ignored codes and errors without a code are dropped', () => {

@@ -48,6 +48,8 @@ export class DeviceErrorManager {
   private readonly queue = shallowRef<readonly DeviceException[]>([]);
   /** Not read yet when the device was lost. */
   private aside: readonly DeviceException[] = [];
+  /** Reported while the user had turned to another device. */
+  private unheard: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
   flameAt = 0;
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
@@ -132,8 +134,10 @@ export class DeviceErrorManager {
   putAside(): void {
     const canWait = (error: DeviceException) => !isFlame(error) && !error.important;
     const aside = [...this.errorModalList.filter(canWait), ...this.aside];
+    const { unheard } = this;
     this.drop(canWait);
     this.aside = aside;
+    this.unheard = unheard;
   }
 
   /** The device is back. */
@@ -145,8 +149,21 @@ export class DeviceErrorManager {
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
   }
 
-  private drop(isOver: (error: DeviceException) => boolean): void {
+  /** The user hears of it when he comes back to the device, unless it is over by then. */
+  keepUnheard(error: DeviceException): void {
+    this.unheard = [...this.unheard.filter((other) => !isSameAlarm(other, error)), error];
+  }
+
+  takeUnheard(): readonly DeviceException[] {
+    const { unheard } = this;
+    this.unheard = [];
+    return unheard;
+  }
+
+  /** What is over need not be read any more. */
+  drop(isOver: (error: DeviceException) => boolean): void {
     const { firstDeviceError: shown } = this;
+    this.unheard = this.unheard.filter((error) => !isOver(error));
     this.aside = this.aside.filter((error) => !isOver(error));
     this.errorModalList = this.errorModalList.filter((error) => !isOver(error));
     if (shown !== this.firstDeviceError) this.showFirstError();

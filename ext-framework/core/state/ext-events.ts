@@ -82,9 +82,12 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       void ext.postMessageToMain('showLearningGuide');
       rememberLearningGuide();
     }
-    ext.deviceErrorManager.takeUp();
+    this.tellUnheard();
     ext.emit('connected');
     void ext.runs.settle();
+    // Another phone may have installed what keeps jobs from the device.
+    const isUpdateDue = ext.checkFirmwareUpdateResult.forceUpdate && !ext.firmware?.isUpdatingFirmware;
+    if (isUpdateDue) ext.checkFirmwareHasUpdate().catch(() => undefined);
   }
 
   /** Connected without the user: nobody is asked or told anything, and nothing else of the device changes. */
@@ -112,12 +115,13 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.logger.info('设备断连', instanceId, reason);
   }
 
-  /** Of a device that is not the host's current one only the important errors are told. */
+  /** Of a device that is not the host's current one only the important errors are told at once. */
   onReceiveError(error: DeviceException): void {
     const { ext } = this;
     const { appContext, deviceInfo, instanceId } = ext;
-    if (appContext.instanceId !== instanceId && !error.important) {
+    if (!this.isCurrent && !error.important) {
       this.logger.info('当前不是正在连接的设备，不展示异常信息', instanceId, appContext.instanceId);
+      ext.deviceErrorManager.keepUnheard(error);
       return;
     }
     this.tellNativeSide({ ...error });
@@ -125,6 +129,18 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     ext.deviceErrorManager.insertDeviceError(own);
     if (own.receiveHandler) own.receiveHandler(ext as never, own as never);
     else appContext.utils.gtmDeviceException({ ...own, snCode: deviceInfo.snCode }, deviceInfo);
+  }
+
+  private get isCurrent(): boolean {
+    return this.ext.appContext.instanceId === this.ext.instanceId;
+  }
+
+  /** The user is back, or the device. */
+  private tellUnheard(): void {
+    const { connected, deviceErrorManager } = this.ext;
+    if (!connected || !this.isCurrent) return;
+    deviceErrorManager.takeUp();
+    for (const error of deviceErrorManager.takeUnheard()) this.onReceiveError(error);
   }
 
   protected tellNativeSide(error: DeviceException): void {
@@ -145,6 +161,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   /** The extension becomes the host's current device. */
   async onActive(): Promise<void> {
     const { ext } = this;
+    this.tellUnheard();
     const mode = ext.processingMode;
     this.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
     this.logger.info('切换为加工设备', ext.instanceId);

@@ -81,7 +81,7 @@ describe('events of an extension', () => {
     const gtmDeviceException = vi.fn();
     const options = (instanceId: string): FakeExtOptions => ({
       appContext: { instanceId, utils: { storage: () => ({ get() {}, set() {} }), gtmDeviceException } },
-      parts: { errors: () => ({ insertDeviceError }) as never },
+      parts: { errors: () => ({ insertDeviceError, keepUnheard() {} }) as never },
     });
     createFakeExt(options('PV210:other')).onReceiveError({ code: 'E1' });
     expect([gtmDeviceException, insertDeviceError].map((fn) => fn.mock.calls.length)).toEqual([0, 0]);

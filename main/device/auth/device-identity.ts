@@ -9,11 +9,6 @@ export function setDeviceIdentityResolver(resolve: DeviceIdentityResolver): void
   resolver = resolve;
 }
 
-/** By their serial numbers, of which each may be unknown. */
-export function isOtherMachine(expected = '', found = ''): boolean {
-  return expected !== '' && found !== '' && expected.toLowerCase() !== found.toLowerCase();
-}
-
 export function resolveDeviceIdentity(address: string): DeviceIdentity {
   return resolver(address) ?? {};
 }

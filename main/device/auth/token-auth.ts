@@ -1,3 +1,4 @@
+import { isOtherMachine } from '@/common/ids';
 import { hasPassed, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import type { Authenticator, ConnectorContext, DeviceIdentity } from '../wire/connector-context';
@@ -5,7 +6,7 @@ import { maskToken } from '../wire/log-copy';
 import { failureCode } from '../wire/request-error';
 import { AuthBlockedError, type AuthStateEvent, emitAuthState } from './auth-state';
 import type { CloudTokens } from './cloud-tokens';
-import { isOtherMachine, resolveDeviceIdentity } from './device-identity';
+import { resolveDeviceIdentity } from './device-identity';
 import type { DeviceTokenStore } from './device-token-store';
 import { mockAnswer, mockScenario } from './token-auth-mock';
 

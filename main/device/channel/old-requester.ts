@@ -1,5 +1,5 @@
+import { isOtherMachine } from '@/common/ids';
 import { hasPassed } from '@/common/timing';
-import { isOtherMachine } from '../auth/device-identity';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { DisconnectReason } from '../wire/disconnect';
 

@@ -1,8 +1,8 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
+import { isOtherMachine } from '@/common/ids';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { isAuthBlockedError } from '../auth/auth-state';
-import { isOtherMachine } from '../auth/device-identity';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { DeviceItem } from '../list/device-item';

@@ -1,9 +1,9 @@
 import { failureRecord } from '@/common/failure-text';
+import { isOtherMachine } from '@/common/ids';
 import { withTimeout } from '@/common/timing';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { createLogger } from '@/main/bridge/logger';
-import { isOtherMachine } from '../auth/device-identity';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';

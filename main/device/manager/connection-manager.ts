@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
+import { isOtherMachine } from '@/common/ids';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
-import { isOtherMachine } from '../auth/device-identity';
 import type { LanConnectorOptions } from '../channel/lan-connector';
 import type { OldDeviceHttp } from '../channel/old-info-fetcher';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
