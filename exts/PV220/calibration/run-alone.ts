@@ -19,7 +19,7 @@ export interface RunOptions {
 }
 
 /** The cloud alone is too slow for a run, and doesn't notice a short power loss. */
-export const isLanLost = ({ deviceInfo }: UvPrinter): boolean =>
+export const isLanLost = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   deviceInfo.connected === false || deviceInfo.localConnected === false;
 
 /** What ends a run whatever it is at. */

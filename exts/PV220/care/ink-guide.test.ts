@@ -39,10 +39,10 @@ test.each([
   [6, 5],
   [-1, 0],
   ['?', 0],
-])('a guide that has come to %s opens at %s', (guideStep, expected) => {
+])('a guide that has come to %s opens at %s', async (guideStep, expected) => {
   const { ext, guide } = createGuide();
   ext.updateDeviceInfo({ guideStep: guideStep as number });
-  expect(guide.restore()).toBe(expected);
+  expect(await guide.restore()).toBe(expected);
 });
 
 test('the detection says what is missing', async () => {

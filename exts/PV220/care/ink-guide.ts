@@ -3,6 +3,7 @@ import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
 import { wakeForRun } from '../calibration/run-steps';
+import { requireSettings } from '../device/readings';
 import { type GuideHead, guideHeadsOf } from './guide-heads';
 import type { GuidedPrinter } from './guided-printer';
 import { detectSupplies } from './ink-guide-detection';
@@ -37,7 +38,9 @@ export class InkGuideService {
     this.store = new InkGuideProgressStore(ext);
   }
 
-  restore(): InkGuideStep {
+  /** Fails for a printer that doesn't tell it: its first ink need not be ahead. */
+  async restore(): Promise<InkGuideStep> {
+    if (this.ext.deviceInfo.guideStep === undefined) await requireSettings(this.ext);
     return this.store.step;
   }
   advanceTo(step: InkGuideStep): Promise<void> {

@@ -1,4 +1,5 @@
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
 
 export interface Peripherals {
@@ -25,11 +26,14 @@ export type LidPrinter = Pick<
   'apis' | 'device' | 'deviceInfo' | 'logError' | 'off' | 'on' | 'updateDeviceInfo'
 >;
 
-/** What the app knows of the lid may be from before the link was lost the last time. */
+/** What the app knows of the lid, and of the plate below it, may be from before the link was lost the last time. */
 export async function updateLid(ext: LidPrinter): Promise<void> {
   await askTogether(ext, async () => {
-    const { lid } = (await readPeripherals(ext)) ?? {};
-    return typeof lid === 'boolean' ? { lid } : {};
+    const { lid, pallet } = (await readPeripherals(ext)) ?? {};
+    return {
+      ...(typeof lid === 'boolean' && { lid }),
+      ...(typeof pallet === 'number' && { pallet: pallet as PalletKind }),
+    };
   });
 }
 

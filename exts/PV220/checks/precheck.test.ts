@@ -147,7 +147,7 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
   [
     'detectPallet',
     key('pallet_flat_mode_need_big_or_small'),
-    { settings: { meshSize: 0 }, info: { pallet: 3 } },
+    { settings: { meshSize: 0 }, answers: { getPeripheralStatus: { lid: false, pallet: 3 } } },
   ],
   [
     'detectBigBoardHeight',

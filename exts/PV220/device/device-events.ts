@@ -94,6 +94,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     if (isLocal) {
       this.syncState();
+      void ext.taskQueue.updateTaskData();
       // Switched off and on soon, it is lost for the LAN alone.
       this.checkResume('onLocalChange');
       return;

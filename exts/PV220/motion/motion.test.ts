@@ -140,11 +140,12 @@ test.each<[string, UvInfo, 'y' | 'z', number]>([
   const at = { x: 0, y: 0, z: 0, [axis]: end - 5 };
   const getAxisPosition = vi.fn(async () => at);
   getAxisPosition.mockResolvedValueOnce(at).mockRejectedValueOnce(new Error('the answer is lost'));
-  const { ext, orders } = createMovingPrinter({
+  const { ext, orders, peripherals } = createMovingPrinter({
     getAxisPosition,
     motionRelativeMove: ({ data }: { data: { coor: object } }) => orders.push(JSON.stringify(data.coor)),
   });
   ext.updateDeviceInfo(info);
+  peripherals.pallet = info.pallet!;
   for (const distance of [2, 50, -9]) await ended(ext.deviceCtrlStepMove({ axis, dir: 1, distance }));
   expect(orders).toEqual([`{"${axis}":2}`, `{"${axis}":5}`]);
 });

@@ -26,8 +26,8 @@ test.each<[UvInfo, string, object]>([
   [{ ...all, cisAlignCaliComplete: false }, 'vyx', { action: 'resume', segments, focus: 'scanAlign' }],
   [all, 'vyx', none],
   [{ guideStep: 0 }, 'kws', none],
-])('a printer with %o in the app "%s" goes on with %o', (info, appType, expected) => {
-  expect(createOnboarding(info, appType).onboarding.decide()).toEqual(expected);
+])('a printer with %o in the app "%s" goes on with %o', async (info, appType, expected) => {
+  expect(await createOnboarding(info, appType).onboarding.decide()).toEqual(expected);
 });
 
 test('the set-up is offered once on each connection, and never to a printer that has not told', () => {

@@ -1,3 +1,4 @@
+import { requireSettings } from '../device/readings';
 import { nextOnboardingStep, type OnboardingStepId, pendingOnboardingSteps } from '../model/onboarding-steps';
 import type { UvPrinter } from '../uv-printer';
 
@@ -11,17 +12,22 @@ export interface OnboardingDecision {
 
 const nothing: OnboardingDecision = { action: 'none', segments: [], focus: '' };
 
-type NewPrinter = Pick<UvPrinter, 'appContext' | 'device' | 'deviceInfo' | 'runs' | 'emitExtMsg'>;
-
 /** Leads a new printer through its set-up. Only the design app does; the other one leaves it to its user. */
 export class OnboardingService {
   /** The connection on which the set-up was offered. */
   private offeredOn: unknown;
 
-  constructor(private readonly ext: NewPrinter) {}
+  constructor(private readonly ext: UvPrinter) {}
 
-  /** Asked anew after each step. */
-  decide(): OnboardingDecision {
+  /** Asked anew after each step. Fails for a printer that doesn't tell how far it is: it need not be new. */
+  async decide(): Promise<OnboardingDecision> {
+    const { ext } = this;
+    const decision = this.decideByInfo();
+    if (decision.action === 'none' || ext.deviceInfo.guideStep !== undefined) return decision;
+    await requireSettings(ext);
+    return this.decideByInfo();
+  }
+  private decideByInfo(): OnboardingDecision {
     const { appContext, deviceInfo } = this.ext;
     if (appContext.appType !== 'vyx') return nothing;
     const segments = pendingOnboardingSteps(deviceInfo);
@@ -37,7 +43,7 @@ export class OnboardingService {
     // Nobody knows whether a printer is new that has not told.
     const isTold = [guideStep, initCaliComplete, cisAlignCaliComplete].some((value) => value !== undefined);
     if (!isTold || ext.device === this.offeredOn || ext.runs.isUnderWay()) return;
-    if (this.decide().action === 'none') return;
+    if (this.decideByInfo().action === 'none') return;
     this.offeredOn = ext.device;
     ext.emitExtMsg('ext:onboarding:auto', {});
   }

@@ -128,6 +128,14 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return request.headTempAction === 'heat' ? this.print.heat() : this.noteSent(this.print.run(request));
   }
 
+  /** One that is refused while the print before it is still being sent leaves that the last upload. */
+  protected override async noteSent<R extends { taskId: string | null } | null>(sending: Promise<R>) {
+    const { lastSent = '' } = this;
+    const result = await super.noteSent(sending);
+    if (!this.lastSent && this.ext.taskQueue.isRipSourceTransferring(lastSent)) this.lastSent = lastSent;
+    return result;
+  }
+
   /** A job that goes on, whose user has decided on the heads. `prepare` runs while nobody changes the prepared one. */
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });

@@ -23,19 +23,26 @@ export function watchPlate(ext: Pick<UvPrinter, 'deviceInfo'>, isTouched = false
   return plate;
 }
 
-/** Calls back when the lid is opened before the printer has begun with what it was sent: it may long make that ready. */
-export function whenOpenedAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOpened: () => void): void {
+/**
+ * Until the printer has begun with what it was sent, which it may long make ready, or the link is lost. Calls back with
+ * true when the lid is opened before.
+ */
+export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened: boolean) => void): void {
   const findEnd = () => {
     const { lid, currentDeviceMode, localConnected } = ext.deviceInfo;
     if (begunModes.includes(currentDeviceMode) || localConnected === false) return 'begun';
     return lid === true ? 'opened' : undefined;
   };
-  if (findEnd()) return;
+  const end = findEnd();
+  if (end) {
+    onOver(end === 'opened');
+    return;
+  }
   const stop = watch(
     findEnd,
-    (end) => {
+    (now) => {
       stop();
-      if (end === 'opened') onOpened();
+      onOver(now === 'opened');
     },
     { flush: 'sync' },
   );

@@ -5,11 +5,12 @@ import { showNativeWarning } from '@/ext-framework/core/messages/native-warning'
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
+import { currentPrintMode } from '../checks/plates';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
 import { hasParameters } from './interrupted-job';
-import { whenOpenedAhead } from './plate-watch';
+import { watchAhead } from './plate-watch';
 import { QueueLists } from './queue-lists';
 import { packSource } from './source-package';
 import { OPENED, watchObstacles } from './start-obstacles';
@@ -54,6 +55,8 @@ export abstract class SourceTransfers extends QueueLists {
   private readonly withdrawn = new Set<string>();
   /** Something else may lie in the printer since they were ordered. */
   protected readonly touched = new Set<string>();
+  /** The printer makes ready for them. */
+  private readonly watched = new Set<string>();
 
   protected readonly remains = new TaskRemains(this.ext, this.logger);
 
@@ -116,13 +119,15 @@ export abstract class SourceTransfers extends QueueLists {
     this.ext.shownPrint.sendingBegun(id);
     const reports = this.reportsOf(id);
     reports.begin();
-    const obstacles = watchObstacles(this.ext, this.touched.delete(id));
+    const { processingMode = currentPrintMode(this.ext) } = this.findKnownTask(id) ?? {};
+    const isRoll = processingMode === 'ROLL_MATERIAL';
+    const obstacles = watchObstacles(this.ext, { isTouched: this.touched.delete(id), isRoll });
     // The printer begins with the next order, and by now somebody may have a hand in it.
     const onSent = () => {
       const isNext = !this.findTaskAhead(id);
       const reason = obstacles.find(isNext);
       if (reason) this.drop(reason);
-      if (isNext) whenOpenedAhead(this.ext, () => this.dropOpened(id));
+      if (isNext) this.dropWhenOpened(id);
     };
     let outcome = { code: 0, msg: 'success' };
     try {
@@ -157,6 +162,25 @@ export abstract class SourceTransfers extends QueueLists {
   private drop(reason: string): never {
     this.tell(reason);
     throw new Error(this.ext.formatMsg(reason));
+  }
+
+  private dropWhenOpened(id: string): void {
+    if (this.watched.has(id)) return;
+    this.watched.add(id);
+    watchAhead(this.ext, (isOpened) => {
+      this.watched.delete(id);
+      if (isOpened) this.dropOpened(id);
+    });
+  }
+
+  /** A lost link or a new start of the app has ended the watch for a flat print that has not begun yet. */
+  private watchAgain(): void {
+    const { processManager } = this.ext;
+    const next = this.deviceProTasks.find(({ id }) => !this.findTaskAhead(id));
+    const { id = '', status = '', processingMode } = next ?? {};
+    if (processingMode === 'ROLL_MATERIAL' || !['TRANSFERRING', 'WAIT_PRINT'].includes(status)) return;
+    const isSent = !this.isRipSourceTransferring(id) && !this.owed.all.some((task) => task.id === id);
+    if (isSent && processManager.isOwnTask(id)) this.dropWhenOpened(id);
   }
 
   private dropOpened(id: string): void {
@@ -236,6 +260,8 @@ export abstract class SourceTransfers extends QueueLists {
    */
   protected async resendInterrupted(): Promise<void> {
     const { ext } = this;
+    await ext.processManager.ledger.isRead;
+    this.watchAgain();
     for (const { id, owes, since = 0 } of this.owed.all) {
       if (owes !== 'source' || this.begunTransfers.has(id)) continue;
       const task = this.deviceProTasks.find((listed) => listed.id === id);

@@ -1,4 +1,7 @@
+import { watch } from 'vue';
 import { watchForSleep } from '@/common/sleep-watch';
+import { LINK_LOST_KEY } from '../calibration/failures';
+import { isLanLost } from '../calibration/run-alone';
 import type { UvPrinter } from '../uv-printer';
 import { watchPlate } from './plate-watch';
 
@@ -8,22 +11,36 @@ export const SLEPT = 'device.pv220.start_dropped_asleep';
 export const OPENED = 'device.pv220.start_dropped_opened';
 
 /** Watches, while a print is on its way, for what keeps it from beginning by itself. */
-export function watchObstacles(ext: Pick<UvPrinter, 'deviceInfo'>, isTouched: boolean) {
+export function watchObstacles(
+  ext: Pick<UvPrinter, 'deviceInfo'>,
+  { isTouched, isRoll }: { isTouched: boolean; isRoll: boolean },
+) {
   let hasSlept = false;
+  let wasLost = false;
   const sleepWatch = watchForSleep(() => {
     hasSlept = true;
   });
   const plate = watchPlate(ext, isTouched);
+  // Nobody hears of a lid that is opened meanwhile. A roll stays.
+  const endLink = watch(
+    () => isLanLost(ext) && !isRoll,
+    (isLost) => {
+      wasLost ||= isLost;
+    },
+    { immediate: true, flush: 'sync' },
+  );
   return {
     /** Behind another print it waits for its turn, and the printer is opened for that one. */
     find(isNext: boolean): string | undefined {
       sleepWatch.check();
       if (hasSlept) return SLEPT;
-      return isNext && plate.isTouched ? OPENED : undefined;
+      if (!isNext) return undefined;
+      return plate.isTouched ? OPENED : wasLost ? LINK_LOST_KEY : undefined;
     },
     end() {
       sleepWatch.end();
       plate.end();
+      endLink();
     },
   };
 }

@@ -95,9 +95,10 @@ export class FileStorage {
       this.ext.logError(`${TAG} delete skipped: unsafe path`, path);
       return;
     }
-    if (!(await this.exists(path))) return;
     try {
       const { files } = this;
+      // Without an answer it may be there: the kit would read the pictures of the scan before, too.
+      if (!(await files.exists(path))) return;
       if (files.remove) await files.remove(path);
       else if (files.deleteDictory) await files.deleteDictory('temporary', path);
       else throw new Error('fileHelper missing remove/deleteDictory');

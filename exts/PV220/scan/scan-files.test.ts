@@ -48,6 +48,12 @@ test('only what lies below the folder for scans is deleted', async () => {
   expect(removed).toEqual([`${ROOT}/a/b`]);
 });
 
+test('what the phone does not tell of does not count as deleted', async () => {
+  const { storage, fileHelper } = createPhone();
+  fileHelper.exists = () => Promise.reject('the phone took too long');
+  await expect(storage.delete(`${ROOT}/input`)).rejects.toThrow('Failed to delete');
+});
+
 test('a folder is told from a file without listing it', async () => {
   const { storage, files, fileHelper } = createPhone();
   files.set(`${ROOT}/a`, 'folder').set(`${ROOT}/b`, 'file');

@@ -1,10 +1,11 @@
 import { readFile } from 'node:fs/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Ext } from '@/exts/PV220';
 import { LID_KEY, LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
 import { sleepPhone } from '../fast-clock';
 import { loseWork } from '../join-extension';
+import { MachineRefusal } from '../request';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
@@ -141,12 +142,31 @@ test('a printer that is calibrated once more finds what it has found before', as
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const found: unknown[] = [];
   for (let time = 0; time < 2; time++) {
+    // As another phone has left it.
+    if (time) machine.configs.motionCaliZPlaneDegree = 'M2919 S0.300';
     const ended = next('ext:initCali:result');
     await ext.initCalibration.startCalibration();
     expect(await ended).toEqual({ success: true });
     found.push(machine.configs.motionCaliZPlaneDegree);
   }
   expect(found).toEqual(['M2919 S0.120', 'M2919 S0.120']);
+});
+
+test('a printer that does not tell the tilt of its plate keeps it', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const motionCaliZPlaneDegree = 'M2919 S0.300';
+  Object.assign(machine.configs, { motionCaliZPlaneDegree });
+  machine.distort = (_, answer, { data }) => {
+    if (data?.kv?.includes?.('motionCaliZPlaneDegree')) throw new MachineRefusal(503, 'busy');
+    return answer;
+  };
+  onTestFinished(() => {
+    machine.distort = undefined;
+  });
+  const ended = next('ext:initCali:result');
+  await ext.initCalibration.startCalibration();
+  expect(await ended).toMatchObject({ success: false, failedPhase: 'basePlateLeveling' });
+  expect(machine.configs).toMatchObject({ motionCaliZPlaneDegree });
 });
 
 test.each([true, false])(

@@ -208,6 +208,24 @@ test.each(['being checked', 'being sent', 'just over'])(
   },
 );
 
+test('who cancels an upload that is just over means it, also when another start was refused meanwhile', async () => {
+  const { ext } = await connectPrepared();
+  const { processManager: job, taskQueue, apis } = ext;
+  const { processingUpload: send } = apis!;
+  let goOn = () => {};
+  const refused = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  vi.spyOn(apis!, 'processingUpload').mockImplementationOnce((request) => refused.then(() => send(request)));
+  await job.startTask();
+  vi.spyOn(ext, 'startPrintingCheck').mockRejectedValueOnce({ key: 'detectTaskQueue', message: 'busy' });
+  expect(await job.startTask()).toMatchObject({ code: -1 });
+  goOn();
+  await vi.waitFor(() => expect(taskQueue.isBringingPrint).toBe(false), { interval: 1 });
+  await job.cancelUpload();
+  expect(await states()).toEqual([]);
+});
+
 test('a pause holds a print for which the printer still makes ready', async () => {
   const { ext } = await connectPrepared();
   await ext.processManager.startTask();

@@ -69,6 +69,16 @@ test.each(['the link was lost', 'the app has started anew'])(
   },
 );
 
+test('a garment plate that was put in unheard refuses a flat print before anything rises against the heads', async () => {
+  const { ext } = await connect({ plate: LARGE });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  const moves = watchHead();
+  machine.ways.switches!.plate = GARMENT;
+  const refusal = { key: 'detectCanvasPallet' };
+  await expect(prePrintingCheck(ext, () => 'printed')).rejects.toMatchObject(refusal);
+  expect(moves).toEqual([]);
+});
+
 test('a known height is measured anew only when something else may lie there', async () => {
   const { ext, join, pullCable } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
@@ -224,6 +234,21 @@ test.each([
 );
 
 test.each([
+  ['UV_PRINT', []],
+  ['ROLL_MATERIAL', ['PRINTING']],
+])('a link lost while a print is packed, in which nobody hears of an opened lid: %s', async (mode, left) => {
+  const { ext, reconnect } = await connectPrepared();
+  ext.currentModeData = { mode };
+  const prepareRipSourceZip = async () => {
+    await reconnect();
+    return { zipPath: '/input.zip' };
+  };
+  vi.stubGlobal('QoApi', { kwsProcessingService: { prepareRipSourceZip } });
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(async () => expect(await states()).toEqual(left));
+});
+
+test.each([
   ['is still told of it', 0],
   ['cares for its heads', 60],
 ])('a lid opened while the printer %s ends the print', async (_, headCare) => {
@@ -247,6 +272,28 @@ test.each([
   // The printer itself only holds it.
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
+
+test.each(['the LAN was lost', 'the app has started anew'])(
+  'a lid opened while the printer still makes ready ends a flat print also when %s since',
+  async (what) => {
+    const phone = await connect({ headCare: 600 });
+    const { ext } = phone;
+    ext.currentModeData = { mode: 'UV_PRINT' };
+    giveJob(ext);
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
+    if (what === 'the LAN was lost')
+      for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
+    else {
+      await phone.close();
+      await connect({}, phone.stored);
+    }
+    await after(3000);
+    expect(await states()).toEqual(['TRANSFERRING']);
+    turn({ lidOpen: true });
+    await vi.waitFor(async () => expect(await states()).toEqual([]));
+  },
+);
 
 test('a print that was sent behind another one stays when the lid is opened between them', async () => {
   const { ext, state } = await connectPrepared();

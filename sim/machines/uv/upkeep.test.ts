@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { MachineRefusal } from '../request';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect } = await startTestPrinter({ job: 60_000 });
@@ -29,4 +30,21 @@ test('the print of another phone waits until the plate has been measured', async
   await ext.apis!.finishMeasure();
   expect(phase()).toBe('workready');
   await expect(ext.apis!.startMeasure()).rejects.toBeDefined();
+});
+
+test('a printer that has not told its settings is not led through its first ink again', async () => {
+  machine.distort = (_, answer, { data }) => {
+    if (data?.kv?.includes?.('guideStep')) throw new MachineRefusal(503, 'busy');
+    return answer;
+  };
+  onTestFinished(() => {
+    machine.distort = undefined;
+  });
+  const { ext } = await connect();
+  Object.assign(ext.appContext, { appType: 'vyx' });
+  await expect(ext.onboarding.decide()).rejects.toBeDefined();
+  await expect(ext.inkGuide.restore()).rejects.toBeDefined();
+  machine.distort = undefined;
+  expect(await ext.inkGuide.restore()).toBe(5);
+  expect(await ext.onboarding.decide()).toMatchObject({ action: 'none' });
 });

@@ -38,8 +38,14 @@ function readDegree(command: unknown): number | undefined {
   return degree === undefined ? undefined : Number(degree);
 }
 
+/** What is seen adds to what the printer goes by now: another phone may have levelled it since this one has connected. */
 async function readStartDegree(ext: InitPrinter): Promise<number> {
-  const known = readDegree(ext.deviceInfo.motionCaliZPlaneDegree);
+  const settings = await ext.getDeviceConfig(['motionCaliZPlaneDegree']);
+  if (!settings) {
+    const text = `${TAG} the printer does not tell the tilt that it goes by`;
+    throw new InitCaliError(InitCaliErrorCode.CALIB_DATA_UNAVAILABLE, text);
+  }
+  const known = readDegree(settings.motionCaliZPlaneDegree);
   if (known !== undefined) return known;
   await ext.setDeviceConfig({ motionCaliZPlaneDegree: toCommand('0.0') });
   return 0;
