@@ -137,7 +137,7 @@ export class PassTransfer {
     const pass = dataType === 'head' ? HEAD_PASS : passIndexOfFile(path);
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; ) {
       if (this.runs.isStopped(taskId)) return { ...CANCELLED, data: -1 };
-      const content = await files.read2Buffer(path);
+      const content = await this.readData(path);
       const task = await ext.taskController.getTaskDetail(taskId);
       if (!task) {
         ext.taskController.updateCurrentTaskStatus(taskId, 'CANCEL_PROCESS');
@@ -165,6 +165,19 @@ export class PassTransfer {
     this.logger.warn(TOO_SLOW);
     this.runs.cancel(taskId).catch((error) => this.logger.error('cancelPVProcessing', error));
     return { ...failed(TOO_SLOW), data: -1 };
+  }
+
+  /** A phone that wakes may have lost one answer, for which no film is to be wasted. */
+  private async readData(path: string): Promise<ArrayBuffer> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await filesOf(this.ext).read2Buffer(path);
+      } catch (error) {
+        if (attempt === MAX_ATTEMPTS) throw error;
+        this.logger.warn('not read', path, error);
+        await sleep(LOOK_MS);
+      }
+    }
   }
 
   private async sendPass(

@@ -1,11 +1,12 @@
 import type { Logger } from '@/common/log';
-import { singleFlightByKey } from '@/common/timing';
+import { singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
   isNotTaken,
   isRefusal,
+  mayBeRefusal,
   orderFailure,
   UnansweredError,
   type Work,
@@ -29,6 +30,9 @@ import { PrintRuns } from './print-runs';
 
 /** Who cancels: the user in the task list, the printer itself, or the page of the job. */
 export type CancelSource = 'task' | 'socket' | 'processing';
+
+/** How often, and after how many ms again, a print is taken back that the printer has only just made. */
+const TAKE_BACK = { attempts: 10, pause: 1000 };
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
 const isBegun = (task: TaskPatch) => !isEnded(task) && !waitingStates.includes(task.currentStatus ?? '');
@@ -191,6 +195,23 @@ export class FilmPrintProcessor {
     // The printer has given it up by itself.
     if (source === 'socket') return this.closeTask(taskId, true);
     return this.ext.runs.during(CANCEL, () => this.cancelOnce(taskId, source));
+  }
+
+  /**
+   * For a print that was cancelled before the printer had made it. One that is still busy with it refuses, and is told
+   * again: the next design waits no longer for any other failure.
+   */
+  takeBack(taskId: string): Promise<void> {
+    return this.ext.runs.during(CANCEL, async () => {
+      for (let left = TAKE_BACK.attempts; ; left--) {
+        try {
+          return await this.cancelPVProcessing(taskId, 'processing');
+        } catch (error) {
+          if (left === 1 || !mayBeRefusal(error)) throw error;
+          await sleep(TAKE_BACK.pause);
+        }
+      }
+    });
   }
 
   /** A stop names no task: that of a second tap would meet the next one. */

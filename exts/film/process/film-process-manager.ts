@@ -252,7 +252,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     this.lastSent = created.id;
     if (!signal.aborted) await this.noteCreated(created, isAtWork);
     // The printer has made the task meanwhile.
-    if (signal.aborted) await this.tasks.cancel(created.id);
+    if (signal.aborted) await ext.processor.takeBack(created.id);
   }
 
   private async noteCreated(created: FilmTaskRecord, isAtWork: boolean): Promise<void> {

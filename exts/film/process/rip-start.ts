@@ -126,7 +126,7 @@ async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): 
 /** The user has cancelled while the printer made the task. One that it keeps stands in the list. */
 async function isWithdrawn(ext: FilmPrinter, taskId: string, logger: Logger): Promise<boolean> {
   try {
-    await ext.processor.cancelPVProcessing(taskId, 'processing');
+    await ext.processor.takeBack(taskId);
     return true;
   } catch (error) {
     logger.error('the printer keeps a cancelled task', error);

@@ -65,6 +65,10 @@ export class FilmSocketHandler {
     for (const [text, { module, type }] of this.waiting) {
       if (isOver(`${module}_${type}`)) this.waiting.delete(text);
     }
+    // A printer that was without power for a moment tells no end of it.
+    if (ended.includes('BUSY_CLEAN')) {
+      this.ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
+    }
   }
 
   private tellWaiting(): void {

@@ -77,7 +77,9 @@ export async function findMeantTask(ext: FilmPrinter): Promise<string | undefine
   const { processingTasks, historyTasks } = await taskController.getLocalTasks();
   const isThere = (task: FilmTaskRecord) =>
     task.isPVTask && task.snCode === deviceInfo.snCode && !isEnded(task);
-  return [...processingTasks, ...historyTasks].find(isThere)?.id ?? refuseCommand(ext, false);
+  const open = [...processingTasks, ...historyTasks].filter(isThere);
+  // The newest one comes first, and waits behind it.
+  return (open.find(isAtPrinter) ?? open[0])?.id ?? refuseCommand(ext, false);
 }
 
 /** How long this phone's print has been running, in seconds; nothing without one. */

@@ -293,6 +293,15 @@ test('while the printer hides its queue, its print can be held and ended, but no
   expect(await states()).toEqual([]);
 });
 
+test('while the printer hides its queue, the next start of the app ends the print that runs, not the next one', async () => {
+  const { ext } = await startPrinting();
+  const next = await send(ext);
+  await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(2));
+  hideQueue();
+  await (await startApp(MODEL)).processManager.cancel();
+  expect(await tasks()).toMatchObject([{ id: next }]);
+});
+
 test.each<[string, (record: FilmTaskRecord) => FilmTaskRecord]>([
   ['lacks all but its id', ({ id }) => ({ id })],
   ['takes it for finished', (record) => ({ ...record, currentStatus: 'FINISH_PROCESS' })],

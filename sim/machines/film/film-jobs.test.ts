@@ -357,6 +357,13 @@ test('a design of the page is printed from data that the phone makes', async () 
   const ext = await startApp('PV210');
   await openPage(ext);
   const sent = vi.spyOn(ext.apis!, 'uploadPD');
+  const { read2Buffer } = ext.fileHelper;
+  let isAwake = false;
+  vi.spyOn(ext.fileHelper, 'read2Buffer').mockImplementation(async (path) => {
+    if (isAwake || !path.endsWith('passdata_1.pd')) return read2Buffer(path);
+    isAwake = true;
+    throw new Error('the phone was asleep');
+  });
   await ext.processManager.createPVTask();
   const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
   expect(task).toMatchObject({ currentStatus: 'WAIT_START', totalPdFileNum: 2, estimateTime: 12 });
@@ -375,6 +382,8 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
 });
 
+const BUSY = { code: 503, msg: 'busy' };
+
 test.each(['uploadFile', 'createTask'] as const)(
   'a design of the page that is cancelled at its "%s" is gone',
   async (step) => {
@@ -386,6 +395,7 @@ test.each(['uploadFile', 'createTask'] as const)(
       cancelled = ext.processManager.cancel();
       return run(...request);
     });
+    vi.spyOn(ext.apis!, 'cancelTask').mockRejectedValueOnce(BUSY);
     await ext.processManager.createPVTask();
     await cancelled;
     const { processingTasks } = await ext.taskController.getLocalTasks();
@@ -496,6 +506,13 @@ describe('a cancel wins', () => {
     [
       'while the printer makes a task of it',
       (ext: FilmPrinterExt) => cancelDuring(ext.apis!, 'createTask', ext),
+    ],
+    [
+      'while the printer makes a task of it, with which it is busy for a moment longer',
+      (ext: FilmPrinterExt) => {
+        cancelDuring(ext.apis!, 'createTask', ext);
+        vi.spyOn(ext.apis!, 'cancelTask').mockRejectedValueOnce(BUSY);
+      },
     ],
   ])('%s', async (_moment, cancelThen) => {
     const ext = await startApp('PV210');

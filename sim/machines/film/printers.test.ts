@@ -12,7 +12,7 @@ import { freeAddress } from '@/tests/harness/free-address';
 import { startMachines } from '..';
 import { keepCertificate } from '../certificate';
 import { startFastClock } from '../fast-clock';
-import { joinExtension } from '../join-extension';
+import { joinExtension, loseWork } from '../join-extension';
 import { SimulatedMachine } from '../simulated-machine';
 
 const folder = await mkdtemp(join(tmpdir(), 'printers-'));
@@ -109,6 +109,16 @@ test.each([
   times.job = 100 * JOB_MS;
   expect(await ext.cleanPrintHead({ action: 'powerful', head: 2 })).toEqual({ success: true });
   expect(await ext.cleanPrintHead({ action: 'normal', head: 2 })).toMatchObject({ success: false });
+  await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
+});
+
+test('a cleaning that a short loss of power has ended is over for the app, too', async () => {
+  const { ext, machine } = await connect(PV230);
+  onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
+  times.job = 1000 * JOB_MS;
+  await ext.cleanPrintHead({ action: 'normal', head: 2 });
+  await vi.waitFor(() => expect(ext.getBusyTipsForAction('print')).toContain('cleaning'));
+  loseWork(machine);
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
 });
 
