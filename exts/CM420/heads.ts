@@ -1,4 +1,4 @@
-import { ownEntry } from '@/common/records';
+import { ownEntry, withoutNulls } from '@/common/records';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 
 /** What sits in the machine's holder. */
@@ -21,8 +21,9 @@ export const isProcessHeadMissing = (type: unknown) => !mentions(type, 'laser', 
 export const isBeingRecognised = (type: unknown) => mentions(type, 'recognize');
 export const isHeadTypeTransient = (type: unknown) => !words(type) || mentions(type, 'unknow', 'recognize');
 
+/** Not every head tells its make. */
 export const headOf = ({ deviceInfo }: { deviceInfo: DeviceInfo & { laserHeadInfo?: HeadInfo } }): HeadInfo =>
-  deviceInfo.laserHeadInfo ?? {};
+  withoutNulls(deviceInfo.laserHeadInfo ?? {});
 
 const workheads: Readonly<Record<string, string>> = {
   LASER_BLUE_40W: 'BLUE_40W',

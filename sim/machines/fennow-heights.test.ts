@@ -6,6 +6,7 @@ import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import { connect, FRAME } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
+import { loseWork } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
 
 test('measures the material, and takes its thickness for the job', async () => {
@@ -143,6 +144,20 @@ test('a homing whose answer is lost with the link keeps nobody waiting', async (
   await ext.moveGoTo({ x: 50, y: 50 });
 });
 
+test('a homing that a short power loss has ended does not count as under way', async () => {
+  const { ext, machine } = await connect();
+  await ext.resetHome();
+  vi.spyOn(ext.moves, 'resetOriginHomeStatus').mockReturnValue(undefined);
+  // The cloud keeps its link.
+  ext.onConnectStatusChange(false, true);
+  loseWork(machine);
+  await vi.waitFor(async () => expect(await ext.moves.homingStatus()).toBe(false), 10_000);
+  expect(ext.deviceInfo.loadingResetHomeButton).toBe(true);
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(ext.deviceInfo.loadingResetHomeButton).toBe(false));
+  await ext.moveGoTo({ x: 50, y: 50 });
+});
+
 describe('the calibration', () => {
   async function startCalibration(
     { ext, machine, set }: Awaited<ReturnType<typeof connect>>,
@@ -164,6 +179,18 @@ describe('the calibration', () => {
     await flow.cancel();
     expect(await processed).toBe(false);
     expect(move).not.toHaveBeenCalled();
+  });
+
+  test('has one cross sent for a height that is confirmed by a double tap', async () => {
+    const phone = await connect();
+    const { flow } = await startCalibration(phone, 1);
+    const tell = vi.spyOn(phone.ext, 'showMessage');
+    expect(await Promise.all([flow.submitManualMeasure(3), flow.submitManualMeasure(3)])).toEqual([
+      true,
+      false,
+    ]);
+    expect(tell).not.toHaveBeenCalled();
+    expect(flow.state).toMatchObject({ loading: true, mayBurn: true });
   });
 
   test('stores where the laser burns at two heights', async () => {

@@ -196,6 +196,26 @@ test('another laser changes the parameters, and a job for the one before is refu
   expect(ext.getLaserPowerCache()).toBe(20);
 });
 
+test.each(['for long', 'so shortly that the cloud has kept its link'])(
+  'a head that was exchanged while the machine was off changes the power, too: off %s',
+  async (time) => {
+    const { ext, machine, link } = await connect();
+    await ext.onActive();
+    const exchange = () => Object.assign(machine.ways.switches!, { head: 3 });
+    if (time === 'for long') {
+      link.loseLink();
+      exchange();
+      await link.findLink();
+    } else {
+      ext.onConnectStatusChange(false, true);
+      exchange();
+      ext.onConnectStatusChange(true, true);
+    }
+    const changed = { power: 20, historyLaserPower: 20, laserPower: 'laser_20W' };
+    await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(changed));
+  },
+);
+
 describe('what stands in the way of a job', () => {
   test.each([
     [{ lidOpen: true }, 'gap', 'FENNOWM_GAP_OPEN'],
@@ -471,6 +491,15 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('ready');
   await ext.endFrameAndRuns();
   expect(machine.job.phase).toBe('idle');
+});
+
+test('also by a machine that is too busy for that at first', async () => {
+  const { ext, machine } = await connect();
+  await ext.calibration.uploadCalibLaserGcode(2);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValueOnce({ code: 503, msg: 'busy' });
+  await ext.endFrameAndRuns();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
 test('a refused cancel of the marks of a calibration is told once', async () => {

@@ -132,7 +132,8 @@ describe.each(runs)('after $name', (run) => {
     // The head may still be on the way that the run before has begun.
     await vi.waitFor(() => scene.ext.checkIdle());
     run.begin(scene.ext).catch(() => undefined);
-    await vi.waitFor(() => expect(status()).toMatchObject(run.at));
+    // The lamp of a photo is lit for a moment only.
+    await vi.waitFor(() => expect(status()).toMatchObject(run.at), { interval: 1 });
     await end(scene, run);
     await vi.waitFor(() => expect(status()).toEqual(FREE));
   });

@@ -8,15 +8,16 @@ import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { Ext } from '@/exts/CM420';
-import { invalidateCameraCalibration } from '@/exts/CM420/calibration/camera-calibration';
+import { invalidateCameraCalibration, isCameraCalibrated } from '@/exts/CM420/calibration/camera-calibration';
 import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
+import { photoPath } from '@/exts/CM420/calibration/photo-folder';
 import { type CameraKit, kitOf } from '@/exts/CM420/camera/image-correction';
 import { freeAddress } from '@/tests/harness/free-address';
 import { decodePng } from '../phone/kit/png';
 import { startMachines } from '.';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { createGavroPhone, JOB, PRINT } from './gavro/test-phone';
-import { joinExtension, loseWork } from './join-extension';
+import { joinExtension, linkApp, loseWork } from './join-extension';
 import { rename as nameMachine } from './operations';
 import { MachineRefusal, type MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -339,6 +340,39 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('that another phone has begun before the connection does not end with a frame', async () => {
+    const taskId = 'of another phone';
+    Object.assign(machine, { program: { motion: JOB } });
+    machine.configs.taskId = taskId;
+    machine.job.prepare({ kind: 'processing', taskId });
+    machine.job.start();
+    const { ext } = await connect();
+    await vi.waitFor(() => expect(ext.job!.state.stage).toBe('START_PROCESS'));
+    await ext.stopWalkBorder();
+    expect(machine.job.phase).toBe('running');
+  });
+
+  test('that was cancelled without a link, before its name was heard, ends with the next connection', async () => {
+    const ext = createExt();
+    const link = linkApp(ext as never, machine);
+    onTestFinished(() => {
+      link.close();
+      ext.dispose();
+      machine.setSwitches({ usb: false });
+      machine.job.stop();
+    });
+    await link.findLink();
+    const reports = vi.spyOn(machine, 'notice').mockReturnValue();
+    await vi.waitFor(() => ext.processManager.uploadGCode());
+    machine.pressButton();
+    reports.mockRestore();
+    link.loseLink();
+    await expect(ext.job!.cancel()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    expect(machine.job.phase).toBe('running');
+    await link.findLink();
+    await vi.waitFor(() => expect(ext.job!.state.stage).toBe('CANCEL_PROCESS'));
+  });
+
   test('whose end was not heard is not taken for the next frame, nor in the way of the next job', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
@@ -626,6 +660,17 @@ test('its head does not leave the bed on the way to a frame', async () => {
   await ext.stopWalkBorder();
 });
 
+test('nor does a head that has just been put in, and gets less far', async () => {
+  const { ext } = await connect();
+  switchTo({ module: HEADS.inkjet });
+  await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  await expect(ext.startWalkBorder('G0X426Y320\nG1X10Y10\n')).rejects.toMatchObject({
+    toast: { type: 'warning' },
+  });
+  expect(move).not.toHaveBeenCalled();
+});
+
 test('it frames with its aiming laser until it is stopped', async () => {
   const { ext } = await connect();
   const aims = vi.spyOn(apisOf(ext), 'weakLaser');
@@ -636,6 +681,22 @@ test('it frames with its aiming laser until it is stopped', async () => {
   await ext.stopWalkBorder();
   expect(machine.job.phase).toBe('idle');
   await vi.waitFor(() => expect(aims.mock.lastCall).toMatchObject([{ data: { enable: false } }]));
+});
+
+test.each([
+  { name: 'its frame ends, though it tells that as a running job', taskId: 'T0', phase: 'idle' },
+  { name: 'the job of another phone goes on', taskId: 'of another phone', phase: 'running' },
+])('who ends a frame behind a lost link: $name', async ({ taskId, phase }) => {
+  machine.configs.taskId = 'T0';
+  const { ext } = await connect();
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  ext.updateDeviceInfo({ currentStatus: 'DISCONNECT' });
+  machine.configs.taskId = taskId;
+  await ext.status.renewTask('WorkPlay');
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await ext.stopWalkBorder();
+  expect(machine.job.phase).toBe(phase);
 });
 
 test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
@@ -713,6 +774,33 @@ test('the calibration of its head is fetched once, and one that it lacks is no f
   expect(files).toEqual(['BLUE10SIM/calib_md5.json']);
 });
 
+test.each(['calib_md5.json', 'global_calib.json'])(
+  'a head that is exchanged while its %s is on its way leaves nothing of it to the next one',
+  async (file) => {
+    const { ext } = await connect();
+    const mount = (sn: string) => {
+      ext.updateDeviceInfo({ laserHeadInfo: { type: 'LASER_BLUE_20W', sn } });
+      return invalidateCameraCalibration(ext);
+    };
+    let isExchanged = false;
+    vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async (request) => {
+      const [sn, part] = String(request!.params!.filename).split('/');
+      if (part === file && !isExchanged) await mount('NEXT');
+      isExchanged ||= part === file;
+      return { calib: sn } as never;
+    });
+    await mount('FIRST');
+    await isCameraCalibrated(ext);
+    await loadHeadCalibration(ext);
+    const photos = () => ext.fileHelper.read2JSON(photoPath(ext, 'globalCalib'));
+    for (const sn of ['NEXT', 'FIRST']) {
+      if (ext.deviceInfo.laserHeadInfo?.sn !== sn) await mount(sn);
+      expect(await isCameraCalibrated(ext)).toBe(true);
+      expect([await loadHeadCalibration(ext), await photos()]).toEqual([{ calib: sn }, { calib: sn }]);
+    }
+  },
+);
+
 test('it measures the material and works its Z axis free', async () => {
   const { ext } = await connect();
   const result = { code: 0, distance: 28.5, thickness: 3, diagnosis: { variant: 'ok', code: 0 } };
@@ -727,12 +815,44 @@ test('it measures the material and works its Z axis free', async () => {
   switchTo({ zAxisStuck: false });
 });
 
-test('it measures with a new head once the machine knows which one that is', async () => {
+test.each([
+  { name: 'a measurement', begin: (ext: InstanceType<typeof Ext>) => ext.accurateMeasure() },
+  { name: 'a photo from near', begin: (ext: InstanceType<typeof Ext>) => ext.takeLocalPhoto({ x: 9, y: 9 }) },
+  {
+    name: 'a move behind a job whose end was not heard',
+    begin: (ext: InstanceType<typeof Ext>) => {
+      ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+      return ext.gotoPosition({ x: 9, y: 9, z: 0 });
+    },
+  },
+])('$name does not move the head when the phone has slept over its checks', async ({ begin }) => {
   const { ext } = await connect();
+  const goto = vi.spyOn(ext.motion, 'gotoPosition');
+  const { getRunningStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getRunningStatus').mockImplementationOnce((request) => {
+    const answer = ask!(request);
+    sleepPhone(20);
+    return answer as never;
+  });
+  await expect(begin(ext)).rejects.toThrow('asleep');
+  expect(goto).not.toHaveBeenCalled();
+});
+
+test.each([
+  { name: 'measures with', begin: (ext: InstanceType<typeof Ext>) => ext.accurateMeasure(), deepest: 0 },
+  {
+    name: 'works its Z axis free with',
+    begin: (ext: InstanceType<typeof Ext>) => ext.selfRepairZAxis(),
+    deepest: 20,
+  },
+])('it $name a new head once the machine knows which one that is', async ({ begin, deepest }) => {
+  const { ext } = await connect();
+  const goto = vi.spyOn(ext.motion, 'gotoPosition');
   switchTo({ module: HEADS.inkjet, inkCapOn: true });
   onTestFinished(() => switchTo({ inkCapOn: false }));
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
-  expect(await ext.accurateMeasure()).toMatchObject({ thickness: 3 });
+  expect(await begin(ext)).toMatchObject({ thickness: 3 });
+  expect(Math.max(...goto.mock.calls.map(([{ z }]) => z))).toBe(deepest);
 });
 
 test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(

@@ -848,6 +848,15 @@ test('who leaves a machine whose link was lost in a frame hears of no stop that 
   expect(tell).not.toHaveBeenCalled();
 });
 
+test('a frame ends with its user, though the machine is too busy for that at first', async () => {
+  const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
+  await ext.frame.start('G0X1Y1\nG1X2Y2S10');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+  vi.spyOn(ext.apis!, 'stopWalkBorder').mockRejectedValueOnce({ code: 503, msg: 'busy' });
+  await ext.endFrameAndRuns();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('a frame that a machine begins late ends, though its user has left just then', async () => {
   const { ext, machine, lose } = await connect(machineOf('LR360'), LR360Ext);
   machine.setSwitches({ orderDelay: 1500 });

@@ -310,14 +310,18 @@ describe('a job', () => {
     await vi.waitFor(() => expect(machine.job.current?.taskId).not.toBe('T1'));
   });
 
-  test('reaches a machine whose laser gets warm ahead of it', async () => {
+  test.each([
+    ['the light is switched', 'PUT /laser-head/focus/parameter'],
+    ['it is sent', 'PUT /filetransfer/upload'],
+  ])('reaches a machine whose laser gets warm ahead of it, while %s', async (_, step) => {
     machineOf('QB7').configs.taskId = '';
     const { ext, machine } = await connect();
-    machine.distort = (name, answer) => {
-      if (name !== 'PUT /filetransfer/upload') return answer;
+    machine.distort = async (name, answer) => {
+      if (name !== step) return answer;
       // Nobody has heard of its last task before.
       machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'Work', taskId: 'T0' });
       machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
       return answer;
     };
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
@@ -347,16 +351,31 @@ describe('a job', () => {
     expect(machine.program?.motion).toBe(JOB);
   });
 
-  test('of another phone goes on when somebody connects to it and ends a frame', async () => {
-    const machine = machineOf('QB7');
-    machine.configs.taskId = 'others';
-    machine.program = { motion: JOB };
-    machine.job.prepare({ kind: 'processing', taskId: 'others' });
-    machine.job.start();
-    const { ext } = await connect();
-    await ext.frame.end();
-    expect(machine.job.phase).toBe('running');
-  });
+  test.each(['for the first time', 'again behind a frame'])(
+    'of another phone goes on when somebody connects to it %s and ends a frame',
+    async (time) => {
+      const machine = machineOf('QB7');
+      const beginOthers = () => {
+        machine.configs.taskId = 'others';
+        machine.program = { motion: JOB };
+        machine.job.prepare({ kind: 'processing', taskId: 'others' });
+        machine.job.start();
+      };
+      const isFirst = time === 'for the first time';
+      if (isFirst) beginOthers();
+      const { ext, link } = await connect();
+      if (!isFirst) {
+        await ext.frame.start(JOB);
+        await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+        link.loseLink();
+        machine.job.stop();
+        beginOthers();
+        await link.findLink();
+      }
+      await ext.frame.end();
+      expect(machine.job.phase).toBe('running');
+    },
+  );
 
   test('goes on when the user turns to another machine, and a frame ends', async () => {
     const { ext, machine } = await connect();

@@ -112,7 +112,7 @@ export class PurifierWatch {
     const { device } = ext;
     for (let look = 1; ; look++) {
       this.outdateAnswers();
-      const linked = await this.refreshAccessoryList();
+      const linked = await this.refreshAccessoryList(look < LOOKS);
       if (linked || look === LOOKS) return linked;
       await clock.sleep(LOOK_AGAIN_MS);
       if (!ext.connected || ext.device !== device) return null;
@@ -121,7 +121,8 @@ export class PurifierWatch {
     }
   }
 
-  async refreshAccessoryList(): Promise<LinkedAccessories> {
+  /** What is known stays when the dongle is silent and `isAskedAgain`. */
+  async refreshAccessoryList(isAskedAgain = false): Promise<LinkedAccessories> {
     const { ext, changes } = this;
     const paired = await this.queryPairedAccessories();
     // What has gone meanwhile may still stand in the list.
@@ -132,7 +133,8 @@ export class PurifierWatch {
     const isLinked = (entry: AccessoryEntry) => entry.connectedStatus === AccessoryConnectStatus.SUCCESS;
     const linked = new Map(paired.filter(isLinked).map((entry) => [entry.infoKey ?? '', entry]));
     const known = purifierOf(ext)?.id;
-    if (known && !linked.size) await this.tellLoss(known, paired);
+    const isSilent = known && !linked.size && !(await this.tellLoss(known, paired));
+    if (isSilent && isAskedAgain) return null;
     let isAllTold = true;
     for (const key of ACCESSORY_INFO_KEYS) {
       const isTold = await this.refresh(linked.get(key)).catch((error) => {
@@ -145,11 +147,14 @@ export class PurifierWatch {
     return isAllTold ? linked : null;
   }
 
-  private async tellLoss(known: string, paired: readonly AccessoryEntry[]): Promise<void> {
+  /** Answers false for a dongle that doesn't answer: it may only be busy. */
+  private async tellLoss(known: string, paired: readonly AccessoryEntry[]): Promise<boolean> {
     const { ext, alarms } = this;
     if (paired.some(({ id }) => id === known)) alarms.raiseForJob(PURIFIER_GONE);
-    // One that doesn't answer may only be busy.
-    else if (!paired.length && !(await ext.isDongleConnected())) alarms.raiseForJob(DONGLE_GONE);
+    if (paired.length) return true;
+    if (await ext.isDongleConnected()) return false;
+    alarms.raiseForJob(DONGLE_GONE);
+    return true;
   }
 
   /** Answers whether the accessory has told of itself. */

@@ -250,9 +250,15 @@ test.each([
   expect(commands.setPurifierGear.mock.calls.flat()).toEqual(told);
 });
 
-test.each(['getConnectedList', 'getPurifierInfo', 'setPurifierGear'] as const)(
+test.each([
+  ['getConnectedList', () => Promise.reject(new Error('lost'))],
+  // As of a dongle that is busy.
+  ['getConnectedList', async () => []],
+  ['getPurifierInfo', () => Promise.reject(new Error('lost'))],
+  ['setPurifierGear', () => Promise.reject(new Error('lost'))],
+] as const)(
   'a print does not go without its purifier because one answer to %s got lost',
-  async (lost) => {
+  async (lost, answer: () => Promise<never[]>) => {
     const { ext, purifier, commands } = createPrinter();
     const { autoGear } = purifier;
     ext.connected = true;
@@ -262,7 +268,9 @@ test.each(['getConnectedList', 'getPurifierInfo', 'setPurifierGear'] as const)(
         mergePurifierInfo(ext, { purifierGear: 'C0' });
       },
     });
-    commands[lost].mockRejectedValueOnce(new Error('lost'));
+    vi.spyOn(ext, 'isDongleConnected').mockResolvedValue(true);
+    await purifier.refreshAccessoryList();
+    commands[lost].mockImplementationOnce(answer as never);
     void autoGear.autoPurifierGearOnProcessStart();
     await vi.runAllTimersAsync();
     expect(commands.setPurifierGear.mock.settledResults.at(-1)).toEqual({ type: 'fulfilled', value: 'OK' });

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
+import { watchForSleep } from '@/common/sleep-watch';
 import type { Activity } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
@@ -98,6 +99,22 @@ export class MachineRuns implements Lender {
   /** Moves of the head that belong together, such as those of a measurement. They wait for the moves before them. */
   move<T>(work: (run: MachineRun) => Promise<T>): Promise<T> {
     return this.during(MOVE, work, { waits: true });
+  }
+
+  /** Checks and the like. By the time the phone wakes somebody may have a hand in the machine: then it fails. */
+  async aheadOfMove<T>(work: () => Promise<T>): Promise<T> {
+    let hasSlept = false;
+    const watch = watchForSleep(() => {
+      hasSlept = true;
+    });
+    try {
+      const result = await work();
+      watch.check();
+      if (hasSlept) this.ext.orders.refuseLapsed();
+      return result;
+    } finally {
+      watch.end();
+    }
   }
 
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {

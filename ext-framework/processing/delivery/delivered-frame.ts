@@ -1,6 +1,10 @@
+import { sleep } from '@/common/timing';
 import { FRAMING_STATES } from '../../contract/job-stages';
 import type { MachineFrame } from '../../contract/machine-job';
 import type { DeliveringExt } from './delivering-ext';
+import { isRefusal } from './job-requests';
+
+const BUSY_MS = 1000;
 
 export interface FrameOptions {
   /** Goes round until it is stopped, by default. Not every model can do otherwise. */
@@ -62,9 +66,15 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.isAtOwnFrame;
   }
 
+  /** Nobody is there to tap once more when a machine refuses it that is only busy for a moment. */
   async abandon(): Promise<void> {
-    if (this.isTold || this.ext.delivery.isFrameHeld) await this.end();
-    else this.ext.delivery.dropFrame();
+    const { delivery } = this.ext;
+    if (!this.isTold && !delivery.isFrameHeld) return delivery.dropFrame();
+    await this.end().catch(async (error) => {
+      if (!isRefusal(error)) throw error;
+      await sleep(BUSY_MS);
+      await this.end();
+    });
   }
 
   /** Ends the frame that runs, for another one that has been ordered already. */

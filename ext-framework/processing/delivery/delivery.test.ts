@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep, withTimeout } from '@/common/timing';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
@@ -72,6 +73,32 @@ function createMachine({ stop = async () => ({}), cloudStop, isStopped }: Option
   const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
   return { ext, delivery, heard, report, order, hear, pass };
 }
+
+test('a stop that was answered while the phone slept is not sent once more, maybe to the next job', async () => {
+  let answer = () => {};
+  const stop = () => new Promise<void>((resolve) => (answer = resolve));
+  const { delivery, heard, pass } = createMachine({ stop, cloudStop: async () => ({}) });
+  const cancelled = settled(delivery.cancel());
+  await pass();
+  sleepPhone(3600);
+  await pass();
+  answer();
+  expect(await cancelled).toBe('done');
+  await pass(5000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancelled job that goes on is not stopped behind a sleep ahead of the news that there is another', async () => {
+  const { delivery, heard, pass, report } = createMachine({ stop: () => Promise.reject(refusal) });
+  report('START_PROCESS', 'T1');
+  delivery.refuse('T1');
+  await pass();
+  sleepPhone(3600);
+  await pass();
+  report('START_PROCESS', 'of another phone');
+  await pass(5000);
+  expect(heard).toEqual(['stop']);
+});
 
 describe('a cancel while the order is on its way', () => {
   it('stops at once, after three seconds and behind the answer, and is confirmed then', async () => {
@@ -154,6 +181,25 @@ test('the late answer to a stop that came ahead of the job says nothing of the o
   await pass(1000);
   job.answer();
   expect(await Promise.race([cancelled, pass(5000)])).not.toBe('done');
+});
+
+test('a job whose user has left on its way ends, though the machine is too busy for that at first', async () => {
+  const refusals = [refusal, refusal];
+  const stop = async () => {
+    if (refusals.length) throw refusals.pop();
+  };
+  const { delivery, heard, order, pass, report } = createMachine({ stop });
+  const job = order();
+  await pass();
+  delivery.abandon();
+  await pass();
+  job.answer();
+  await pass(5000);
+  heard.length = 0;
+  report('BEFORE_START', 'of another phone');
+  expect(heard).toEqual([]);
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual(['stop']);
 });
 
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
@@ -280,6 +326,20 @@ test('a job burns on though its machine tells late of the frame before it', asyn
   await job.ended;
   report('FRAME_WORKING');
   expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a frame that was cancelled without an answer is still ended when the job before it is taken up', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  expect(await settled(delivery.stopFrame())).toMatch('may still');
+  delivery.takeUp('T1');
+  stop = async () => ({});
+  heard.length = 0;
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
 });
 
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
@@ -753,6 +813,26 @@ test('a start is for the task that the user is shown, whatever else the machine 
   expect(heard).toEqual(['start']);
 });
 
+test.each<[string, (machine: ReturnType<typeof createMachine>) => void]>([
+  [
+    'that it has ended',
+    ({ report }) => {
+      report('START_PROCESS', 'T1');
+      report('FINISH_PROCESS');
+    },
+  ],
+  ['of before the app’s start', ({ ext }) => void Object.assign(ext.deviceInfo, { taskId: 'T1' })],
+])('a job is started on a machine that names the one %s until the next begins', async (_, begin) => {
+  const machine = createMachine();
+  const { ext, delivery, heard, hear, order, pass } = machine;
+  Object.assign(ext.apis!, { getConfigs: async () => ({ taskId: 'T1' }) });
+  begin(machine);
+  order('T2').answer();
+  await pass();
+  expect(await settled(delivery.start(hear('start')))).toBe('done');
+  expect(heard).toEqual(['T2', 'start']);
+});
+
 test('nothing begins in the place of the job for which a start is checked', async () => {
   const { delivery, heard, hear, report } = createMachine();
   report('BEFORE_START', 'T1');
@@ -826,7 +906,7 @@ describe('a phone that sleeps', () => {
     stop = async () => ({});
     fallAsleep(seconds);
     report('START_PROCESS', taskId);
-    await pass(3000);
+    await pass(4000);
     expect(heard).toEqual(['stop']);
   });
 

@@ -35,8 +35,8 @@ export class JobDelivery {
   private readonly logger: Logger;
   private readonly jobs = new UploadAttempts();
   private readonly frames = new UploadAttempts();
-  /** This app's last job, whichever page has sent it, and what the machine was at until then. */
-  private sent?: { taskId: string; taskBefore: string };
+  /** This app's last job, whichever page has sent it, and what the machine had named until then. */
+  private sent?: { taskId: string; namedBefore: ReadonlySet<string> };
   /** The machine has nothing of the last upload, and maybe an older job. */
   private isUnsent = false;
 
@@ -88,8 +88,11 @@ export class JobDelivery {
         if (upload.isNewest) this.isUnsent = false;
         // The machine has got the newer one meanwhile.
         else if (!this.isUnsent) return;
-        if (!noteAnswer) this.sent = { taskId, taskBefore: this.taskAtWork };
-        noteAnswer ??= this.line.tasks.noteUpload(taskId);
+        if (noteAnswer) return;
+        const { tasks } = this.line;
+        const { taskId: known = '' } = this.ext.deviceInfo;
+        this.sent = { taskId, namedBefore: new Set([...tasks.named, this.taskAtWork, known]) };
+        noteAnswer = tasks.noteUpload(taskId);
       };
       try {
         const answer = await send(noteWhole);
@@ -98,9 +101,10 @@ export class JobDelivery {
         noteAnswer?.();
         return answer;
       } catch (error) {
-        if (isNotTaken(error)) noteAnswer?.(false);
+        if (!isNotTaken(error)) throw error;
+        noteAnswer?.(false);
         // It could not start the job at once, and would keep for its button what has failed.
-        if (isNotTaken(error) && this.isHeldForButton(taskId)) this.refuse(taskId);
+        if (this.isHeldForButton(taskId)) this.refuse(taskId);
         throw error;
       }
     });
@@ -191,8 +195,13 @@ export class JobDelivery {
   assertStillAt(taskBefore: string, meantTask = this.shownTask): void {
     const { taskAtWork, sent } = this;
     // The one that is meant may be told only now.
-    const isMeant = ['', taskBefore, meantTask, sent?.taskId].includes(taskAtWork);
-    if (taskBefore !== '' && !isMeant) raiseCommonError(otherJob);
+    const isMeant = [taskBefore, meantTask, sent?.taskId].includes(taskAtWork);
+    if (taskBefore && !isMeant && this.isNews(taskAtWork)) raiseCommonError(otherJob);
+  }
+
+  /** Not every machine names its job, and some name an old one until the next begins. */
+  private isNews(taskId = ''): boolean {
+    return taskId !== '' && !this.sent?.namedBefore.has(taskId);
   }
 
   /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
@@ -208,11 +217,10 @@ export class JobDelivery {
     const { sent, taskAtWork } = this;
     const isUnsent = this.isUnsent && !begunStages.includes(currentProcessingState(this.ext) ?? '');
     const told = await withTimeout(readMachineTask(this.ext, this.logger), TASK_MS).catch(() => '');
-    // Not every machine tells its task, or tells a new one at once.
-    const another = [told, taskAtWork].find((id) => id && (id === taskId || id !== sent?.taskBefore));
-    if (another === taskId) return;
+    const named = [told, taskAtWork].find((id) => id === taskId || this.isNews(id));
+    if (named === taskId) return;
     if (isUnsent && taskId !== sent?.taskId) raiseCommonError(notSent);
-    if (another && another !== sent?.taskId) raiseCommonError(otherJob);
+    if (named && named !== sent?.taskId) raiseCommonError(otherJob);
   }
 
   /** A tap that was to start the job or to go on with it does so no more, either. */
@@ -243,6 +251,14 @@ export class JobDelivery {
   /** The machine is stopped as soon as it tells that it works on the task. */
   refuse(taskId: string): void {
     this.line.tasks.refuse({ kind: 'job', taskId }, { isAtWork: true });
+  }
+
+  hasNamed(taskId = ''): boolean {
+    return this.line.tasks.named.has(taskId);
+  }
+
+  get hasNamelessCancel(): boolean {
+    return this.line.tasks.hasNamelessCancel;
   }
 
   /** The machine may have the job of this app's last upload. */
@@ -278,6 +294,11 @@ export class JobDelivery {
 
   get isAtOwnFrame(): boolean {
     return this.line.tasks.frames.isAtWork;
+  }
+
+  /** This app's last frame was not seen to end. */
+  get mayFrame(): boolean {
+    return this.line.tasks.frames.mayRun;
   }
 
   get isFrameDue(): boolean {

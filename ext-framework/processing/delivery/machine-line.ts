@@ -89,7 +89,12 @@ export class MachineLine {
     // Whoever withdraws it mostly stops the machine himself, in the same breath.
     const onAbort = () =>
       queueMicrotask(() => {
-        if (open.isWhole && !this.halting.has('stop')) this.haltQuietly('stop', kind);
+        if (!open.isWhole || this.halting.has('stop')) return;
+        this.halt('stop', kind).catch((error) => {
+          this.logger.error('stop', failureText(error));
+          // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
+          if (isRefusal(error)) this.tasks.refuse(order);
+        });
       });
     signal.addEventListener('abort', onAbort, { once: true });
     try {

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { sleep, withTimeout } from '@/common/timing';
+import { withTimeout } from '@/common/timing';
 import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
@@ -96,7 +96,8 @@ export async function byEveryRoad<T>(
   const own = askMachine();
   if (!hasCloud) return own;
   const isAnswered = own.then(() => true, isRefusal);
-  if (await Promise.race([isAnswered, sleep(LAN_SILENCE_MS)])) return own;
+  // An answer that has waited while the phone slept comes first: by now the machine may have another job.
+  if (await withTimeout(isAnswered, LAN_SILENCE_MS).catch(() => false)) return own;
   return Promise.any([own, askCloud()]).catch(({ errors }: AggregateError) => {
     throw errors.find(isRefusal) ?? errors.find(mayBeRefusal) ?? errors[0];
   });

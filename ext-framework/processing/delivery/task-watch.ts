@@ -52,6 +52,8 @@ export class TaskWatch {
   private readonly unwanted = new Map<string, UnwantedWork>();
   private isEnding = false;
   private lastTask = '';
+  /** All that the machine has named. */
+  readonly named = new Set<string>();
   private uploaded?: Uploaded;
   /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
   shownTask = '';
@@ -137,13 +139,19 @@ export class TaskWatch {
   /** The machine still has a job that this app has sent before its new start. */
   takeUp(taskId: string): void {
     if (this.mayHaveUpload) return;
-    this.noteUpload(taskId)();
-    this.uploaded!.isSeen = true;
+    this.noteUpload(taskId);
+    Object.assign(this.uploaded!, { isAnswered: true, isSeen: true });
   }
 
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
     return [...this.unwanted.values()].some(({ isAwaited, age }) => isAwaited && age.elapsed < LATE_MS);
+  }
+
+  /** A job was cancelled before the machine had named it: only without a name it is found again. */
+  get hasNamelessCancel(): boolean {
+    const cancelled = this.unwanted.get(keyOf({ kind: 'job', taskId: '' }));
+    return cancelled !== undefined && cancelled.age.elapsed < NAMELESS_MS;
   }
 
   /** None of its orders is still on its way. */
@@ -208,7 +216,10 @@ export class TaskWatch {
 
   private followUpload(state: string, taskId: string): void {
     const { uploaded } = this;
-    if (taskId) this.lastTask = taskId;
+    if (taskId) {
+      this.lastTask = taskId;
+      this.named.add(taskId);
+    }
     if (!uploaded) return;
     if (jobStages.includes(state) && taskId !== '') {
       if (taskId === uploaded.taskId) Object.assign(uploaded, { isSeen: true, isGone: false });
@@ -276,10 +287,11 @@ export class TaskWatch {
       this.isEnding = false;
       this.allow(work);
     } else {
-      setTimeout(() => {
+      // Behind a sleep the machine first tells what it is at by now.
+      startLimit(RETRY_MS, () => {
         this.isEnding = false;
         this.follow();
-      }, RETRY_MS);
+      });
     }
   }
 }

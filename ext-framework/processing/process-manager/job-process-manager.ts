@@ -112,7 +112,7 @@ export abstract class JobProcessManager<
     const { taskAtWork } = delivery;
     await this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
-      delivery.assertStillAt(taskAtWork);
+      delivery.assertStillAt(taskAtWork, taskId);
       this.updateState({ lastError: null });
       return super.start(taskId);
     });

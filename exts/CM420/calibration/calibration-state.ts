@@ -1,20 +1,26 @@
 import type { PlainRecord } from '@/common/records';
 
-/**
- * What is known of the heads' calibration. It goes by a head's serial number, which is the same in every machine, so
- * all machines share it.
- */
-export const calibrationState = {
+const createState = () => ({
   /** Camera files that were fetched since the last change of the head. */
   fetched: new Set<string>(),
-  /** Folders with all that the algorithm kit reads, for the cameras that the machine had at its last connection. */
+  /** The folder with all that the algorithm kit reads, once it is there for the cameras of the last connection. */
   prepared: new Set<string>(),
   lastProbedHead: '',
   head: undefined as { sn: string; record: PlainRecord } | undefined,
-  /** For developers: the cameras count as calibrated. */
-  isGateOpen: false,
-};
+});
+
+const states = new WeakMap<object, ReturnType<typeof createState>>();
+
+/** What is known of the calibration of a machine: the head of another one reaches down less or further. */
+export function calibrationOf(ext: object): ReturnType<typeof createState> {
+  const state = states.get(ext) ?? createState();
+  states.set(ext, state);
+  return state;
+}
+
+/** For developers: the cameras count as calibrated. */
+export const calibrationGate = { isOpen: false };
 
 export function setCalibGateBypass(isOpen: boolean): void {
-  calibrationState.isGateOpen = isOpen;
+  calibrationGate.isOpen = isOpen;
 }

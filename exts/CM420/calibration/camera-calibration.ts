@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
-import { calibrationState as state } from './calibration-state';
+import { calibrationGate, calibrationOf } from './calibration-state';
 import { downloadCalibFile, isOffsetHead, loadHeadCalibration } from './head-calibration';
 import { photoFiles, photoFolderPath, photoPath, removeFile } from './photo-folder';
 
@@ -15,16 +15,19 @@ const EMPTY = ['', 'null', '{}'];
 /** True when the phone has the camera's calibration for the present head. */
 export async function ensureCameraCalibFile(ext: Cm420Ext, file: CalibFile): Promise<boolean> {
   const path = photoPath(ext, file);
+  const { fetched } = calibrationOf(ext);
   try {
-    if (state.fetched.has(path) && (await ext.fileHelper.exists(path))) return true;
+    if (fetched.has(path) && (await ext.fileHelper.exists(path))) return true;
     const answer = await downloadCalibFile(ext, photoFiles[file]);
+    // It is that of a head which has been exchanged since.
+    if (fetched !== calibrationOf(ext).fetched) return ensureCameraCalibFile(ext, file);
     const text = isRecord(answer) ? JSON.stringify(answer) : String(answer ?? '');
     if (EMPTY.includes(text.trim())) {
       ext.logInfo('[calibration] the camera is not calibrated', file);
       return false;
     }
     await ext.fileHelper.writeData(path, text);
-    state.fetched.add(path);
+    fetched.add(path);
     return true;
   } catch (error) {
     ext.logWarn('[calibration] camera file', file, failureText(error));
@@ -34,7 +37,7 @@ export async function ensureCameraCalibFile(ext: Cm420Ext, file: CalibFile): Pro
 
 /** Whether pictures of the camera can be put in their place. */
 export async function checkCameraCalibData(ext: Cm420Ext, camera: CameraScope): Promise<boolean> {
-  if (state.isGateOpen) return true;
+  if (calibrationGate.isOpen) return true;
   try {
     if (!(await ensureCameraCalibFile(ext, `${camera}Calib`))) return false;
     if (!isOffsetHead(headOf(ext).type)) return true;
@@ -52,8 +55,9 @@ export async function isCameraCalibrated(ext: Cm420Ext): Promise<boolean> {
 
 /** Another head or camera may sit in the machine. */
 export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> {
+  const state = calibrationOf(ext);
   state.head = undefined;
-  state.fetched.clear();
+  state.fetched = new Set();
   state.prepared.delete(photoFolderPath(ext));
   state.lastProbedHead = '';
   for (const file of ['globalCalib', 'localCalib'] as const) {
@@ -68,6 +72,7 @@ export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> 
 
 /** Fetches ahead what the first picture will need; whoever takes one hears what is missing. */
 export async function probeCameraCalibration(ext: Cm420Ext): Promise<void> {
+  const state = calibrationOf(ext);
   const { sn, type, direction } = headOf(ext);
   const isUnsettled = isHeadTypeTransient(type) || (!isInkjetHead(type) && direction === 'unknown');
   if (!sn || isUnsettled || sn === state.lastProbedHead) return;

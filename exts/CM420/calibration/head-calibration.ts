@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isRedHead } from '../heads';
-import { calibrationState as state } from './calibration-state';
+import { calibrationOf } from './calibration-state';
 import { DEFAULT_HEAD, headFolderOf, localName, photoFolderPath, removeFile } from './photo-folder';
 
 /** The machine has no such file: the head was never calibrated. */
@@ -24,10 +24,14 @@ function codeOf(failure: unknown): unknown {
 }
 
 /** Null when the machine has none, and nothing when it could not be fetched. */
-export async function downloadCalibFile(ext: Cm420Ext, file: string): Promise<unknown> {
+export async function downloadCalibFile(
+  ext: Cm420Ext,
+  file: string,
+  folder = headFolderOf(ext),
+): Promise<unknown> {
   const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
   try {
-    const answer = await fetchConfig(ext, isShared ? DEFAULT_HEAD : headFolderOf(ext), file);
+    const answer = await fetchConfig(ext, isShared ? DEFAULT_HEAD : folder, file);
     return codeOf(answer) === NO_SUCH_FILE ? null : (answer ?? null);
   } catch (error) {
     if (codeOf(error) === NO_SUCH_FILE) return null;
@@ -92,6 +96,7 @@ export async function mirrorHeadCalibration(
  * none, and nothing when nobody can tell.
  */
 export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null | undefined> {
+  const state = calibrationOf(ext);
   const { sn = '' } = headOf(ext);
   if (sn && state.head?.sn === sn) return state.head.record;
   const folder = headFolderOf(ext);
@@ -108,7 +113,8 @@ export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | 
     if (known) return keep(known);
     if (md5 === undefined) return undefined;
   }
-  const answer = await downloadCalibFile(ext, 'calib.json');
+  // By now another head may sit there.
+  const answer = await downloadCalibFile(ext, 'calib.json', folder);
   if (answer === undefined) return undefined;
   const record = parseRecord(answer);
   if (record) {
@@ -128,7 +134,7 @@ export const loadHeadCalibration = async (ext: Cm420Ext): Promise<PlainRecord | 
 
 /** So far the measuring tip reaches down, in mm: the material's thickness is what is missing from it. */
 export function maxZDistance(ext: Parameters<typeof headOf>[0]): number {
-  const { head } = state;
+  const { head } = calibrationOf(ext);
   const distance = head && head.sn === headOf(ext).sn ? head.record.maxZVDistance : undefined;
   return typeof distance === 'number' && distance > 0 ? distance : MAX_Z;
 }

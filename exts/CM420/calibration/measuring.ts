@@ -98,7 +98,10 @@ const findOrigin = ({ motion }: Cm420Ext, signal: AbortSignal) => [
 ];
 
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
-export function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
+export async function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
+  // An inkjet head that has just been put in would be lowered as far as a laser.
+  await ext.head.recognise(signal);
+  throwIfCanceled(signal);
   const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
   const moves = [
     ...findOrigin(ext, signal),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { headOf } from '../heads';
 import {
   centredPhoto,
   fitsOnePhoto,
@@ -17,6 +18,8 @@ test('each head reaches its own area', () => {
   expect(processableArea({ type: 'LASER_BLUE_40W' })).toEqual({ width: 426, height: 308 });
   expect(processableArea({ type: 'PRINTER_CMYK' })).toEqual({ width: 406, height: 308 });
   expect(processableArea({})).toEqual({ width: 432, height: 339 });
+  const laserHeadInfo = { type: 'LASER_RED_3W', manufacture: null } as never;
+  expect(processableArea(headOf({ deviceInfo: { laserHeadInfo } }))).toEqual({ width: 426, height: 310 });
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { replaceWhole } from '@/common/whole-file';
-import { calibrationState } from '../calibration/calibration-state';
+import { calibrationOf } from '../calibration/calibration-state';
 import { ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
@@ -48,7 +48,8 @@ export class CameraCorrectError extends Error {
 
 async function prepareFolder(ext: Cm420Ext): Promise<void> {
   const folder = photoFolderPath(ext);
-  if (calibrationState.prepared.has(folder)) return;
+  const { prepared } = calibrationOf(ext);
+  if (prepared.has(folder)) return;
   const { fileHelper } = ext;
   const write = (path: string, content: unknown) =>
     replaceWhole(fileHelper, path, (next) => fileHelper.writeData(next, JSON.stringify(content)));
@@ -81,7 +82,7 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
     await provideCamera('globalCam', 'far'),
     await provideCamera('localCam', 'near'),
   ];
-  if (isWhole.every(Boolean)) calibrationState.prepared.add(folder);
+  if (isWhole.every(Boolean)) prepared.add(folder);
 }
 
 /** Tells the native diagnosis which rings the kit has missed. */

@@ -69,7 +69,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
    */
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
     const isBusy = isAtWork(this) || this.firmware?.run.isToldToInstall;
-    if (isBusy) await this.checkIdle({ allowUpgrading: true });
+    if (isBusy) await this.runs.aheadOfMove(() => this.checkIdle({ allowUpgrading: true }));
     return this.runs.move(move);
   }
   /** Behind the end of a job its stage lasts for a moment, though the machine rests. */

@@ -5,6 +5,7 @@ import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { cm420ApiTable } from '../api/table';
 import { Cm420Ext } from './cm420-ext';
+import { isInReach } from './motion';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -55,6 +56,17 @@ test('a moment of idleness that was over before the phone woke ends no job', asy
   ext.status.syncProcessingStatus('WorkPlay');
   await vi.advanceTimersByTimeAsync(3000);
   expect(shown).not.toHaveBeenCalledWith('IDLE');
+});
+
+test('a head reaches as deep as it is calibrated, whatever head another machine has', async () => {
+  const createWith = (sn: string, maxZVDistance: number) => {
+    const { ext } = create({ downLoadConfig: () => ({ maxZVDistance }) });
+    ext.deviceInfo = { snCode: `machine of ${sn}`, laserHeadInfo: { sn } };
+    return ext;
+  };
+  const [first, second] = [createWith('H1', 20), createWith('H2', 30)];
+  expect([await first.getZDistance(), await second.getZDistance()]).toEqual([20, 30]);
+  expect([first, second].map((ext) => isInReach(ext, { x: 0, y: 0, z: 25 }))).toEqual([false, true]);
 });
 
 test('a job whose machine is lost in a moment of idleness has not ended', async () => {

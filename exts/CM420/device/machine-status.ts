@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
+import { begunStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
@@ -17,13 +18,15 @@ const TASK_MS = 2000;
 export class MachineStatus {
   /** The task that the machine has told last; nothing for a frame, and with some firmware for other phones' jobs. */
   reportedTaskId = '';
+  /** What it had named when it was found at rest. */
+  private lastTaskId?: unknown;
   private stopIdleTimer?: () => void;
   /** What the machine has last told by itself. */
   private lastReport?: { workStatus: string };
 
   constructor(
     private readonly ext: PartExt<
-      'alarms' | 'connector' | 'createLogger' | 'frame' | 'hasNewerStatus' | 'processManager'
+      'alarms' | 'connector' | 'createLogger' | 'delivery' | 'frame' | 'hasNewerStatus' | 'processManager'
     >,
   ) {}
 
@@ -84,14 +87,24 @@ export class MachineStatus {
   }
 
   /**
-   * While nobody was connected, another phone may have given the machine another job. Frames have no task, and some
-   * firmware names none.
+   * While nobody was connected, another phone may have given the machine another job: without its name it would pass for a
+   * frame, whose end would end it. Frames have no task, and some firmware names none.
    */
-  async renewTask(): Promise<void> {
-    if (!this.reportedTaskId || this.ext.deviceInfo.currentStatus !== 'DISCONNECT') return;
-    const asked = readMachineTask(this.ext, this.ext.createLogger('[CM420]'));
+  async renewTask(workState = this.ext.deviceInfo.status?.workStatus): Promise<void> {
+    const { ext } = this;
+    if (!['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus)) return;
+    const { delivery } = ext;
+    const isNewJob = begunStages.includes(stageOfWorkState(workState) ?? '') && !delivery.hasNamelessCancel;
+    if (!this.reportedTaskId && !isNewJob) {
+      this.lastTaskId = ext.deviceInfo.config?.taskId;
+      return;
+    }
+    const asked = readMachineTask(ext, ext.createLogger('[CM420]'));
     const taskId = await withTimeout(asked, TASK_MS).catch(() => undefined);
-    if (taskId) this.reportedTaskId = taskId;
+    // At a frame the machine still names its last task.
+    const isLast = taskId === this.lastTaskId || delivery.hasNamed(taskId);
+    const isFrame = !this.reportedTaskId && delivery.mayFrame && isLast;
+    if (taskId && !isFrame) this.reportedTaskId = taskId;
   }
 
   /** What would have followed a moment's idleness is not heard any more, or has been heard. */
@@ -121,7 +134,7 @@ export class MachineStatus {
       try {
         await this.renewWorkState(async () => {
           const state = await this.renewHoming();
-          if (state) await this.renewTask();
+          if (state) await this.renewTask(state);
           return state;
         });
         return;

@@ -25,7 +25,7 @@ export class UserOperation {
 
   /** A cancel counts from the first check on. */
   async run<T>(work: (signal: AbortSignal) => Promise<T>, isCancelled = this.watchCancel()): Promise<T> {
-    await this.ext.checkIdle();
+    await this.ext.runs.aheadOfMove(() => this.ext.checkIdle());
     if (isCancelled()) throw waitAborted(OPERATION);
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });
     this.current = operation;
@@ -44,7 +44,7 @@ export class UserOperation {
   async photograph<T>(take: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const { runs } = this.ext;
     const isLeft = runs.watchCancel(MOVE);
-    await this.ext.checkIdle();
+    await runs.aheadOfMove(() => this.ext.checkIdle());
     if (isLeft()) throw waitAborted(OPERATION);
     return runs.move(({ signal }) => take(signal));
   }

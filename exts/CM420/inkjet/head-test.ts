@@ -20,7 +20,7 @@ export async function testInkjetHead(
   options: { acknowledgeInkLow?: boolean } = {},
 ): Promise<HeadTestResult> {
   const isCancelled = ext.operation.watchCancel();
-  const items = await runPrinterTestPreChecks(ext, options);
+  const items = await ext.runs.aheadOfMove(() => runPrinterTestPreChecks(ext, options));
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   return ext.operation.run((signal) => spray(ext, signal), isCancelled);
 }

@@ -108,6 +108,8 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     const frame = ext.delivery.beginFrame(ordered);
+    // How far it gets is known by the head.
+    await ext.head.recognise(frame.signal);
     await checkIdle(ext);
     if (await checker.device.rules.palletState.check(ext))
       refuse(ext, 'device.cm420.palletNotInstalled', 'info');

@@ -124,7 +124,8 @@ export function readNetworks(networks: Network[] = []): Network[] {
   const strongest = new Map<string, Network>();
   for (const network of networks) {
     const known = strongest.get(network.ssid);
-    if (!known || network.level > known.level) strongest.set(network.ssid, network);
+    // Hidden ones have no name.
+    if (network.ssid && (!known || network.level > known.level)) strongest.set(network.ssid, network);
   }
   return [...strongest.values()];
 }

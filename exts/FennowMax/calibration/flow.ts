@@ -90,6 +90,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   /** Burns a cross at the measured height, or at the one that the user has entered. */
   async function process(z?: number): Promise<boolean> {
+    if (state.loading) return false;
     // A cancel during the checks and the measuring must end what would come behind them.
     const ordered = ext.orders.begin('job');
     const isLeft = ext.runs.watchCancel('marks');

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { PartExt } from '../device/fennow-max-ext';
 import {
   CalibOffsetQuery,
@@ -77,7 +78,12 @@ export class LaserCalibration {
   /** Whoever comes next and presses the machine's button would burn them into his material. */
   private async dropMarks(): Promise<void> {
     const { delivery, deviceInfo, work } = this.ext;
-    if (deviceInfo.currentStatus === 'BEFORE_START' && !work.reportedTaskId) await delivery.cancel();
+    if (deviceInfo.currentStatus !== 'BEFORE_START' || work.reportedTaskId) return;
+    await delivery.cancel().catch((error) => {
+      // It may only be busy for a moment, and nobody is there to tap once more.
+      if (isRefusal(error)) delivery.refuse('');
+      throw error;
+    });
   }
 
   /** They belong to no task. */

@@ -185,6 +185,7 @@ export class FennowMaxExt extends FennowCalls {
   }
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {
+    await this.moves.checkHoming();
     await this.processing.onActive();
     if (!this.frame.isRunning) this.work.leaveFrame();
     await this.fitted.updateConnectInfo();

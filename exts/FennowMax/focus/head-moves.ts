@@ -104,6 +104,13 @@ export class HeadMoves {
     await waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition }).promise.catch(() => undefined);
   }
 
+  /** A machine that was without power for a moment tells no end of it. */
+  async checkHoming(): Promise<void> {
+    const { ext } = this;
+    if (!ext.deviceInfo.loadingResetHomeButton || (await this.homingStatus())) return;
+    ext.updateDeviceInfo({ loadingResetHomeButton: false });
+  }
+
   resetOriginHomeStatus(): void {
     this.ext.updateDeviceInfo({ loadingResetHomeButton: false, resetInterrupt: false });
   }

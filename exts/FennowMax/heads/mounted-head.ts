@@ -51,7 +51,22 @@ export class MountedHead {
     }
     this.updateHeadInfo(slots);
     this.isUnknown = isUnknown;
+    this.tellPower(slots.driving);
     this.ext.processor.warnOfOtherHead();
+  }
+
+  /**
+   * Another one may have been put in unheard, as while the machine was off. What the native side writes from now on counts
+   * as made for this one.
+   */
+  private tellPower(driving: number): void {
+    const { ext } = this;
+    const { headCode, historyLaserPower: before } = ext.deviceInfo;
+    // Of the first one its user hears when he turns to the machine.
+    if (!headCode || headCode === driving) return;
+    ext.power.checkLaserChange(driving);
+    // The machine may have told the power ahead of its head.
+    if (ext.deviceInfo.historyLaserPower !== before) ext.power.laserChangeFn();
   }
 
   private ask(): Promise<HeadAnswer> {

@@ -175,6 +175,11 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     this.updateUsedDevice({ currentStatus });
   }
 
+  /** Its laser gets warm for a job that is still on its way. */
+  get isWarmingAhead(): boolean {
+    return this.processingJob.isWarmingAhead;
+  }
+
   /** A job waits on the machine for its start. */
   get isWorkPrepare(): boolean {
     return this.deviceInfo.currentStatus === 'BEFORE_START';
@@ -191,7 +196,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
    */
   async renewTask(): Promise<void> {
     // What was cancelled before it had a name has to be found without one.
-    if (this.reportedTaskId === '') return;
+    if (this.reportedTaskId === '' && this.delivery.hasNamelessCancel) return;
     const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
     const { answer, renew } = await hearWhileAsking(this, async () => ({ taskId: await ask() }));
     const { taskId } = renew(answer);

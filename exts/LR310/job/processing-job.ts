@@ -54,8 +54,15 @@ export const generateLocalTaskId = (extId: string, snCode = '') =>
 /** Brings programs of the native side to the machine. */
 export class Lr310ProcessingJob {
   private inflight?: UploadAttempt;
+  /** What the machine had named when its laser was to get warm for the job that is on its way. */
+  private taskBeforeHeat?: string;
 
   constructor(private readonly ext: Lr310Ext) {}
+
+  /** With that the machine may name its last task for the first time. */
+  get isWarmingAhead(): boolean {
+    return this.taskBeforeHeat === '' || this.taskBeforeHeat === this.ext.delivery.taskAtWork;
+  }
 
   /** Tells what an upload would be refused for, and changes nothing. */
   async precheckUpload({
@@ -110,19 +117,17 @@ export class Lr310ProcessingJob {
       throw toBridgeFailure(error);
     } finally {
       if (this.inflight === upload) this.inflight = undefined;
+      if (upload.isNewest) this.taskBeforeHeat = undefined;
     }
   }
 
   private async send(upload: UploadAttempt, { gcode, taskId, autoStart, mayBeOpen }: SentJob): Promise<void> {
     const { delivery, deviceCommandPort: port, processManager } = this.ext;
-    const taskBefore = delivery.taskAtWork;
     const checked =
       (onOrder: OnWhole): OnWhole =>
       (moment) => {
-        // Its laser may get warm ahead of this job. With that the machine may name its last task for the first time.
-        const isWarmingAhead = needsPreheat(gcode) && ['', delivery.taskAtWork].includes(taskBefore);
-        const { config, deviceInfo } = this.ext;
-        assertStillFree({ config, deviceInfo, isWarmingAhead });
+        assertStillFree(this.ext);
+        this.taskBeforeHeat = undefined;
         if (autoStart) this.assertMayStart(mayBeOpen);
         onOrder(moment);
       };
@@ -190,6 +195,7 @@ export class Lr310ProcessingJob {
     const { ext } = this;
     const port = ext.deviceCommandPort;
     const needPreheat = needsPreheat(gcode);
+    this.taskBeforeHeat = needPreheat ? ext.delivery.taskAtWork : undefined;
     const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
     await port.setDeviceConfigs({ needPreheat }).catch(log);
     if (needPreheat) await port.setLightSource('red').catch(log);

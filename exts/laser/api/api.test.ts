@@ -27,6 +27,7 @@ it.each([
       { ssid: 'b', level: 2 },
       { ssid: 'a', level: 3 },
       { ssid: 'b', level: 4 },
+      { ssid: '', level: 5 },
     ],
     ['b', 'a'],
   ],

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import { resolveFlCalibBigBlueAbsPath } from '../device/calibration-files';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { seriesErrors } from '../series/errors';
@@ -28,13 +29,14 @@ export class PassThroughProgram {
     private readonly logger: Logger,
   ) {}
 
+  /** All lasers have it written in one folder. */
   ensure(): Promise<string> {
     const failure = {
       logger: this.logger,
       line: 'ensureWalkBorderGcode failed:',
       error: seriesErrors.CALIB_WALK_BORDER_FAIL,
     };
-    this.made ??= failAs(failure, () => this.make());
+    this.made ??= failAs(failure, () => prepareExclusively(() => this.make()));
     this.made.catch(() => this.forget());
     return this.made;
   }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
@@ -60,6 +61,17 @@ test.each(['turnLight', 'modeSwitch'])(
     expect(orders).not.toContain('goTo');
   },
 );
+
+test('a photo of material does not send the head to its height when the phone has slept ahead of that', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const focusControl = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, { apis: { focusControl, turnLight: async () => sleepPhone(45) } });
+  const photo = expect(ext.takePhotoForSmartPaper({ thickness: 3 })).rejects.toThrow('asleep');
+  await vi.runAllTimersAsync();
+  await photo;
+  expect(focusControl).not.toHaveBeenCalled();
+});
 
 test.each(['measured', 'stored'])(
   'who leaves a machine while its zero is %s neither moves nor lights its head',

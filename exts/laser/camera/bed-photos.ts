@@ -232,10 +232,12 @@ export class BedPhotos extends CameraShots {
     const { ext } = this;
     const start = Date.now();
     const quietly = (task: Promise<unknown>) => task.catch((error) => this.logger.error('light', error));
-    if (ext.deviceInfo.fillLight !== fillLight) void quietly(this.setFillLight(fillLight));
-    void quietly(this.controlExposure());
-    await sleep(500);
-    if (ext.isFrame) await ext.stopWalkBorder();
+    await ext.runs.aheadOfMove(async () => {
+      if (ext.deviceInfo.fillLight !== fillLight) void quietly(this.setFillLight(fillLight));
+      void quietly(this.controlExposure());
+      await sleep(500);
+      if (ext.isFrame) await ext.stopWalkBorder();
+    });
     const beforeFocus = Date.now();
     await this.focusUntil(signal, () => this.focusOn(thickness));
     await ext.control.switchLaser(false);

@@ -252,3 +252,12 @@ it('a photo is corrected by the calibration that its camera has now, also when o
   await ext.camera.onlyGetBgImg();
   expect(corrected).toEqual(['{"camera":"new"}']);
 });
+
+it('what was wrong with a machine that was off for a moment keeps no job from it once it is mended', async () => {
+  const alarm = [{ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' }];
+  const ext = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+  ext.deviceInfo = { localConnected: false, cloudConnected: true };
+  ext.errorStatus = { boardFan: true, uAxisAbnormality: true };
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(ext.errorStatus).toEqual({ uAxisAbnormality: true }));
+});

@@ -267,6 +267,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     // Through the cloud alone it hands no files over, nor tells what is open or plugged in.
     this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
+    // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended.
+    this.errorStatus = {};
+    void this.getError();
   }
 
   /** The key may have been put back while nobody heard of it, too. */

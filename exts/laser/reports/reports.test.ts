@@ -254,7 +254,8 @@ describe('alarms', () => {
   });
 
   it('kept by the machine are told when they are flames that nobody has heard of', async () => {
-    const alarm = [flame('fatal')];
+    // An empty record hides none of the others.
+    const alarm = [null, flame('fatal')];
     const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
     const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
     const toldAfterReconnecting = async () => {

@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import {
   type CloudMessage,
   handleSocketInfo,
@@ -39,7 +40,7 @@ export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
     const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
     const { told } = flames;
     flames.told = 0;
-    for (const report of alarm ?? []) {
+    for (const report of (alarm ?? []).filter(isRecord)) {
       const isNews = report.module === 'FIRE_RECOGNITION' && flames.told >= told;
       handleSocketInfo(ext, report, isNews);
     }

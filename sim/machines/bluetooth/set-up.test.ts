@@ -326,6 +326,17 @@ test('a link that breaks at once is no success', async () => {
   expect([model.uiState.connectStatus, ...news()]).toEqual(['DISCONNECTED']);
 });
 
+test('a machine that is gone before it is linked is told, though the phone reports no end of the link', async () => {
+  start('current');
+  model.services.link.connectBlueToothDevice = () => Promise.reject('the phone took too long');
+  await send(new events.CheckPermissionEvent());
+  expect(await send(new events.ScanAndConnectDeviceEvent('Tarvo'), 7000)).toEqual([
+    'hasFoundDevice',
+    'connectFailed -1',
+  ]);
+  expect(model.uiState.connectStatus).toBe('DISCONNECTED');
+});
+
 test.each([4900, 5100])('who leaves the search after %i ms leaves the machine to others', async (ms) => {
   start('current');
   await send(new events.CheckPermissionEvent());

@@ -39,6 +39,8 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   /** Of the run under way. */
   const run = shallowRef<AbortController>();
   const isRunning = computed(() => run.value !== undefined);
+  /** Takes the question with it: behind the page nobody could cancel another try. */
+  const leaving = new AbortController();
 
   let highest = 0;
   const ticker = new IntervalTimer(TICK_MS, () => {
@@ -93,6 +95,7 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       if (mine.signal.aborted) return;
       ext.logError('[consistencyCali] 校准失败', error);
       await showFull();
+      if (mine.signal.aborted) return;
       run.value = undefined;
       const code = (error as { code?: string } | undefined)?.code ?? '';
       const reason = isSearching ? HOLES_NOT_FOUND : (photoFailures[code] ?? 't7k_app.failed_please_try');
@@ -108,6 +111,7 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
       showCancelButton: true,
       buttonDirection: 'horizontal',
       gauss: true,
+      signal: leaving.signal,
     }).then(
       () => true,
       () => false,
@@ -154,7 +158,10 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   }
 
   onBeforeUnmount(() => {
-    cancelProgress();
+    leaving.abort();
+    if (isRunning.value) cancelProgress();
+    // The head may be on its way to its zero.
+    else if (currentStep.value === 0) service.cancel();
     ticker.stop();
     showResult();
   });

@@ -223,5 +223,18 @@ test.each([
   await vi.waitFor(() => expect(byId('consistency-start').disabled).toBe(false));
   byId('consistency-start').click();
   await vi.waitFor(() => expect(document.body.textContent).toContain(text));
+  // Behind the page nobody could cancel what "try again" begins.
   page.unmount();
+  await vi.waitFor(() => expect(document.body.textContent).not.toContain(text));
+});
+
+test('whoever leaves the calibration of the camera stops the head on its way to its zero', () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const { consistencyCalibration: service } = ext;
+  vi.spyOn(service, 'zReset').mockReturnValue(new Promise(() => {}));
+  const cancel = vi.spyOn(service, 'cancel');
+  const page = mountForTest(ConsistencySteps, { ext });
+  byId('consistency-home').click();
+  page.unmount();
+  expect(cancel).toHaveBeenCalledOnce();
 });
