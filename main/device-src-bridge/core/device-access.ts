@@ -112,7 +112,7 @@ export const requirePm = (): ProcessManager => managerOf(requireExt());
 export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireExtBySnStrict(sn));
 
 /** This app names the tasks of lasers by model, serial number and time. */
-const serialInTask = (taskId = '') => /_([^_]+)_\d+$/.exec(taskId)?.[1];
+const serialInTask = (taskId = '') => /_([^_]+)_\d{13}$/.exec(taskId)?.[1];
 
 /**
  * The same for what ends or holds a job, which a machine without a process manager can have, too. A current machine that

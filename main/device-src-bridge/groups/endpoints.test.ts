@@ -268,6 +268,7 @@ test.each([
   { taskId: 'SabloMax_ABC_1766700000000', reaches: ['ABC'], code: 'SUCCESS' },
   { taskId: 'SabloMax_ACT_1766700000000', reaches: ['ACT'], code: 'SUCCESS' },
   { taskId: 'U17667', reaches: ['ACT'], code: 'SUCCESS' },
+  { taskId: 'print_7_12', reaches: ['ACT'], code: 'SUCCESS' },
 ])('the cancel of $taskId, which no machine reports, reaches $reaches', async ({ taskId, reaches, code }) => {
   const reached: string[] = [];
   const machine = (snCode: string) => ({

@@ -139,8 +139,12 @@ export class MachineFinder {
       if (isCurrent() && !isLost) run.sendEffect({ connectSuccess: {} });
     } catch (error) {
       logger.error('连接蓝牙失败', error);
-      // Elsewhere the phone reports the end of the link.
-      if (!isAndroid || !isCurrent()) return;
+      if (!isAndroid) {
+        // Elsewhere the phone reports the end of the link, but may say nothing of one that was never made.
+        await sleep(LINK_PAUSE);
+        if (run.uiState.connectStatus !== BleConnectStatus.CONNECTING) return;
+      }
+      if (!isCurrent()) return;
       run.updateState({ connectStatus: BleConnectStatus.DISCONNECTED });
       run.sendEffect({ connectFailed: { code: '-1', desc: run.describe(NO_ANSWER) } });
     }
