@@ -139,6 +139,22 @@ describe.each(runs)('after $name', (run) => {
   });
 });
 
+test('a measurement that was cut off keeps nobody away behind the frame that ran meanwhile', async () => {
+  const { ext, lose, attach } = await connect();
+  const measured = ext.accurateMeasure().catch(() => undefined);
+  await vi.waitFor(() => expect(status().state).toBe('Measure'), { interval: 1 });
+  // It was ordered before, and is taken up late.
+  machine.job.prepare({ kind: 'frame', loops: true });
+  machine.job.start();
+  lose();
+  await measured;
+  await attach();
+  machine.job.stop();
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(false));
+  await ext.checkIdle();
+  expect(status()).toEqual(FREE);
+});
+
 test('a head that the machine did not know yet keeps no job away once it does', async () => {
   const { ext } = await connect();
   ext.deviceInfo = { laserHeadInfo: { type: 'RECOGNIZE' } };
@@ -289,6 +305,17 @@ test('a photo does not begin when the machine is left while it is still asked', 
   ext.onInactivate();
   expect(await Promise.all(photos)).toEqual(['ended', 'ended']);
   expect(move).not.toHaveBeenCalled();
+});
+
+test('a move that waits for a measurement does not begin when that is cancelled', async () => {
+  const { ext } = await connect();
+  const move = vi.spyOn(ext.motion, 'gotoPosition');
+  const measured = ext.accurateMeasure({ x: 50, y: 60 }).catch(() => 'ended');
+  await vi.waitFor(() => expect(move).toHaveBeenCalled());
+  const moved = ext.gotoPosition({ x: 150, y: 60, z: 0 }).catch(() => 'ended');
+  ext.cancelActiveOperation();
+  expect(await Promise.all([measured, moved])).toEqual(['ended', 'ended']);
+  expect(move).toHaveBeenCalledOnce();
 });
 
 test('a repair of the Z axis moves the head no further once the machine is left', async () => {

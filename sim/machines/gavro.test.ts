@@ -497,6 +497,19 @@ describe('a job', () => {
     }
   });
 
+  test('that is taken up behind its cancel does not hide a frame that is cancelled, too', async () => {
+    const { ext } = await connect();
+    switchTo({ orderDelay: 1300 });
+    const takesUp = vi.spyOn(machine.job, 'prepare');
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelUploadGCode();
+    await ext.frame.start('G0 X60 Y50\nG1 X80 Y50\n');
+    await ext.processManager.cancelProcessing();
+    const frame = expect.objectContaining({ kind: 'frame' });
+    await vi.waitFor(() => expect(takesUp).toHaveBeenCalledWith(frame), 5000);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  });
+
   describe('that the machine does not name', () => {
     beforeEach(() => {
       const store = BaseProcessManager.getTaskStore();
@@ -853,6 +866,15 @@ test.each([
   await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('RECOGNIZE'));
   expect(await begin(ext)).toMatchObject({ thickness: 3 });
   expect(Math.max(...goto.mock.calls.map(([{ z }]) => z))).toBe(deepest);
+});
+
+test('a head that it does not tell is lowered no further than the inkjet head', async () => {
+  const { ext } = await connect('inkjet');
+  const goto = vi.spyOn(ext.motion, 'gotoPosition');
+  vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValue(new Error('no answer'));
+  await ext.head.renew();
+  await ext.selfRepairZAxis();
+  expect(Math.max(...goto.mock.calls.map(([{ z }]) => z))).toBe(20);
 });
 
 test.each(['getPrinterCapStatus', 'downLoadConfig'] as const)(

@@ -888,6 +888,20 @@ test.each(['T1', ''])(
   },
 );
 
+test('nor does a job that the machine has refused', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  const refused = order('T2');
+  await pass();
+  refused.fail(refusal);
+  await refused.ended;
+  expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('the job has not been sent to the machine');
+  expect(await settled(delivery.start(hear('start'), 'T1'))).toBe('done');
+  expect(heard).toEqual(['T1', 'T2', 'start']);
+});
+
 describe('a phone that sleeps', () => {
   /** The page stands still, and the time goes on. */
   const fallAsleep = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);

@@ -50,8 +50,10 @@ export class FrameWatch {
     this.isHeld = isHeld;
   }
 
-  follow(state: string): void {
+  /** Until its task is told, a job that was taken back may have passed for the frame. */
+  follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
+    if (isTakenBack && this.wasFraming && !isFraming && this.frame) this.frame.isSeen = false;
     if (this.wasFraming && !isFraming) this.hasEnded = true;
     this.wasFraming = isFraming;
     const { frame } = this;

@@ -1,9 +1,8 @@
-import type { Logger } from '@/common/log';
-import { singleFlight, withTimeout } from '@/common/timing';
+import { singleFlight } from '@/common/timing';
 import { begunStages, burningStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 import { isAtWork } from './assert-still-free';
 import {
@@ -15,16 +14,12 @@ import {
   type Order,
 } from './job-requests';
 import { MachineLine } from './machine-line';
-import { readMachineTask } from './machine-task';
+import { MeantJob, otherJob } from './meant-job';
 import { TransferLeft } from './phone-transfer';
 import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
-/** How long a start waits to hear of the task. */
-const TASK_MS = 2000;
 const LAPSED = 'device.message.order_lapsed_asleep';
-const otherJob = { code: CommonError.BUSY.code, msg: 'the machine has another job by now' };
-const notSent = { code: CommonError.OPERATION_FAIL.code, msg: 'the job has not been sent to the machine' };
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -32,27 +27,23 @@ const notSent = { code: CommonError.OPERATION_FAIL.code, msg: 'the job has not b
  */
 export class JobDelivery {
   private readonly line: MachineLine;
-  private readonly logger: Logger;
   private readonly jobs = new UploadAttempts();
   private readonly frames = new UploadAttempts();
-  /** This app's last job, whichever page has sent it, and what the machine had named until then. */
-  private sent?: { taskId: string; namedBefore: ReadonlySet<string> };
-  /** The machine has nothing of the last upload, and maybe an older job. */
-  private isUnsent = false;
+  private readonly meant: MeantJob;
 
   constructor(
     private readonly ext: DeviceExtBase,
     private readonly requests: JobRequests,
   ) {
     this.line = new MachineLine(ext, requests);
-    this.logger = ext.createLogger('[jobDelivery]');
+    this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
     ext.orders.lapseInSleep(() => ext.formatMsg(LAPSED));
   }
 
   /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
     this.dropFrame();
-    this.isUnsent = true;
+    this.meant.isUnsent = true;
     return this.jobs.begin(ordered);
   }
 
@@ -82,17 +73,17 @@ export class JobDelivery {
     const order = { kind: 'job', signal: upload.signal, taskId } as const;
     const delivered = this.line.transfer(order, async (onWhole) => {
       this.assertNotTaken();
+      const { meant } = this;
+      const { sent } = meant;
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
-        if (upload.isNewest) this.isUnsent = false;
+        if (upload.isNewest) meant.isUnsent = false;
         // The machine has got the newer one meanwhile.
-        else if (!this.isUnsent) return;
+        else if (!meant.isUnsent) return;
         if (noteAnswer) return;
-        const { tasks } = this.line;
-        const { taskId: known = '' } = this.ext.deviceInfo;
-        this.sent = { taskId, namedBefore: new Set([...tasks.named, this.taskAtWork, known]) };
-        noteAnswer = tasks.noteUpload(taskId);
+        meant.noteSent(taskId);
+        noteAnswer = this.line.tasks.noteUpload(taskId);
       };
       try {
         const answer = await send(noteWhole);
@@ -103,6 +94,7 @@ export class JobDelivery {
       } catch (error) {
         if (!isNotTaken(error)) throw error;
         noteAnswer?.(false);
+        if (upload.isNewest) Object.assign(meant, { sent, isUnsent: true });
         // It could not start the job at once, and would keep for its button what has failed.
         if (this.isHeldForButton(taskId)) this.refuse(taskId);
         throw error;
@@ -159,7 +151,7 @@ export class JobDelivery {
   readonly start = singleFlight(
     async (
       send: () => Promise<unknown>,
-      taskId: string | undefined = this.shownTask,
+      taskId: string | undefined = this.meant.shownTask,
       check?: () => Promise<void>,
     ) => {
       const { ext } = this;
@@ -167,7 +159,7 @@ export class JobDelivery {
       // With its link a machine loses its state.
       const wasBegun = isBegun();
       const signal = ext.orders.begin('job');
-      await this.assertAtWork(taskId);
+      await this.meant.assertAtWork(taskId);
       const { taskAtWork } = this;
       await check?.();
       signal.throwIfAborted();
@@ -192,35 +184,8 @@ export class JobDelivery {
   );
 
   /** Belongs behind the checks of a start: meanwhile another phone may have given the machine another job. */
-  assertStillAt(taskBefore: string, meantTask = this.shownTask): void {
-    const { taskAtWork, sent } = this;
-    // The one that is meant may be told only now.
-    const isMeant = [taskBefore, meantTask, sent?.taskId].includes(taskAtWork);
-    if (taskBefore && !isMeant && this.isNews(taskAtWork)) raiseCommonError(otherJob);
-  }
-
-  /** Not every machine names its job, and some name an old one until the next begins. */
-  private isNews(taskId = ''): boolean {
-    return taskId !== '' && !this.sent?.namedBefore.has(taskId);
-  }
-
-  /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
-  private get shownTask(): string | undefined {
-    const { shownTask, endedTask } = this.line.tasks;
-    const taskId = shownTask || this.ext.job?.state.taskId;
-    return taskId === endedTask ? undefined : taskId;
-  }
-
-  /** Another phone may have given the machine another job since. */
-  private async assertAtWork(taskId?: string): Promise<void> {
-    if (!taskId) return;
-    const { sent, taskAtWork } = this;
-    const isUnsent = this.isUnsent && !begunStages.includes(currentProcessingState(this.ext) ?? '');
-    const told = await withTimeout(readMachineTask(this.ext, this.logger), TASK_MS).catch(() => '');
-    const named = [told, taskAtWork].find((id) => id === taskId || this.isNews(id));
-    if (named === taskId) return;
-    if (isUnsent && taskId !== sent?.taskId) raiseCommonError(notSent);
-    if (named && named !== sent?.taskId) raiseCommonError(otherJob);
+  assertStillAt(taskBefore: string, meantTask?: string): void {
+    this.meant.assertStillAt(taskBefore, meantTask);
   }
 
   /** A tap that was to start the job or to go on with it does so no more, either. */
@@ -342,7 +307,7 @@ export class JobDelivery {
   /** The user has gone, and with him what was ordered and what was taken back. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');
-    this.sent = undefined;
+    this.meant.sent = undefined;
     this.line.forget();
   }
 }

@@ -194,7 +194,8 @@ export class TaskWatch {
     const state = currentProcessingState(this.ext) ?? '';
     if (news?.currentStatus) this.followRest(state);
     this.followUpload(state, taskId);
-    this.frames.follow(state);
+    const isTakenBack = taskId !== '' && this.unwanted.has(keyOf({ kind: 'job', taskId }));
+    this.frames.follow(state, isTakenBack && dueStages.includes(state));
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work);
   }

@@ -6,7 +6,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { assertInReach, type Measurement, type Point } from '../device/motion';
 import { requireProcessHead } from '../device/order-checks';
 import { throwIfCanceled } from '../device/user-operation';
-import { headOf, isInkjetHead } from '../heads';
+import { headOf, isInkjetHead, isLaserHead } from '../heads';
 import { maxZDistance, readHeadCalibration } from './head-calibration';
 
 export interface Diagnosis {
@@ -99,10 +99,10 @@ const findOrigin = ({ motion }: Cm420Ext, signal: AbortSignal) => [
 
 /** Works the Z axis free by a whole stroke, and measures whether it is. */
 export async function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promise<MeasureResult> {
-  // An inkjet head that has just been put in would be lowered as far as a laser.
+  // An inkjet head that has just been put in, or isn't told, would be lowered as far as a laser.
   await ext.head.recognise(signal);
   throwIfCanceled(signal);
-  const z = isInkjetHead(headOf(ext).type) ? LIFT.inkjet : LIFT.laser;
+  const z = isLaserHead(headOf(ext).type) ? LIFT.laser : LIFT.inkjet;
   const moves = [
     ...findOrigin(ext, signal),
     () => ext.motion.gotoPosition({ x: 0, y: 0, z }, { signal }),

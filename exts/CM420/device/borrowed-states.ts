@@ -34,6 +34,13 @@ export const gavroStates = (ext: Cm420Ext) => ({
   }),
 });
 
+/** The mode of this app's own measurement that was cut off: the next attempt to give it back may be a minute away. */
+export async function endOwedMeasuring(ext: Cm420Ext, state?: string): Promise<boolean> {
+  const isOwed = state === MEASURING && ext.runs.owes(gavroStates(ext).measuringMode.name);
+  if (isOwed) await ext.runs.settle();
+  return isOwed;
+}
+
 /** Another phone may have begun a measurement and be gone. */
 export function offerToEndMeasuring(ext: Cm420Ext, state?: string): void {
   if (state !== MEASURING) return;

@@ -11,6 +11,7 @@ import type { Cm420Info } from './cm420-info';
 import { assertInReach, type HomingAxis, type Motion, type Position, type VibrationType } from './motion';
 import type { MountedHead } from './mounted-head';
 import type { Readings } from './readings';
+import type { UserOperation } from './user-operation';
 
 /** What others call on a Gavro itself, and a part of it does. */
 export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
@@ -19,6 +20,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   abstract readonly head: MountedHead;
   abstract readonly motion: Motion;
   abstract readonly inkjet: InkjetHead;
+  abstract readonly operation: UserOperation;
   abstract readonly checkIdle: (options?: IdleOptions) => Promise<void>;
 
   // Settings.
@@ -68,9 +70,13 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
    * nor that of an update.
    */
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
+    const assertWanted = this.operation.watchTap();
     const isBusy = isAtWork(this) || this.firmware?.run.isToldToInstall;
     if (isBusy) await this.runs.aheadOfMove(() => this.checkIdle({ allowUpgrading: true }));
-    return this.runs.move(move);
+    return this.runs.move((run) => {
+      assertWanted();
+      return move(run);
+    });
   }
   /** Behind the end of a job its stage lasts for a moment, though the machine rests. */
   override get isHeadAtJob(): boolean {

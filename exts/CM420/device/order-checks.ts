@@ -6,7 +6,7 @@ import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free'
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { headOf, isInkjetHead, isProcessHeadMissing } from '../heads';
 import { idleStates, taskStates } from '../states';
-import { offerToEndMeasuring } from './borrowed-states';
+import { endOwedMeasuring, offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
 import { throwIfCanceled } from './user-operation';
@@ -23,7 +23,9 @@ const refuseBusy = (ext: Speaker): never => refuse(ext, 'device.cm420.deviceBusy
 /** Asks the machine what it does. */
 export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const { currentStatus: before, status: { workStatus: workBefore } = {} } = ext.deviceInfo;
-  const answer = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+  const ask = async () => (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+  let answer = await ask();
+  if (await endOwedMeasuring(ext, answer.state)) answer = await ask();
   const { currentStatus, status } = ext.deviceInfo;
   const { workStatus: reported = '' } = status ?? {};
   // What it has reported since is newer, such as the job of another phone, in which it may tell a moment's idleness.

@@ -11,6 +11,7 @@ export function throwIfCanceled(signal?: AbortSignal): void {
 /** A measurement, an area photo or a test of the inkjet head, which the user can end. A new one ends the one before. */
 export class UserOperation {
   private current?: MachineRun;
+  private cancels = 0;
 
   constructor(private readonly ext: PartExt<'checkIdle' | 'runs'>) {}
 
@@ -21,6 +22,14 @@ export class UserOperation {
   /** For an operation with checks of its own ahead of it. The result tells whether it was cancelled since. */
   watchCancel(): () => boolean {
     return this.ext.runs.watchCancel(OPERATION);
+  }
+
+  /** For a move that may have to wait: it does not begin behind a cancel of what it waits for. */
+  watchTap(): () => void {
+    const { cancels } = this;
+    return () => {
+      if (cancels !== this.cancels) throw waitAborted(OPERATION);
+    };
   }
 
   /** A cancel counts from the first check on. */
@@ -50,6 +59,7 @@ export class UserOperation {
   }
 
   cancel(): void {
+    this.cancels++;
     this.ext.runs.cancel(waitAborted(OPERATION), OPERATION);
   }
 }
