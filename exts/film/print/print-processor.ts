@@ -1,12 +1,12 @@
 import type { Logger } from '@/common/log';
-import { singleFlightByKey, sleep } from '@/common/timing';
+import { hasPassed, singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
+  isNotSent,
   isNotTaken,
   isRefusal,
-  mayBeRefusal,
   orderFailure,
   UnansweredError,
   type Work,
@@ -31,8 +31,8 @@ import { PrintRuns } from './print-runs';
 /** Who cancels: the user in the task list, the printer itself, or the page of the job. */
 export type CancelSource = 'task' | 'socket' | 'processing';
 
-/** How often, and after how many ms again, a print is taken back that the printer has only just made. */
-const TAKE_BACK = { attempts: 10, pause: 1000 };
+/** For how many ms, and after how many again, a print is taken back that the printer has just made. The next design waits. */
+const TAKE_BACK = { limit: 10_000, pause: 1000 };
 
 const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
 const isBegun = (task: TaskPatch) => !isEnded(task) && !waitingStates.includes(task.currentStatus ?? '');
@@ -197,18 +197,14 @@ export class FilmPrintProcessor {
     return this.ext.runs.during(CANCEL, () => this.cancelOnce(taskId, source));
   }
 
-  /**
-   * For a print that was cancelled before the printer had made it. One that is still busy with it refuses, and is told
-   * again: the next design waits no longer for any other failure.
-   */
+  /** For a print that was cancelled before the printer had made it. One that is still busy with it is told again. */
   takeBack(taskId: string): Promise<void> {
     return this.ext.runs.during(CANCEL, async () => {
-      for (let left = TAKE_BACK.attempts; ; left--) {
+      for (const since = Date.now(); ; await sleep(TAKE_BACK.pause)) {
         try {
           return await this.cancelPVProcessing(taskId, 'processing');
         } catch (error) {
-          if (left === 1 || !mayBeRefusal(error)) throw error;
-          await sleep(TAKE_BACK.pause);
+          if (isNotSent(error) || hasPassed(TAKE_BACK.limit, since)) throw error;
         }
       }
     });

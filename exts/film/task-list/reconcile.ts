@@ -52,7 +52,14 @@ export function compareTasks(
   const laid = (task: DeviceTask): FilmTaskRecord => ({ ...known.get(task.id), ...task });
 
   const queue = printer.tasks.map((task) => ({ ...laid(task), connectedRoaster }));
-  const history = printer.historyTasks.filter((task) => task.clientId === clientId).map(laid);
+  // It is over, whatever the printer calls its end. Left open, it would be shown as going on.
+  const history = printer.historyTasks
+    .filter((task) => task.clientId === clientId)
+    .map((task): FilmTaskRecord => {
+      const { currentStatus: before } = known.get(task.id) ?? {};
+      const end = before === 'FINISH_PROCESS' ? before : 'CANCEL_PROCESS';
+      return { ...laid(task), currentStatus: task.currentStatus ?? end };
+    });
   // Their end came while the app was closed. Left open, they would pass for the print that the printer is at.
   const open = remembered.filter((task) => !isEnded(task));
   const openIds = new Set(open.map(({ id }) => id));

@@ -197,14 +197,24 @@ test('the printer tells what has become of the tasks; those of others are left a
   expect(compareTasks(local, printer, ext).head).toBeUndefined();
 });
 
-test('a print that was cancelled while the app was closed does not pass for a running one', async () => {
+test.each([
+  ['was cancelled', 'CANCEL_PROCESS'],
+  ['has ended in a way that the app does not know', undefined],
+])('a print that %s while the app was closed does not pass for a running one', async (_, currentStatus) => {
   const factory = new IDBFactory();
   await startApp(factory).store.putTask(task('a', { currentStatus: 'START_PROCESS', heatProgress: 0 }));
   const { host } = startApp(factory);
-  const historyTasks = [listed('a', 'CANCEL_PROCESS', { heatProgress: 0 })];
+  const historyTasks = [listed('a', 'FAILED', { heatProgress: 0, currentStatus })];
   const { changes } = compareTasks(await host.getLocalTasks(), { tasks: [], historyTasks }, ext);
   await host.updatePVTasks(changes);
   expect(host.historyTasks).toMatchObject([{ id: 'a', currentStatus: 'CANCEL_PROCESS' }]);
+});
+
+test('a finished print stays finished when the printer calls its end by an unknown word', () => {
+  const local = { processingTasks: [], historyTasks: [task('a', { currentStatus: 'FINISH_PROCESS' })] };
+  const historyTasks = [listed('a', 'DONE', { currentStatus: undefined, heatProgress: 100 })];
+  const { changes } = compareTasks(local, { tasks: [], historyTasks }, ext);
+  expect(changes).toMatchObject([{ id: 'a', currentStatus: 'FINISH_PROCESS' }]);
 });
 
 test('the native screens hear only of what they show', () => {
