@@ -117,6 +117,8 @@ export type UvInfo = DeviceInfo & {
   /** Where the roll's plate prints. */
   rollerMaterialYPos?: number;
   rollerMaterialZPos?: number;
+  /** In hours. Every answer about its settings has it. */
+  standbyTime?: string;
   guideStep?: number;
   initCaliComplete?: unknown;
   cisAlignCaliComplete?: unknown;

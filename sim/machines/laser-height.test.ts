@@ -1,5 +1,6 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
+import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { checkUpload } from '@/exts/laser/checks/upload-checks';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
@@ -70,8 +71,8 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
-function startApp(z: number, phone = createPhone()) {
-  const { ext } = createLaserOnPhone(SabloMaxExt as never, phone);
+function startApp(z: number, phone = createPhone(), Laser: unknown = SabloMaxExt) {
+  const { ext } = createLaserOnPhone(Laser as never, phone);
   ext.updateDeviceInfo({ snCode: 'S1', zPositionSecondCompensate: -3 });
   const head = vi.spyOn(ext.control, 'queryZForVerify').mockResolvedValue(z);
   return { ext, jobHeight: ext.jobHeight, moveTo: (place: number) => head.mockResolvedValue(place) };
@@ -82,6 +83,18 @@ test('so it has to when the app was closed before the job was broken off', async
   await startApp(13, phone).jobHeight.note();
   expect(await startApp(10, phone).jobHeight.isWrongFor()).toBe(true);
   expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
+});
+
+test.each([
+  ['who has focused by the buttons of the machine need not do it again', SabloMaxExt, false],
+  ['the start button of an LR360 focuses nothing', LR360Ext, true],
+])('%s', async (_, Laser, isWrong) => {
+  const { ext, jobHeight, moveTo } = startApp(13, createPhone(), Laser);
+  await jobHeight.note();
+  moveTo(11);
+  expect(await jobHeight.isWrongFor()).toBe(true);
+  ext.deviceCmdParsing({ data: { level: 'notice', module: 'BUTTON', type: 'PRESS_UP', info: '3' } });
+  expect(await jobHeight.isWrongFor()).toBe(isWrong);
 });
 
 test('a job with heights of its own leaves the head at none that is right for others', async () => {

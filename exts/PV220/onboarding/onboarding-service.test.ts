@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { readBaseConfig } from '../api/answers';
 import { createMovingPrinter } from '../fake-moving-printer';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
@@ -30,11 +31,14 @@ test.each<[UvInfo, string, object]>([
   expect(await createOnboarding(info, appType).onboarding.decide()).toEqual(expected);
 });
 
-test('the set-up is offered once on each connection, and never to a printer that has not told', () => {
+test.each([
+  ['its progress', { guideStep: 0 }],
+  ['none of it, as nobody has begun', readBaseConfig({})],
+])('the set-up is offered once on each connection, but only to a printer that has told %s', (_, settings) => {
   const { ext, told, onboarding } = createOnboarding({});
   onboarding.emitAutoStartIfNeeded();
   expect(told).not.toHaveBeenCalled();
-  ext.updateDeviceInfo({ guideStep: 0 });
+  ext.updateDeviceInfo(settings);
   for (let count = 0; count < 2; count++) onboarding.emitAutoStartIfNeeded();
   expect(told.mock.calls).toEqual([['ext:onboarding:auto', {}]]);
   connect(ext);

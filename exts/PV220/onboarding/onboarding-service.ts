@@ -39,9 +39,10 @@ export class OnboardingService {
   /** Once on each connection, as the printer is also read anew while its set-up runs. */
   emitAutoStartIfNeeded(): void {
     const { ext } = this;
-    const { guideStep, initCaliComplete, cisAlignCaliComplete } = ext.deviceInfo;
-    // Nobody knows whether a printer is new that has not told.
-    const isTold = [guideStep, initCaliComplete, cisAlignCaliComplete].some((value) => value !== undefined);
+    const { guideStep, initCaliComplete, cisAlignCaliComplete, standbyTime } = ext.deviceInfo;
+    const told = [guideStep, initCaliComplete, cisAlignCaliComplete, standbyTime];
+    // Nobody knows whether a printer is new that has not told. A new one may tell only how long it has been on.
+    const isTold = told.some((value) => value !== undefined);
     if (!isTold || ext.device === this.offeredOn || ext.runs.isUnderWay()) return;
     if (this.decideByInfo().action === 'none') return;
     this.offeredOn = ext.device;

@@ -30,11 +30,14 @@ it.each<[string, LaserInfo, object | undefined]>([
   } else expect(await outcome).toBeUndefined();
 });
 
-it('a machine that has not told of its lid yet is asked ahead of a refusal', async () => {
-  const ext = createFakeLaser(SabloMaxExt, { apis: { gapStatus: () => ({ gapClose: true }) } });
-  ext.deviceInfo = { gapCheck: true, gapClose: false };
+it.each<[string, LaserInfo, string, LaserInfo]>([
+  ['has not told of its lid yet', { gapCheck: true, gapClose: false }, 'gapStatus', { gapClose: true }],
+  ['has got its key back unheard', { UsbKeyLockStatus: false }, 'machineLock', { UsbKeyLockStatus: true }],
+])('a machine that %s is asked ahead of a refusal', async (_, known, question, answer) => {
+  const ext = createFakeLaser(SabloMaxExt, { apis: { [question]: () => answer } });
+  ext.deviceInfo = known;
   await ext.checkProcessing();
-  expect(ext.deviceInfo.gapClose).toBe(true);
+  expect(ext.deviceInfo).toMatchObject(answer);
 });
 
 it('the safety key stands in for the lock, and forbids to fire without a job', async () => {

@@ -33,7 +33,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     async check(ext) {
       // Old firmware may tell it as a number.
       const counts = () => Boolean(ext.deviceInfo.gapCheck) && !ext.deviceInfo.gapClose;
-      if (counts()) await ext.reader.renewLid();
+      if (counts()) await ext.reader.renewPart('gapStatus');
       const { gapCheck = false, gapClose = false } = ext.deviceInfo;
       ext.logInfo('====gapCheck', gapCheck, gapClose);
       return counts();
@@ -53,7 +53,12 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     check: ({ jobHeight, programs }) => jobHeight.isWrongFor(programs.design),
     handler: tell('device.process.wrong_head_height'),
   },
-  usbKeyLock: { check: isKeyMissing },
+  usbKeyLock: {
+    async check(ext) {
+      if (isKeyMissing(ext)) await ext.reader.renewPart('machineLock');
+      return isKeyMissing(ext);
+    },
+  },
   mdMode: {
     check: ({ md }) => Boolean(md?.supportAndEnable),
     handler: (ext) => void ext.message.warning('已启用权限控制钥匙，功能被禁用！'),

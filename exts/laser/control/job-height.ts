@@ -19,19 +19,20 @@ interface Heights {
  */
 export class JobHeight {
   constructor(private readonly ext: LaserWith<'control' | 'storage'>) {
-    const forget = () => {
-      if (!ext.isInProcessing) this.last = undefined;
-    };
-    // Wherever the user has focused since is right.
-    ext.on('FOCUS_FINISHED', forget);
+    ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
       // A machine may also tell so where a job has left its head.
-      if (ext.control.isMoving) forget();
+      if (ext.control.isMoving) this.noteFocus();
     });
     // So is where a whole job has left it.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info !== 'framing' && !this.last?.isLevelled) this.last = undefined;
     });
+  }
+
+  /** Wherever the user has focused since is right. */
+  noteFocus(): void {
+    if (!this.ext.isInProcessing) this.last = undefined;
   }
 
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */

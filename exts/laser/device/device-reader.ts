@@ -11,10 +11,10 @@ export interface CloudRecord {
   configInfo?: LaserInfo;
 }
 
-/** How long a job waits to hear of the alignment, of the settings, and of the lid. */
+/** How long a job waits to hear of the alignment, of the settings, and of the lid or the key. */
 const ALIGNMENT_MS = 2000;
 const SETTINGS_MS = 2000;
-const LID_MS = 2000;
+const PART_MS = 2000;
 
 type Delays = LaserInfo['delayTimeData'];
 
@@ -128,17 +128,20 @@ export class DeviceReader {
     return mergeInfos(await Promise.all(questions.map((ask) => ask<LaserInfo>())));
   }
 
-  /** Belongs ahead of a refusal: the lid of a machine that was just connected counts as open until it has told. */
-  async renewLid(): Promise<void> {
+  /**
+   * Belongs ahead of a refusal: the lid of a machine that was just connected counts as open until it has told, and the key
+   * may have been put back while nobody heard of it.
+   */
+  async renewPart(name: 'gapStatus' | 'machineLock'): Promise<void> {
     const { ext } = this;
     if (!ext.connected || isCloudOnlyLink(ext)) return;
     try {
       await askTogether(
         ext,
-        async () => (await withTimeout(ext.apis!.gapStatus!<LaserInfo | undefined>(), LID_MS)) ?? {},
+        async () => (await withTimeout(ext.apis![name]!<LaserInfo | undefined>(), PART_MS)) ?? {},
       );
     } catch (error) {
-      ext.logError('renewLid', error);
+      ext.logError('renewPart', name, error);
     }
   }
 

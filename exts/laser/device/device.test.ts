@@ -257,7 +257,10 @@ it('what was wrong with a machine that was off for a moment keeps no job from it
   const alarm = [{ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' }];
   const ext = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
   ext.deviceInfo = { localConnected: false, cloudConnected: true };
-  ext.errorStatus = { boardFan: true, uAxisAbnormality: true };
+  const before = { boardFan: true, uAxisAbnormality: true };
+  ext.errorStatus = before;
   ext.onConnectStatusChange(true, true);
+  // Until the machine has told.
+  expect(ext.errorStatus).toEqual(before);
   await vi.waitFor(() => expect(ext.errorStatus).toEqual({ uAxisAbnormality: true }));
 });

@@ -268,7 +268,6 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
     // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended.
-    this.errorStatus = {};
     void this.getError();
   }
 

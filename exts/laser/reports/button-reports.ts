@@ -33,7 +33,11 @@ const MESSAGE_PAUSE_MS = 5000;
 /** A photo that was taken at another height of the head lies beside the bed. */
 export function onPressUp(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
   ext.logInfo('PRESS_UP');
-  if (!FOCUS_BUTTONS.includes(String(info)) || !ext.appContext.isBackgroundDisplay) return;
+  const button = String(info);
+  if (!FOCUS_BUTTONS.includes(button)) return;
+  // Some models give one of these numbers to the button that starts and ends their jobs.
+  if (!Object.hasOwn(ext.config.buttonTypeMap, button)) ext.jobHeight.noteFocus();
+  if (!ext.appContext.isBackgroundDisplay) return;
   const now = Date.now();
   if (now - ext.photoOfferedAt < MESSAGE_PAUSE_MS) return;
   ext.photoOfferedAt = now;

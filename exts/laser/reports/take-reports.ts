@@ -38,6 +38,8 @@ export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
   const { flames } = ext;
   try {
     const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
+    // What was wrong before may be mended. Without an answer it counts on.
+    ext.errorStatus = {};
     const { told } = flames;
     flames.told = 0;
     for (const report of (alarm ?? []).filter(isRecord)) {
