@@ -5,6 +5,7 @@ import { CLEANING } from '../care/clean-service';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
+import { renewAccessories } from '../state/accessory-reports';
 import { isPrinterAlarm } from '../state/alarm-catalogue';
 import { idleCleaning } from '../state/clean-reports';
 import { modeFields } from '../uv-info';
@@ -94,6 +95,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     if (isLocal) {
       this.syncState();
+      // They may have been exchanged while it was off.
+      void renewAccessories(ext);
       void ext.taskQueue.updateTaskData();
       // Switched off and on soon, it is lost for the LAN alone.
       this.checkResume('onLocalChange');

@@ -8,9 +8,14 @@ import type { PushData, UvPrinter } from '../uv-printer';
 
 const ASK_AGAIN_MS = 3000;
 
-/** Something was plugged on or taken off: the printer lists it with its own firmware. */
-export async function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
+/** Something was plugged on or taken off. */
+export function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   logPushHandler(ext, 'accessoryStatusHandler', data);
+  return renewAccessories(ext);
+}
+
+/** The printer lists them with its own firmware. */
+export async function renewAccessories(ext: UvPrinter): Promise<void> {
   const { device } = ext;
   while (device && ext.device === device) {
     try {
@@ -19,7 +24,7 @@ export async function accessoryStatusHandler(ext: UvPrinter, data: PushData): Pr
       if (ext.device === device) ext.updateDeviceInfo(record);
       return;
     } catch (error) {
-      ext.logError('accessoryStatusHandler', failureRecord(error));
+      ext.logError('renewAccessories', failureRecord(error));
       // The carriage must not run into what nobody knows of.
       ext.updateDeviceInfo({ extPluginData: undefined });
       await sleep(ASK_AGAIN_MS);

@@ -32,16 +32,17 @@ test('the carriage keeps clear of a garment plate and a rotary attachment whose 
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
 });
 
-test('the carriage keeps clear of a garment plate that was put in while a printer was off for a moment', async () => {
+test('the carriage keeps clear of what was put in while a printer was off for a moment', async () => {
   const { ext } = await connect({ plate: PalletKind.BIG });
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
   ext.onConnectStatusChange(true, true);
   loseWork(machine);
-  machine.ways.switches!.plate = PalletKind.DTG;
+  Object.assign(machine.ways.switches!, { plate: PalletKind.DTG, rotary: true });
   ext.onConnectStatusChange(false, true);
   await after(5000);
   ext.onConnectStatusChange(true, true);
   expect(ext.deviceControl.getAxisLimits('z').max).toBe(80);
+  await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
 });
 
 test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {
