@@ -256,6 +256,16 @@ describe('a job', () => {
     });
   });
 
+  test('is not refused for a lid and a key of before the LAN was lost, also when the first question is', async () => {
+    const { ext } = await connect();
+    const ask = vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus');
+    ask.mockRejectedValueOnce(new Error('timeout'));
+    ext.updateAddonStatus({ gapStatus: true, UsbKeyLockStatus: false });
+    ext.onConnectStatusChange(true, true);
+    await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+    expect(await ext.processingJob.precheckUpload()).toEqual({ success: true });
+  });
+
   test('waits, runs, pauses, goes on and ends; a frame gives way to it', async () => {
     const { ext, machine, phone } = await connect();
     await ext.processingJob.startWalkBorder({ gcode: JOB });

@@ -40,6 +40,8 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
   async onTransportChange(): Promise<void> {
     const phase = 'onTransportChange';
     const { localConnected } = this.ext.deviceInfo;
+    // A lid or key of which it doesn't tell now may have been closed or put back unheard.
+    this.ext.addonStatus = {};
     // Without power it answers none of them: one behind the other would take too long.
     await Promise.all([this.syncStatus(phase), this.readParts(phase), this.checkHome(phase)]);
     // A change that comes meanwhile starts nothing by itself.
