@@ -74,7 +74,7 @@ export class JobDelivery {
     const delivered = this.line.transfer(order, async (onWhole) => {
       this.assertNotTaken();
       const { meant } = this;
-      const { sent } = meant;
+      let takeBack = () => {};
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
@@ -82,7 +82,7 @@ export class JobDelivery {
         // The machine has got the newer one meanwhile.
         else if (!meant.isUnsent) return;
         if (noteAnswer) return;
-        meant.noteSent(taskId);
+        takeBack = meant.noteSent(taskId);
         noteAnswer = this.line.tasks.noteUpload(taskId);
       };
       try {
@@ -94,7 +94,7 @@ export class JobDelivery {
       } catch (error) {
         if (!isNotTaken(error)) throw error;
         noteAnswer?.(false);
-        if (upload.isNewest) Object.assign(meant, { sent, isUnsent: true });
+        if (upload.isNewest) takeBack();
         // It could not start the job at once, and would keep for its button what has failed.
         if (this.isHeldForButton(taskId)) this.refuse(taskId);
         throw error;
@@ -307,7 +307,7 @@ export class JobDelivery {
   /** The user has gone, and with him what was ordered and what was taken back. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');
-    this.meant.sent = undefined;
+    this.meant.forget();
     this.line.forget();
   }
 }

@@ -15,7 +15,7 @@ const notSent = { code: CommonError.OPERATION_FAIL.code, msg: 'the job has not b
 /** The job that a tap on "start" is for, which another phone may have replaced on the machine. */
 export class MeantJob {
   /** This app's last job, whichever page has sent it, and what the machine had named until then. */
-  sent?: { taskId: string; namedBefore: ReadonlySet<string> };
+  private sent?: { taskId: string; namedBefore: ReadonlySet<string> };
   /** The machine has nothing of the last upload, and maybe an older job. */
   isUnsent = false;
   private readonly logger: Logger;
@@ -28,9 +28,19 @@ export class MeantJob {
     this.logger = ext.createLogger('[meantJob]');
   }
 
-  noteSent(taskId: string): void {
+  /** The result is for one that the machine has refused. */
+  noteSent(taskId: string): () => void {
+    const { sent: before } = this;
     const { taskId: known = '' } = this.ext.deviceInfo;
     this.sent = { taskId, namedBefore: new Set([...this.tasks.named, this.taskAtWork(), known]) };
+    return () => {
+      this.sent = before;
+      this.isUnsent = true;
+    };
+  }
+
+  forget(): void {
+    this.sent = undefined;
   }
 
   /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */

@@ -27,6 +27,7 @@ export class OnboardingService {
     await requireSettings(ext);
     return this.decideByInfo();
   }
+
   private decideByInfo(): OnboardingDecision {
     const { appContext, deviceInfo } = this.ext;
     if (appContext.appType !== 'vyx') return nothing;
