@@ -98,7 +98,7 @@ export class CaptureService {
 
   private async takePicture(
     scanMode: BoardScanMode,
-    { processingMode }: CaptureOptions,
+    { processingMode = 'UV_PRINT' }: CaptureOptions,
     signal: AbortSignal,
   ): Promise<Blob> {
     const { ext } = this;
@@ -116,6 +116,9 @@ export class CaptureService {
       const shown = isDtg ? await rotateForDtg(ext, picture) : picture;
       // The plate was still on its way out.
       signal.throwIfAborted();
+      // Else it would count for the print that is prepared, such as one on a bottle.
+      if ((ext.currentModeData.mode || 'UV_PRINT') !== processingMode)
+        ext.deviceControl.clearLiftHeightData();
       return shown;
     } catch (error) {
       // Somebody may have reached into the printer since.

@@ -49,6 +49,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
 
   override async onActive(): Promise<void> {
     const { ext } = this;
+    ext.deviceControl.comeBack();
     await super.onActive();
     void ext.updateWorkingInfo();
     if (ext.isDeviceDisconnected()) return;
@@ -59,10 +60,10 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
 
   override endFrameAndRuns(): Promise<unknown> | undefined {
     const ending = super.endFrameAndRuns();
-    const { processManager, deviceControl } = this.ext;
+    const { deviceControl } = this.ext;
     // A move that still waits for the printer, which may be waking for it.
     deviceControl.stops++;
-    const cooling = processManager.isStarting ? undefined : deviceControl.coolUnused();
+    const cooling = deviceControl.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
     const halting = deviceControl.letGo();
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
@@ -112,8 +113,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     this.resetConnectionState();
     super.onDisconnect();
-    // Nobody knows what it is at now, nor which plate is put in until it is back.
-    const unknown = { pallet: undefined, lid: undefined, cleaningState: idleCleaning };
+    // Nobody knows what it is at now, nor which plate is put in and whether its laminator is hot until it is back.
+    const parts = { pallet: undefined, lid: undefined, extPluginData: undefined };
+    const unknown = { ...parts, cleaningState: idleCleaning };
     ext.updateDeviceInfo({ ...modeFields(''), ...unknown });
     ext.services.headTemp.onConnectionChanged(false);
     endHeadProtectPending(ext, 'disconnect');

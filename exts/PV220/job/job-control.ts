@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import {
   isNotTaken,
   orderFailure,
@@ -16,7 +17,9 @@ import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
 import { UvDeviceState } from '../model/device-states';
 import { cancelTask, pausePrint } from '../queue/halt-print';
+import { watchPrintedPlate } from '../queue/plate-watch';
 import type { PrintingPrinter } from '../queue/printing-parts';
+import { OPENED } from '../queue/start-obstacles';
 import { PROCESSING_INDEX, type UvTask } from '../queue/uv-task';
 
 /** A pause waits no longer for the queue of a printer that keeps silent: it prints on meanwhile. */
@@ -27,12 +30,14 @@ const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 export class JobControl implements TaskCommands {
   /** Cancelled without an answer: stopped as soon as the printer reports to be at it. */
   private readonly unconfirmed: TaskWatch;
+  private readonly isOtherPlate: (taskId: string) => boolean;
 
   constructor(
     private readonly ext: PrintingPrinter,
     private readonly logger: Logger,
     private readonly lastWord: LastWord,
   ) {
+    this.isOtherPlate = watchPrintedPlate(ext);
     const taskAtWork = () => ext.deviceInfo.taskId ?? '';
     this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '', undo }) =>
       undo === 'pause' ? pausePrint(ext, taskId) : this.cancel(taskId),
@@ -97,6 +102,8 @@ export class JobControl implements TaskCommands {
     if (!task) return;
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
+    if (this.isOtherPlate(taskId))
+      this.refuse(this.ext.formatMsg('device.pv220.plate_validation_failed_tip'));
     const action = pausedStages.includes(task.currentStatus) ? 'RESUME' : 'START';
     const work: Work = { kind: 'job', taskId, undo: 'pause' };
     const start = () => {
@@ -116,6 +123,18 @@ export class JobControl implements TaskCommands {
   private async isPrinting(taskId: string): Promise<boolean> {
     const task = await this.ext.taskQueue.findTask(taskId).catch(() => undefined);
     return task?.currentStatus === 'START_PROCESS';
+  }
+
+  /** Behind a held print the next one begins at once, on whatever plate was put in since. */
+  private async dropWaiting(taskId: string): Promise<void> {
+    if (!this.isOtherPlate(taskId)) return;
+    const { ext } = this;
+    const waiting = ext.taskQueue.deviceProTasks.filter(
+      ({ id }) => id !== taskId && ext.processManager.isOwnTask(id),
+    );
+    if (!waiting.length) return;
+    await Promise.all(waiting.map(({ id }) => this.cancel(id)));
+    warnOnAllScreens(ext, OPENED);
   }
 
   /** Only a task that the printer has given up is cancelled. A second tap shares the outcome of the first one. */
@@ -140,6 +159,7 @@ export class JobControl implements TaskCommands {
         logger.log('cancelProcessing: the task has ended', taskId);
         return;
       }
+      await this.dropWaiting(taskId);
       await cancelTask(ext, taskId);
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {

@@ -136,7 +136,7 @@ export class PreparedJob {
     }
     signal?.throwIfAborted();
     const { code } = await this.getSlicePicture(folder);
-    if (code < 0) return { code: -1, msg: 'create slice picture failed' };
+    if (code !== 0) return { code: -1, msg: 'create slice picture failed' };
     this.uvElements = drawn.data;
     this.mergeIdsMap = drawn.mergeIdsMap;
     return { code: 0, msg: 'success' };

@@ -26,10 +26,10 @@ describe('a design that can not be printed', () => {
     await expect(processing.parseData(parse)).rejects.toMatchObject({ code });
   });
 
-  test('leaves nothing that a start could print', async () => {
+  test.each([-3, 7])('because the slicer answers %i, leaves nothing to print', async (code) => {
     const { kit, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
     await processing.parseData(parse);
-    kit.slicePV220ProSync = async () => ({ code: -3 });
+    kit.slicePV220ProSync = async () => ({ code });
     await expect(processing.parseData(parse)).rejects.toMatchObject({ code: 'CALCULATE_GCODE_FAILED' });
     await expect(processing.createPrintingTask()).rejects.toMatchObject({
       message: 'device.pv220.image_handle_error',

@@ -1,8 +1,10 @@
+import { watch } from 'vue';
 import { sleep } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
 import { isAtPrint } from '../checks/busy';
 import { startHeating, stopHeating } from '../heat/heating';
+import { UvDeviceState } from '../model/device-states';
 import { HeadSelector } from '../model/hardware';
 import { motionWaits } from '../model/limits';
 import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
@@ -42,6 +44,8 @@ export class DeviceControl extends ScanControl {
   private readonly heatOrders = new StoppableOrders();
   /** To a heat that no print needs, as for a test. */
   private isOverheated = false;
+  /** The printer was left with warm heads that it still needed. */
+  private endWaitToCool = () => {};
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -189,7 +193,9 @@ export class DeviceControl extends ScanControl {
       const answer = await this.ext.apis!.getAxisPosition<Partial<Position> | undefined>();
       if (!answer || !Object.keys(answer).length) return null;
       const { x = 0, y = 0, z = 0 } = answer;
-      return { x: Number(x), y: Number(y), z: Number(z) };
+      // Null stands for a place that the printer doesn't know.
+      const toNumber = (place: unknown) => Number(place ?? Number.NaN);
+      return { x: toNumber(x), y: toNumber(y), z: toNumber(z) };
     } catch (error) {
       this.log.error('getAxisPosition failed', error);
       return null;
@@ -215,6 +221,7 @@ export class DeviceControl extends ScanControl {
 
   /** Beside a print all heads stay warm: one that isn't chosen may be printing. */
   startHeating(headType = 0, targetOverride?: number): Promise<void> {
+    this.comeBack();
     this.heated.put(HEADS);
     this.isOverheated = targetOverride !== undefined;
     const heads = this.hasPrint ? HeadSelector.ALL : headType;
@@ -227,10 +234,40 @@ export class DeviceControl extends ScanControl {
     this.heated.remove(HEADS.id);
   }
 
-  /** The printer is left: without a print its heads would stay warm. */
+  /** The printer is left: its heads would stay warm, behind a print or a lost link as well. */
   coolUnused(): Promise<void> | undefined {
+    this.comeBack();
+    if (!this.heated.all.length) return undefined;
+    const { ext } = this;
     // Until it has told what it is at it may be printing.
-    const isUnused = Boolean(this.ext.deviceInfo.currentDeviceMode) && !this.hasPrint;
-    return isUnused && this.heated.all.length > 0 ? this.stopHeating() : undefined;
+    const isUnused = Boolean(ext.deviceInfo.currentDeviceMode) && !this.hasPrint;
+    if (isUnused && !ext.processManager.isStarting) return this.stopHeating();
+    this.endWaitToCool = watch(
+      () => [
+        ext.deviceInfo.currentDeviceMode,
+        ext.deviceInfo.currentStatus,
+        // A start may come to nothing.
+        ext.processManager.isStarting,
+      ],
+      ([mode]) => {
+        if (mode === UvDeviceState.IDLE) void this.coolAtRest();
+      },
+    );
+    return undefined;
+  }
+  /** A print that is about to begin shows only in the printer's queue. */
+  private async coolAtRest(): Promise<void> {
+    const { endWaitToCool } = this;
+    try {
+      await this.ext.taskQueue.readTasks();
+      if (endWaitToCool === this.endWaitToCool) await this.coolUnused();
+    } catch (error) {
+      this.log.error('the heads stay warm', error);
+    }
+  }
+  /** Its user is back. */
+  comeBack(): void {
+    this.endWaitToCool();
+    this.endWaitToCool = () => {};
   }
 }

@@ -1,12 +1,14 @@
 import { watchForSleep } from '@/common/sleep-watch';
 import { assertAwake } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
+import { readAccessories, renewAccessories } from '../state/accessory-reports';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import type { DeviceControl, Direction } from './device-control';
 import type { Axis } from './motion-error';
 
 type MovedPrinter = Parameters<typeof assertAwake>[0] &
   Parameters<typeof isLidOpen>[0] &
+  Parameters<typeof readAccessories>[0] &
   Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo' | 'runs'>;
 
 export interface AxisMove {
@@ -27,7 +29,7 @@ export class ManualMoves {
   ) {}
 
   /** A printer that can't move refuses with an answer, as the screens show it beside their buttons. */
-  private async move(name: string, order: () => Promise<MotionResult>): Promise<MotionResult> {
+  private async move(name: string, order: () => Promise<MotionResult>, axis?: Axis): Promise<MotionResult> {
     const { ext, control } = this;
     const { stops } = control;
     // By the time the phone wakes somebody may have a hand in the printer.
@@ -36,7 +38,9 @@ export class ManualMoves {
     });
     try {
       await assertAwake(ext);
+      const looking = axis === 'y' && this.lookForRotary();
       const reason = this.findBusyReason() ?? (await this.findOpenLid());
+      await looking;
       watch.check();
       // The finger was gone before the printer was ready.
       if (stops !== control.stops) return { success: false };
@@ -60,12 +64,17 @@ export class ManualMoves {
     return (await isLidOpen(ext)) ? ext.formatMsg('device.pv220.close_lid_before_move') : undefined;
   }
 
+  /** It is in the carriage's way, and may have been put in while the phone slept. */
+  private async lookForRotary(): Promise<void> {
+    if (!(await readAccessories(this.ext))) void renewAccessories(this.ext);
+  }
+
   step({ axis, dir, distance }: StepMove): Promise<MotionResult> {
-    return this.move('stepMove', () => this.control.stepMove(axis, dir, distance));
+    return this.move('stepMove', () => this.control.stepMove(axis, dir, distance), axis);
   }
   /** Until a stop, or the end of the axis. */
   start({ axis, dir }: AxisMove): Promise<MotionResult> {
-    return this.move('startMove', () => this.control.startMoveToBoundary(axis, dir));
+    return this.move('startMove', () => this.control.startMoveToBoundary(axis, dir), axis);
   }
   home(axis: Axis): Promise<MotionResult> {
     return this.move('homeAxis', () => this.control.homeAxis(axis));

@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
+import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 
 /** What the sensor has found of what lies under it. In mm. */
@@ -18,8 +19,8 @@ const isOther = (now: unknown, before: unknown) => before !== undefined && now !
 
 /**
  * The height of what lies in the printer. It is forgotten by itself as soon as something else may lie there: with an open
- * lid, another plate, a lost LAN or a sleep of the phone, in which nobody hears of either, and for a print in another
- * mode.
+ * lid, another plate, a lost LAN or a sleep of the phone, in which nobody hears of either, for a print in another mode,
+ * and when somebody else prints on it.
  */
 export class MeasuredHeight {
   private data?: LiftHeightData;
@@ -47,6 +48,10 @@ export class MeasuredHeight {
     );
     // Before a project is opened, what was measured lay flat on its plate.
     forgetWhen(() => ext.currentModeData.mode || 'UV_PRINT', isOther);
+    forgetWhen(
+      () => ext.deviceInfo.currentDeviceMode === UvDeviceState.WORK_PLAY,
+      (now) => now && this.isOver,
+    );
   }
 
   get known(): LiftHeightData | undefined {
@@ -56,13 +61,14 @@ export class MeasuredHeight {
   set known(data: LiftHeightData | undefined) {
     this.sleep?.end();
     this.data = data;
-    this.sleep = data && watchForSleep(() => this.onWake());
+    // That the link is lost shows only later.
+    this.sleep = data && watchForSleep(() => this.isOver && this.forget());
   }
 
-  /** That the link is lost shows only later. Who still works with the height hears of that, and a roll stays. */
-  private onWake(): void {
+  /** Who still works with the height hears by himself of what ends it, and a roll stays. */
+  private get isOver(): boolean {
     const { runs, currentModeData } = this.ext;
-    if (!runs.isUnderWay() && currentModeData.mode !== 'ROLL_MATERIAL') this.forget();
+    return !runs.isUnderWay() && currentModeData.mode !== 'ROLL_MATERIAL';
   }
 
   forget(): void {

@@ -169,6 +169,13 @@ test('the native screens move the head only below a closed lid, and not after th
   expect(orders).toEqual(['stopMotion']);
 });
 
+test('an axis whose place is unknown is not taken for one at home', async () => {
+  const { ext, orders } = createMovingPrinter({ getAxisPosition: () => ({ x: 0, y: 0, z: null }) });
+  expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'y' }))).toMatchObject({ errCode: 1002 });
+  expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'z' }))).toEqual({ success: true });
+  expect(orders).toEqual(['printHeadPositionCtrl']);
+});
+
 test('a late word of a print keeps no stop from a head on its way home', async () => {
   const { ext, orders, push } = createMovingPrinter();
   void ext.deviceCtrlHomeAll();

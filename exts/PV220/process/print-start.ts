@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue';
 import { failureRecord, failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
@@ -44,7 +45,7 @@ export class PrintStart {
   /** Of the last refusal, for a start that goes on all the same. */
   private lastHeadProtectPlan: HeadProtectPlan | null = null;
   /** Of the start that is under way. */
-  private ordered?: AbortSignal;
+  private readonly ordered = shallowRef<AbortSignal>();
   /** The phone has, and not the user has cancelled it. */
   private hasSlept = false;
   private readonly halt: CheckHalt;
@@ -58,7 +59,7 @@ export class PrintStart {
 
   /** Also after its cancel, until the last check has come back. */
   get isUnderWay(): boolean {
-    return this.ordered !== undefined;
+    return this.ordered.value !== undefined;
   }
 
   /** For who has cancelled it: fails when the printer may still move for its checks. */
@@ -85,12 +86,12 @@ export class PrintStart {
   run(request: StartRequest, prepare?: () => Promise<void>): Promise<StartTaskResult> {
     const { ext } = this;
     // After a cancel the next one waits until the last check has come back.
-    if (this.ordered?.aborted === false) {
+    if (this.ordered.value?.aborted === false) {
       const msg = ext.formatMsg('device.pv220.task_running_wait');
       return Promise.resolve({ code: -1, msg, taskId: null });
     }
     const ordered = ext.orders.begin('job');
-    this.ordered = ordered;
+    this.ordered.value = ordered;
     this.hasSlept = false;
     // Nothing has been printed yet, and by now somebody may have a hand in the printer.
     const watch = watchForSleep(() => {
@@ -106,7 +107,7 @@ export class PrintStart {
           result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered, goesOn);
         } finally {
           watch.end();
-          if (this.ordered === ordered) this.ordered = undefined;
+          if (this.ordered.value === ordered) this.ordered.value = undefined;
         }
         resolve(result);
         if (result.code === 0 && result.taskId) await this.sendSource(result.taskId);

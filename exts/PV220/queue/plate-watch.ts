@@ -1,5 +1,7 @@
-import { watch } from 'vue';
+import { watch, watchEffect } from 'vue';
+import { isKnownPallet } from '../checks/plates';
 import { UvDeviceState } from '../model/device-states';
+import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
 /** An opened lid may have it pause ahead of a print, too. */
@@ -46,4 +48,21 @@ export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened
     },
     { flush: 'sync' },
   );
+}
+
+/** Answers whether another plate lies there than when a print was last at work: its heads would strike a higher one. */
+export function watchPrintedPlate(ext: Pick<UvPrinter, 'deviceInfo'>): (taskId: string) => boolean {
+  let printed: Pick<UvInfo, 'taskId' | 'pallet'> = {};
+  watchEffect(
+    () => {
+      const { currentDeviceMode, taskId, pallet } = ext.deviceInfo;
+      if (currentDeviceMode === UvDeviceState.WORK_PLAY && isKnownPallet(pallet))
+        printed = { taskId, pallet };
+    },
+    { flush: 'sync' },
+  );
+  return (taskId) => {
+    const { pallet } = ext.deviceInfo;
+    return taskId === printed.taskId && isKnownPallet(pallet) && pallet !== printed.pallet;
+  };
 }

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { watchForSleep } from '@/common/sleep-watch';
 import { singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
@@ -17,6 +18,7 @@ import {
 import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
 import { CANCELLED } from './source-transfers';
+import { SLEPT } from './start-obstacles';
 import { taskFolder } from './task-folders';
 import type { TaskOverrides, TaskQueue } from './task-queue';
 import type { UvTask } from './uv-task';
@@ -202,6 +204,10 @@ export class PowerDownResume {
     };
     const ordered = ext.orders.begin('job');
     const { stops } = ext.deviceControl;
+    let hasSlept = false;
+    const watch = watchForSleep(() => {
+      hasSlept = true;
+    });
     this.isStarting = true;
     try {
       // Its user may come back long after the power.
@@ -222,6 +228,8 @@ export class PowerDownResume {
       if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
       if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
       if (ordered.aborted) return { ...NOT_STARTED, reason: CANCELLED.msg };
+      watch.check();
+      if (hasSlept) return { ...NOT_STARTED, reason: ext.formatMsg(SLEPT) };
       const result = await ext.processManager.startPrepared(async () => {
         if (!processing.resumePrnParamReady) await this.restore(record);
       });
@@ -241,6 +249,7 @@ export class PowerDownResume {
       trace('step:error', error);
       return NOT_STARTED;
     } finally {
+      watch.end();
       this.isStarting = false;
       processing.resumePrnParamReady = false;
       // Unless it goes on, the user is asked again.
@@ -257,5 +266,5 @@ export class PowerDownResume {
 /** Snapshots are kept without the layers, which are large. */
 export async function reslice({ processing }: PrintingPrinter, folder: string): Promise<void> {
   const { code = 0, msg } = await processing.getSlicePicture(folder);
-  if (code < 0) throw new Error(`resume reslice failed: ${msg || 'unknown'}`);
+  if (code !== 0) throw new Error(`resume reslice failed: ${msg || 'unknown'}`);
 }

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
 
@@ -466,6 +467,19 @@ describe('a job that a power loss has cut off', () => {
     await ext.processManager.cancel();
     release();
     expect(await starting).toMatchObject({ started: false, reason: 'CANCEL' });
+    expect(tasks).toEqual([]);
+  });
+
+  test('does not go on by itself when the phone has slept over the tap', async () => {
+    const { ext, tasks, hold } = await cutOff();
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const release = hold('powerDownInfo');
+    const starting = ext.taskQueue.startPowerDownResume();
+    await vi.advanceTimersByTimeAsync(0);
+    sleepPhone(20);
+    release();
+    expect(await starting).toMatchObject({ started: false, reason: expect.stringContaining('asleep') });
     expect(tasks).toEqual([]);
   });
 

@@ -8,28 +8,33 @@ import type { PushData, UvPrinter } from '../uv-printer';
 
 const ASK_AGAIN_MS = 3000;
 
+type AskedParts = 'apis' | 'device' | 'updateDeviceInfo' | 'logError';
+
 /** Something was plugged on or taken off. */
 export function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
   logPushHandler(ext, 'accessoryStatusHandler', data);
   return renewAccessories(ext);
 }
 
-/** The printer lists them with its own firmware. */
-export async function renewAccessories(ext: UvPrinter): Promise<void> {
+/** The printer lists them with its own firmware. Answers whether it has. */
+export async function readAccessories(ext: Pick<UvPrinter, AskedParts>): Promise<boolean> {
   const { device } = ext;
-  while (device && ext.device === device) {
-    try {
-      const record = await ext.apis!.deviceInfo<UvInfo>();
-      // It is newer than what an app that still connects has asked before.
-      if (ext.device === device) ext.updateDeviceInfo(record);
-      return;
-    } catch (error) {
-      ext.logError('renewAccessories', failureRecord(error));
-      // The carriage must not run into what nobody knows of.
-      ext.updateDeviceInfo({ extPluginData: undefined });
-      await sleep(ASK_AGAIN_MS);
-    }
+  try {
+    const record = await ext.apis!.deviceInfo<UvInfo>();
+    // It is newer than what an app that still connects has asked before.
+    if (ext.device === device) ext.updateDeviceInfo(record);
+    return true;
+  } catch (error) {
+    ext.logError('readAccessories', failureRecord(error));
+    // The carriage must not run into what nobody knows of.
+    if (ext.device === device) ext.updateDeviceInfo({ extPluginData: undefined });
+    return false;
   }
+}
+
+export async function renewAccessories(ext: Pick<UvPrinter, AskedParts>): Promise<void> {
+  const { device } = ext;
+  while (device && ext.device === device && !(await readAccessories(ext))) await sleep(ASK_AGAIN_MS);
 }
 
 export function accessoryUpgradeProgressHandler(ext: UvPrinter, data: PushData): void {

@@ -3,7 +3,7 @@ import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { UvSku } from '@/exts/PV220/model/hardware';
 import { DeviceOperationCancelledError } from '@/exts/PV220/motion/cancellation';
 import { leaveLan } from '../join-extension';
-import { MachineRefusal } from '../request';
+import { MachineRefusal, type MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -357,6 +357,37 @@ test('heads that were warmed are cooled when the printer is left, also by an app
   calls[path] = carryOut!;
   expect(targets).toEqual([40, 25]);
 });
+
+test.each(['its print', 'a lost link', 'a start that was withdrawn'])(
+  'heads that were left warm are cooled behind %s',
+  async (what) => {
+    const { ext, state, pullCable, join } = await connectPrepared();
+    await ext.startHeating();
+    const targets: unknown[] = [];
+    const listen = ({ path, data }: MachineRequest) =>
+      void (path.endsWith('/thermal/start') && targets.push(data.target_temp1));
+    printer.machine.on('command', listen);
+    onTestFinished(() => void printer.machine.off('command', listen));
+    if (what === 'a lost link') {
+      pullCable();
+      await ext.endFrameAndRuns();
+      await join();
+    } else if (what === 'a start that was withdrawn') {
+      const started = ext.processManager.startTask();
+      await ext.endFrameAndRuns();
+      expect(targets).toEqual([]);
+      ext.processManager.abandon();
+      expect(await started).toMatchObject({ msg: 'CANCEL' });
+    } else {
+      const { taskId } = await ext.processManager.startTask();
+      await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+      await ext.endFrameAndRuns();
+      expect(targets).toEqual([]);
+      await ext.processManager.cancel(taskId!);
+    }
+    await vi.waitFor(() => expect(targets).toEqual([25]));
+  },
+);
 
 test('a pause holds a print that was to go on with a hot head, while its doors are still looked at', async () => {
   const { ext, state } = await connectPrepared();

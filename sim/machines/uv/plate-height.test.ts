@@ -9,7 +9,7 @@ import { after, startTestPrinter } from './test-printer';
 
 const printer = await startTestPrinter({ job: 60_000, headMove: 100 });
 const { machine, turn, connect, watchHead } = printer;
-const { connectPrepared, states } = preparePrints(printer);
+const { connectPrepared, states, emptyQueue } = preparePrints(printer);
 const [LARGE, SMALL, GARMENT] = [1, 2, 3];
 const OBJECT = 40;
 
@@ -118,6 +118,14 @@ test('a known height is measured anew only when something else may lie there', a
     },
     // It may have lost its link long before it notices.
     sleep: async () => sleepPhone(20),
+    // What another phone has printed there may be raised.
+    print: async () => {
+      turn({ otherPhonePrints: true });
+      await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('WorkPlay'));
+      turn({ otherPhonePrints: false });
+      await emptyQueue();
+      await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+    },
   };
   for (const [name, change] of Object.entries(changes)) {
     await change();
@@ -137,6 +145,16 @@ test.each([
   const moves = watchHead();
   expect(await measure(ext)).toBe(true);
   expect(moves.length > 0).toBe(isAnew);
+});
+
+test('the picture of a plate tells nothing of the bottle whose design was prepared before', async () => {
+  const { ext } = await connect({ plate: LARGE, objectHeight: 3 });
+  Object.assign(ext, { isKwsService: true });
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  expect(await ext.setBackgroundImg({ processingMode: 'UV_PRINT' })).toMatchObject({ success: true });
+  turn({ objectHeight: OBJECT });
+  expect(await measureHeight(ext)).toBe(true);
+  expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ z_coord: EMPTY_PLATE_Z - OBJECT });
 });
 
 test("a lid opened while the plate of a picture comes out: what was measured doesn't count", async () => {
@@ -309,4 +327,36 @@ test('a print that was sent behind another one stays when the lid is opened betw
   turn({ lidOpen: true });
   await after(5000);
   expect(await states()).toEqual(['PAUSED']);
+});
+
+test('a paused print goes on only on the plate on which it was begun', async () => {
+  const { ext, state } = await connectPrepared();
+  turn({ plate: SMALL });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  turn({ lidOpen: true });
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  turn({ plate: GARMENT });
+  turn({ lidOpen: false });
+  const message = 'device.pv220.plate_validation_failed_tip';
+  await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ message });
+  turn({ plate: SMALL });
+  await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
+  await ext.processManager.continueProcess();
+  expect(await states()).toEqual(['PRINTING']);
+});
+
+test('behind a held print that is cancelled the next one does not begin on another plate', async () => {
+  const { ext, state } = await connectPrepared();
+  turn({ plate: LARGE });
+  const { taskId } = await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.processManager.startTask();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']));
+  turn({ lidOpen: true });
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  turn({ plate: SMALL, lidOpen: false });
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ pallet: SMALL, lid: false }));
+  await ext.processManager.cancel(taskId!);
+  expect(await states()).toEqual([]);
 });

@@ -45,6 +45,15 @@ test('the carriage keeps clear of what was put in while a printer was off for a 
   await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
 });
 
+test('the carriage keeps clear of a rotary attachment that was put in while the phone slept', async () => {
+  const { ext } = await connect();
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toEqual([]));
+  machine.ways.switches!.rotary = true;
+  onTestFinished(() => turn({ rotary: false }));
+  await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 });
+  await vi.waitFor(async () => expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ y: 350 }));
+});
+
 test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {
   turn({ answerTravel: 800 });
   const ext = createApp();

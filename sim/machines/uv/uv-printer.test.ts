@@ -40,6 +40,19 @@ test('it tells what it is, what it works with and what has been plugged on', asy
   );
 });
 
+test('how hot a laminator was says nothing of one that comes back', async () => {
+  const { ext, pullCable, join } = await connect();
+  turn({ laminator: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
+  machine.notice('/v1/project/laminator/thermal-report', '', { info: { code: 2 } });
+  const hot = [{ info: { thermalStatus: 2 } }];
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toMatchObject(hot));
+  pullCable();
+  await join();
+  expect(ext.deviceInfo.extPluginData).toHaveLength(1);
+  expect(ext.deviceInfo.extPluginData).not.toMatchObject(hot);
+});
+
 test('each state refuses what it must, and a lost printer everything', async () => {
   const { ext } = await connect();
   expect(ext.isDeviceAvailable({ action: 'scan' })).toBe(true);
