@@ -1,7 +1,7 @@
 import { boxOfRect } from './bounds';
 import { pixelCount } from './density';
 import { manifestPower, manifestSpeed } from './element-fields';
-import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
+import { buildSvgDocument, fillPathSvg, outlinePathSvg, rectPathData } from './svg';
 import type { BoundingRect, Box, WalkBorderParams } from './types';
 import type { JobWorkspace } from './workspace';
 
@@ -47,18 +47,30 @@ export async function addBorderOutline(
   await files.write(folder + filename, buildSvgDocument(box, outlinePathSvg(pathData)));
 }
 
+/** Of a straight line nothing would be left in the image: it gets the width of a dot, towards the machine's zero. */
+function atLeastDots({ x, y, width, height }: Box, dot: number): Box {
+  const [w, h] = [Math.max(width, dot), Math.max(height, dot)];
+  // On an attachment that turns, a design may also lie beyond the zero.
+  const from = (start: number, missing: number) => Math.min(start, Math.max(0, start - missing));
+  return { x: from(x, w - width), y: from(y, h - height), width: w, height: h };
+}
+
 /** The image itself is rendered by the kit, with the other documents of the manifest. */
 function addScannedBorder(
   { source }: JobWorkspace,
-  box: Box,
+  outline: Box,
   pathData: string,
   params: BorderElementParams,
 ): void {
   const density = params.density ?? DEFAULT_DENSITY;
+  const dot = 10 / density;
+  const isThin = Math.min(outline.width, outline.height) < dot;
+  const box = isThin ? atLeastDots(outline, dot) : outline;
+  const path = isThin ? rectPathData(box) : pathData;
   const size = { width: pixelCount(box.width, density), height: pixelCount(box.height, density) };
   source.clearElementData();
   source.updateProcessParams({ imagePlanning: 'default' });
-  source.addFillSvg(buildSvgDocument(box, fillPathSvg(pathData, 'evenodd'), size), 'border');
+  source.addFillSvg(buildSvgDocument(box, fillPathSvg(path, 'evenodd'), size), 'border');
   const element = {
     ...commonFields(box, params),
     ...size,

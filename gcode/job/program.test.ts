@@ -5,10 +5,10 @@ import { GeneratorDataParser } from './generator-data-parser';
 import type { JobProcessConfig } from './note';
 import { ProcessStrategy } from './process-strategy';
 
-function createGenerator(process: JobProcessConfig = {}, mode = 'LASER_PLANE') {
+function createGenerator(process: JobProcessConfig = {}, mode = 'LASER_PLANE', place = {}) {
   const platform = new FakePlatform();
   const dataParser = new GeneratorDataParser(platform);
-  const element = { id: 'a', x: 20, width: 40, height: 25 };
+  const element = { id: 'a', x: 20, width: 40, height: 25, ...place };
   const { canvasData, deviceData } = createDesign([{ element, processingType: 'VECTOR_CUTTING' }]);
   dataParser.parse(canvasData, { ...deviceData, mode, data: { [mode]: {} } });
   const generator = {
@@ -109,6 +109,15 @@ test('a scanned border is an image of the rectangle', async () => {
   ]);
   expect(params.imagePlanning).toBe('default');
   expect(Object.keys(platform.jobJson('svg-body.json')[0])).toEqual(['border']);
+});
+
+test('the scanned border of a straight line can be seen, and lies where the line does', async () => {
+  const defaultWalkBorderParams = { LASER_PLANE: { mode: 'scan', power: 4, speed: 100 } };
+  const process = { walkBorder: { defaultWalkBorderParams } };
+  const { platform, generator } = createGenerator(process, undefined, { y: -5, width: 0 });
+  await new BorderStrategy(generator).generate();
+  expect(platform.jobJson('borderManifest.json').elements).toMatchObject([{ x: 18, width: 1, height: 13 }]);
+  expect(platform.jobJson('svg-body.json')[0].border).toContain('d="M18, -5L20, -5L20, 20L18, 20Z"');
 });
 
 test('a drawn outline is framed in place of the rectangle', async () => {

@@ -82,7 +82,8 @@ export async function canvasPrintDifferences(page: Page, seed: number): Promise<
   const isMirrored = imagePrinting === true;
   const { print, preview } = canvasPrintOptions({ ...settings, imagePrinting: isMirrored }, []);
   // Half of them are looked at as the user is shown them, with strips that hide nothing of the design.
-  const options = seed % 2 ? print : { ...preview, colorBar: { ...preview.colorBar, barWidth: 0.1 } };
+  const options =
+    seed % 2 ? print : { ...preview, colorBar: { ...preview.colorBar, barColors: ['transparent'] } };
   const { place, content, colours, whiteInk } = await page.evaluate(
     async ({ project, options }) => {
       const { canvas } = KCMG;

@@ -48,7 +48,7 @@ const CALIBRATION: Record<string, Record<'X' | 'Y' | 'Z', number>> = {
   1: { X: 0, Y: 1, Z: 0 },
   2: { X: 3, Y: 1, Z: 30 },
 };
-export const shiftAt = (height: number | null): Point => (height ? [height / 10, 1] : [0, 0]);
+export const shiftAt = (height: number | null): Point => (height === null ? [0, 0] : [height / 10, 1]);
 
 export function connectFennow(phone: TestPlatform, design: LaserDesign): FennowMaxExt {
   const ext = new FennowMaxExt(fakeContexts(contextsOn(phone, design)), 'Mobile');

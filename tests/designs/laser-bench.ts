@@ -100,7 +100,7 @@ export class LaserBench {
     await openProject(this.phone.files, { ...design, settings }, valuesFor, PROJECT.canvasId);
     await parseOpenProject(laser, false);
     await laser.gcodeBuilder.processGcode();
-    if (height) {
+    if (height !== null) {
       // The material may be measured once more when all is made.
       await laser.gcodeBuilder.walkBorderGcode();
       await laser.gcodeBuilder.rebuildGcode(undefined, height);

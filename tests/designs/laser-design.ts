@@ -74,7 +74,7 @@ export function randomLaserDesign(seed: number): LaserDesign {
     axis: isOnPage && mode === 'LASER_CYLINDER' ? 20 * (seed % 5) : 0,
     settings: {
       ...randomSettings(roll, mode),
-      ...(laser === 'FennowMax' && { focalLen: [null, 5 + roll(25)][roll(2)] }),
+      ...(laser === 'FennowMax' && { focalLen: [null, Math.max(0, roll(35) - 5)][roll(2)] }),
     },
     ...drawing,
   };

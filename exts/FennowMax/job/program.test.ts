@@ -111,7 +111,8 @@ test('the laser’s offset follows its height, also beyond the calibrated ones',
     { X: 1.5, Y: 1, Z: 12 },
   ];
   const at = (focalLen?: number) => interpolateCalibOffset(points[0], points[1], focalLen);
-  expect([at(2), at(7), at(22), at()]).toEqual([
+  expect([at(0), at(2), at(7), at(22), at()]).toEqual([
+    { X: 0.3, Y: -1.4 },
     { X: 0.5, Y: -1 },
     { X: 1, Y: 0 },
     { X: 2.5, Y: 3 },
