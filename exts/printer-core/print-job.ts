@@ -42,12 +42,12 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
   }
 
   /** Which task is meant by a command that names none. */
-  protected abstract findMeantTask(): Promise<string | undefined>;
+  protected abstract findMeantTask(command?: Command): Promise<string | undefined>;
 
   protected async command(
     name: Command,
     taskId?: string,
-    find: FindTask = () => this.findMeantTask(),
+    find: FindTask = () => this.findMeantTask(name),
   ): Promise<unknown> {
     const send = name === 'pause' ? this.lastWord.beginPause() : this.lastWord.beginStart();
     const meant = taskId || (await find());
@@ -60,7 +60,7 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
 
   override async doStartProcess(taskId?: string): Promise<unknown> {
     const send = this.lastWord.beginStart();
-    const meant = taskId || (await this.findMeantTask());
+    const meant = taskId || (await this.findMeantTask('start'));
     // Whoever waits for a print must not take it for begun.
     if (!meant) raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     return this.tasks.start(meant, send);

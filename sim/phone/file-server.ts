@@ -3,6 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { rename, stat } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import { extname } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { isLocalOrigin } from '../loopback';
 import { type PhoneFiles, TEMP_FOLDER } from './files';
@@ -103,6 +104,9 @@ async function saveFile(
       .writeHead(200, { 'Content-Type': 'application/json' })
       .end(JSON.stringify({ result, filePath: result ? filePath : '' }));
   try {
+    if (files.room <= 0) {
+      await files.write(filePath, await buffer(request), append ? 'a' : 'w');
+    }
     const file = await files.target(filePath);
     if (isLog) await retireFullLog(file, Number(query.get('maxSize')));
     await pipeline(request, createWriteStream(file, { flags: append ? 'a' : 'w' }));

@@ -100,6 +100,9 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   override closeApp(): void {
+    // With its page goes what the app knows of the jobs that are being sent.
+    for (const closed of [this.app, this.twin])
+      if (closed) closed.ext.job!.cancelUpload = async () => undefined;
     this.twin?.link.close();
     this.twin = undefined;
     this.writing = this.upload = Promise.resolve();

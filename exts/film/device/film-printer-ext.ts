@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/common/records';
+import { hasPassed } from '@/common/timing';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
@@ -46,8 +47,9 @@ import {
 } from '../tables/print-defaults';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { FilmTaskController } from '../task-list/film-task-controller';
-import { readPrintingTime } from '../task-list/printer-queue';
+import { offerToEndWaiting, readPrintingTime } from '../task-list/printer-queue';
 import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
+import { isAtPrinter } from '../task-list/reconcile';
 import { Availability } from './availability';
 import { readClientId } from './client-id';
 import { filmFeed, powderFlow } from './drive';
@@ -63,6 +65,9 @@ import { usageOf } from './usage';
 export interface FilmContexts extends ExtContexts {
   config: FilmDefinition;
 }
+
+/** Screens that ask so often do it by themselves, and would bring back a question that the user has answered. */
+const POLL_MS = 5000;
 
 const borrowedStates = (ext: FilmPrinterExt) => [calibrationMode(ext), filmFeed(ext), powderFlow(ext)];
 
@@ -101,6 +106,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Since it was last asked how it stands. */
   private reported: FilmInfo = {};
+  private busyAskedAt = 0;
 
   // Its parts.
 
@@ -241,10 +247,13 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Those of all phones count. */
   async checkDeviceIsBusy(isShown = true): Promise<boolean> {
-    const { printTasks } = await this.taskController.getDeviceAllTasks();
+    const isOrdered = isShown || hasPassed(POLL_MS, this.busyAskedAt);
+    this.busyAskedAt = Date.now();
+    const { printTasks, tasks } = await this.taskController.getDeviceAllTasks();
     // Through the cloud it tells no list.
     const isBusy = printTasks?.some(({ status }) => status !== 'FINISHED') ?? this.isInPVProcessing;
     if (isBusy && isShown) this.message.warning('device.process.device_is_working');
+    if (isBusy && isOrdered) offerToEndWaiting(this, tasks.find(isAtPrinter));
     return isBusy;
   }
   hasDeviceProcessingTask = () => this.checkDeviceIsBusy(false);

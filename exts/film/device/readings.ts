@@ -5,6 +5,7 @@ import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { PrinterStatus } from '../api/answers';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
+import { pv210CommonRes } from '../pictures/film-pictures';
 
 type AskedPrinter = Pick<
   FilmPrinter,
@@ -33,6 +34,22 @@ const SWITCHES = [
   'tempHumidityEventPost',
 ] as const;
 
+/** In the list of what is plugged in. */
+const roasterCard = {
+  num: '0',
+  partsId: '99',
+  icon: pv210CommonRes.roaster,
+  status: '1',
+  name: { nameText: 'device.pv210.shaking_baking_machine' },
+};
+const cards = { plugged: [roasterCard], none: [] };
+
+/** It may have been plugged in or taken off while the printer had no power. */
+export const roasterFields = (connectedRoaster: boolean): FilmInfo => ({
+  connectedRoaster,
+  extPluginData: connectedRoaster ? cards.plugged : cards.none,
+});
+
 export const isRoasterConnected = ({ heater }: PrinterStatus) => heater?.connectState === CONNECTED;
 
 /** A part that doesn't tell counts as one that has nothing to tell. */
@@ -45,19 +62,22 @@ async function read<T extends object>(ext: AskedPrinter, ask: ApiOperation): Pro
   }
 }
 
-/** Whether there is one stays open while the printer does not answer; one without may refuse the question. */
-export async function updateRoasterInfo(ext: AskedPrinter): Promise<void> {
+/**
+ * While the printer does not answer, what is `known` counts, or it stays open whether there is one. A printer without
+ * one may refuse the question.
+ */
+export async function updateRoasterInfo(ext: AskedPrinter, known?: boolean): Promise<void> {
   const { apis } = ext;
   if (!apis) return;
   await askTogether(ext, async () => {
     type Roaster = { connectState?: string; heaterSn?: string; firmware?: string };
     try {
       const { connectState, heaterSn = '', firmware = '' } = (await apis.getRoaster<Roaster | null>()) ?? {};
-      if (connectState === CONNECTED) return { connectedRoaster: true, heaterSn, roasterFirmware: firmware };
-      return { connectedRoaster: false, heaterSn: '', roasterFirmware: '' };
+      if (connectState === CONNECTED) return { ...roasterFields(true), heaterSn, roasterFirmware: firmware };
+      return { ...roasterFields(false), heaterSn: '', roasterFirmware: '' };
     } catch (error) {
       ext.logError('the roaster is not told', error);
-      const connectedRoaster = isRefusal(error) ? (ext.deviceInfo.connectedRoaster ?? false) : undefined;
+      const connectedRoaster = isRefusal(error) ? (ext.deviceInfo.connectedRoaster ?? false) : known;
       return { connectedRoaster, heaterSn: '', roasterFirmware: '' };
     }
   });

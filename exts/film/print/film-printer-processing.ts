@@ -26,15 +26,11 @@ export class FilmPrinterProcessing extends ProcessController {
   async startPrint(hasPreWork = true): Promise<FilmTaskRecord | false | undefined> {
     const { printer } = this;
     if (!printer.isDeviceAvailable({ action: 'print' }) || (await printer.checkDeviceIsBusy())) return false;
-    if (hasPreWork) {
-      printer.log('==> 打印前工作,检查元素以及生成预览图、彩条图、白墨图');
-      if (!(await printer.processor.preWorkForPrint())) {
-        printer.log('==> 打印前工作失败');
-        return false;
-      }
-    }
-    this.triggerMonitoring = true;
-    const task = await printer.processor.createPVTask('RIP_PROCESSING');
+    if (hasPreWork) printer.log('==> 打印前工作,检查元素以及生成预览图、彩条图、白墨图');
+    const task = await printer.processor.newPrint.print(hasPreWork, () => {
+      this.triggerMonitoring = true;
+      return true;
+    });
     if (task) this.taskId = task.id;
     return task;
   }

@@ -2,6 +2,8 @@ import type { Logger } from '@/common/log';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { UNNAMED_PROJECT } from '../rip-files/file-names';
+import { inPageFolder } from '../rip-files/page-folder';
+import type { PrintPictures } from '../rip-files/print-process-utils';
 import { type CreatedTask, createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -32,9 +34,31 @@ export class NewPrint {
     return true;
   }
 
+  /** Makes a task of the page's design, which is drawn first or was before. `begin` tells whether it is still wanted then. */
+  async print(hasPreWork: boolean, begin: () => boolean): Promise<FilmTaskRecord | false | undefined> {
+    // By its turn the page may show another one.
+    const pictures = hasPreWork && (await this.ext.processUtils.checkElementInFrame());
+    return inPageFolder(async () => {
+      if (hasPreWork && !(await this.keepPictures(pictures))) {
+        this.logger.log('==> 打印前工作失败');
+        return false;
+      }
+      return begin() && this.makeTask('RIP_PROCESSING');
+    });
+  }
+
   async preWorkForPrint(options: PreWork = {}): Promise<boolean> {
+    const pictures = await this.ext.processUtils.checkElementInFrame(options);
+    return inPageFolder(() => this.keepPictures(pictures));
+  }
+
+  /** The printer's record of the task; false when something is in the way, which the user is told. */
+  createPVTask(type: string): Promise<FilmTaskRecord | false | undefined> {
+    return inPageFolder(() => this.makeTask(type));
+  }
+
+  private async keepPictures(pictures: PrintPictures | false): Promise<boolean> {
     const { ext } = this;
-    const pictures = await ext.processUtils.checkElementInFrame(options);
     if (!pictures) return false;
     ext.taskController.initTaskLoop();
     try {
@@ -47,8 +71,7 @@ export class NewPrint {
     return false;
   }
 
-  /** The printer's record of the task; false when something is in the way, which the user is told. */
-  async createPVTask(type: string): Promise<FilmTaskRecord | false | undefined> {
+  private async makeTask(type: string): Promise<FilmTaskRecord | false | undefined> {
     const { taskController } = this.ext;
     if (!(await this.canCreateTask())) return false;
     const files = await taskController.genTask(type);

@@ -39,6 +39,7 @@ function startPrinting(files: Map<string, number>) {
       cancelTask: async (taskId: string) => apis.cancelTask!({ params: { taskId } }),
       moveTaskToHistory: async () => void Object.assign(record, { currentStatus: 'CANCEL_PROCESS' }),
       getTaskById: () => undefined,
+      historyTasks: [],
     },
   });
   const getDeviceTasks = async () => ({ tasks: apis.cancelTask!.mock.calls.length > 0 ? [] : [record] });

@@ -18,7 +18,7 @@ import { assertGivenUp, assertLeftOff } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
-import { askQueue, hasIgnored, refuseCommand } from '../task-list/printer-queue';
+import { askQueue, hasIgnored, refuseBehind, refuseUntold } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -174,9 +174,9 @@ export class FilmPrintProcessor {
       raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
     }
     const queue = await askQueue(ext);
-    if (!queue && isStart && !this.isNext(taskId)) refuseCommand(ext, false);
+    if (!queue && isStart && !this.isNext(taskId)) refuseUntold();
     const current = queue?.tasks.find(isAtPrinter);
-    if (current && current.id !== taskId) refuseCommand(ext, true);
+    if (current && current.id !== taskId) refuseBehind(ext, isStart ? current : undefined);
   }
 
   /** Through the cloud the printer tells no queue, but by itself what becomes of its prints, while the phone is there. */
@@ -253,11 +253,19 @@ export class FilmPrintProcessor {
   /** Answers false when the printer has ended the task before: a cancel would meet the one that comes after it. */
   private async takeFromPrinter(task: FilmTaskRecord): Promise<boolean> {
     const { id } = task;
+    // By then the next one may be shown.
+    const isFinished = () =>
+      [shownPrintOf(this.ext), ...this.ext.taskController.historyTasks].some(
+        (known) => known.id === id && known.currentStatus === 'FINISH_PROCESS',
+      );
+    const wasFinished = isFinished();
     const queue = await askQueue(this.ext);
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.
     if (queue && queue.tasks.length > 1) await this.lastWord.settleStart();
+    // The printer's notice may overtake its answer.
+    if (!wasFinished && isFinished()) return false;
     // Without a queue, the printer's notices are newer than the phone's record.
     const told = () => (listed ? [listed] : [task, shownPrintOf(this.ext)]);
     const hasBegun = () => told().some((known) => known.id === id && isBegun(known));

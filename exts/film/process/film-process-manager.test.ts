@@ -28,6 +28,16 @@ test('two taps on cancel, right after a new start of the app, stop one print', a
   expect(stop).toHaveBeenCalledOnce();
 });
 
+test.each([
+  ['PRINTING', 'fulfilled'],
+  ['WAIT_PRINT', 'rejected'],
+])('going on with a print in %s is %s', async (state, outcome) => {
+  const { ext, manager } = meetPrinter(state);
+  await ext.taskController.updateTaskData();
+  const [{ status }] = await Promise.allSettled([manager.continueProcess()]);
+  expect(status).toBe(outcome);
+});
+
 test('a design that is cancelled while it waits for another one is not made ready any more', async () => {
   const { ext, manager } = meetPrinter();
   let end = () => {};

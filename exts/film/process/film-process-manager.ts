@@ -7,7 +7,7 @@ import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
-import { PrintJob, type TaskCommands } from '../../printer-core/print-job';
+import { type Command, PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
@@ -245,9 +245,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     if (!ext.isDeviceAvailable({ action: 'print' })) return;
     const isAtWork = !endStages.includes(this.state.stage);
     if (!isAtWork) this.resetLifecycleState();
-    if (hasPreWork && !(await ext.processor.preWorkForPrint())) return;
-    if (signal.aborted) return;
-    const created = await ext.processor.createPVTask('RIP_PROCESSING');
+    const created = await ext.processor.newPrint.print(hasPreWork, () => !signal.aborted);
     if (!created) return;
     this.lastSent = created.id;
     if (!signal.aborted) await this.noteCreated(created, isAtWork);
@@ -292,9 +290,9 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     cancel: 'cancelProcessing: 无 taskId',
   };
 
-  protected override async findMeantTask(): Promise<string | undefined> {
+  protected override async findMeantTask(command?: Command): Promise<string | undefined> {
     const { shownTask, ext } = this;
-    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext);
+    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext, command);
   }
 
   startProcess(): Promise<unknown> {
@@ -303,7 +301,10 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   /** A print that waits for its start is none to go on with. */
   override async doContinueProcess(): Promise<unknown> {
-    if (this.state.stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
+    const { stage } = this.state;
+    // A repeated call has found it at work again.
+    //X if (stage === 'START_PROCESS') return undefined;
+    if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
     return super.doContinueProcess();
   }
 

@@ -39,9 +39,9 @@ export async function assertReady(ext: FilmPrinter, logger: Logger, consequence:
   raiseBusy(ext, 'device.pv210.occupied');
 }
 
-/** An unknown one could get film that it does not take. */
+/** An unknown one could get film that it does not take, also one that was plugged in while nobody heard of it. */
 async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
-  if (ext.deviceInfo.connectedRoaster === undefined) await updateRoasterInfo(ext);
+  await updateRoasterInfo(ext, ext.deviceInfo.connectedRoaster);
   const { connectedRoaster } = ext.deviceInfo;
   if (connectedRoaster === undefined) raiseCommonError(CommonError.OPERATION_FAIL);
   return connectedRoaster;
@@ -68,9 +68,7 @@ export async function assertPrintable(
   }
   const { processUtils } = ext;
   // Of the print before, another design may be open; and while the printer wakes, the next one may be opened.
-  const material = isAgain
-    ? await processUtils.folder.readFilm()
-    : (await processUtils.getCurrentModeData()).material;
+  const material = await (isAgain ? processUtils.folder.readFilm() : processUtils.readPreparedFilm());
   await assertReady(ext, logger, '中止加工（不传输）');
   await assertFilmFits(ext, logger, material);
   return material;

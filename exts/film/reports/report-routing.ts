@@ -1,7 +1,7 @@
 import { isRecord, ownEntry } from '@/common/records';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { type CloudCopy, type PrinterRecord, type PrinterStatus, readPrinterChanges } from '../api/answers';
-import { isRoasterConnected, updateRoasterInfo } from '../device/readings';
+import { isRoasterConnected, roasterFields, updateRoasterInfo } from '../device/readings';
 import { busyStatesOf, type FilmInfo, isBakingOnly, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 
@@ -23,7 +23,7 @@ const tellsRoaster = ({ heater }: PrinterStatus) => heater !== null && heater?.c
 const readStatus = (status: PrinterStatus): FilmInfo => ({
   waterBottle: { ...status.waterBottle },
   inkVolume: { ...status.inkBottle },
-  ...(tellsRoaster(status) && { connectedRoaster: isRoasterConnected(status) }),
+  ...(tellsRoaster(status) && roasterFields(isRoasterConnected(status))),
   ...(status.deviceBusyState && { deviceBusyState: status.deviceBusyState }),
 });
 

@@ -3,10 +3,10 @@ import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
+import { roasterFields } from '../device/readings';
 import { busyStatesOf, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
-import { pv210CommonRes } from '../pictures/film-pictures';
 import { busyByAlarm } from '../tables/busy-states';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
@@ -132,8 +132,8 @@ export class FilmSocketHandler {
   boards(type: string, info: unknown): void {
     const { ext } = this;
     if (info !== ext.config.boards.heater) return;
-    if (type === 'CONNECT') ext.updateDeviceInfo({ connectedRoaster: true, extPluginData: [roasterCard] });
-    if (type === 'DISCONNECT') ext.updateDeviceInfo({ connectedRoaster: false, extPluginData: [] });
+    if (type === 'CONNECT') ext.updateDeviceInfo(roasterFields(true));
+    if (type === 'DISCONNECT') ext.updateDeviceInfo(roasterFields(false));
   }
 
   workHead(type: string, info: unknown): void {
@@ -169,12 +169,3 @@ export class FilmSocketHandler {
     if (type === 'OPERATION_FAILED') trackSelfCheck({ result: 'fail' });
   }
 }
-
-/** In the list of what is plugged in. */
-const roasterCard = {
-  num: '0',
-  partsId: '99',
-  icon: pv210CommonRes.roaster,
-  status: '1',
-  name: { nameText: 'device.pv210.shaking_baking_machine' },
-};

@@ -9,6 +9,7 @@ import { BASE_PROFILE, chooseProfile } from './colour-profiles';
 import { PrintFile, UNNAMED_PROJECT } from './file-names';
 import { noteKitWork } from './kit-works';
 import { readNozzleSetting } from './nozzle-setting';
+import { claimPageFolder } from './page-folder';
 import type { DeviceModeData } from './print-settings';
 import { ESTIMATE_MS, PrinterInput } from './printer-input';
 import { phonePrnParam } from './prn-param';
@@ -161,11 +162,15 @@ export class PrintProcessUtils extends PrinterInput {
     return true;
   }
 
-  async requestPreviewImage({ canvas, binaryCanvas, previewCsData }: PrintPictures): Promise<void> {
+  forgetPictures(): void {
     this.previewColorStripPath = '';
     this.previewImagePath = '';
     this.whiteLayerImagePath = '';
     this.previewThumbImagePath = '';
+  }
+
+  async requestPreviewImage({ canvas, binaryCanvas, previewCsData }: PrintPictures): Promise<void> {
+    claimPageFolder(this.ext.commonPath, this);
     const write = async (name: string, picture: HTMLCanvasElement) => {
       const path = this.common(name);
       await this.genPictureByCanvas({ canvas: picture }, path);

@@ -1,5 +1,6 @@
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
+import { pageState } from '@/common/page-state';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
@@ -31,6 +32,9 @@ export const ESTIMATE_MS = 600_000;
 const DEFAULT_HALFTONE = 'FLOYD_TYPE';
 const FULL_PATH_HOST = /^localhost\//;
 
+/** Whose design was prepared last, on whichever printer: it may be open still. */
+const latest = () => pageState<{ by?: PrinterInput }>('film-latest-design', () => ({}));
+
 /**
  * Puts together what the printer needs to make the print itself: all files go to the printer's own folder, which is
  * packed then. A step that fails is logged and left out; without its pictures, its parameters and the printer's
@@ -39,6 +43,8 @@ const FULL_PATH_HOST = /^localhost\//;
 export class PrinterInput {
   /** The pictures of the design that was prepared last. */
   designImageData?: DesignImage;
+  /** Of that design, as it was prepared. */
+  private prepared?: Pick<DeviceModeData, 'material'>;
 
   readonly folder: PrintFolder;
 
@@ -63,6 +69,14 @@ export class PrinterInput {
     return readModeData(this.ext.canvasId, this.logger('getCurrentModeData'));
   }
 
+  /** The film that the prepared print is for. In the design that is open the user may have chosen another since. */
+  async readPreparedFilm(): Promise<number | undefined> {
+    const { prepared } = this;
+    if (prepared && latest().by !== this) return prepared.material;
+    const { material = prepared?.material } = await this.getCurrentModeData();
+    return material;
+  }
+
   /** Printed by the defaults, the design would come out in other colours or unmirrored. */
   private async requireModeData(): Promise<DeviceModeData> {
     const settings = await this.getCurrentModeData();
@@ -81,6 +95,8 @@ export class PrinterInput {
     this.designImageData = undefined;
     await this.removeOldInput(logger);
     const settings = withDefaults(await this.requireModeData());
+    this.prepared = settings;
+    latest().by = this;
     const { print, preview } = kitPrintOptions(settings, { canvasId: ext.canvasId, displayIds });
     if (!ext.vyxFilePath) {
       logger.error('中止：vyxFilePath 为空');

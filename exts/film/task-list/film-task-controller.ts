@@ -34,6 +34,8 @@ export class FilmTaskController {
   /** The link was not lost since the printer has told its queue. */
   private isQueueFollowed = false;
   private lastTaskQueueSignature = '';
+  /** It may begin before it is shown. */
+  private next?: FilmTaskRecord;
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[任务]');
@@ -252,6 +254,7 @@ export class FilmTaskController {
   }
 
   updateCurrentTaskStatus(id: string, status: string): void {
+    if (this.next?.id === id) this.next.currentStatus = status;
     this.shown.setStage(id, status);
   }
 
@@ -283,7 +286,8 @@ export class FilmTaskController {
     const { ext, deviceTasks, isQueueFollowed } = this;
     const [next] = deviceTasks;
     if (!next || next.clientId !== ext.clientId || !ext.isCloudOnly || !isQueueFollowed) return;
-    setTimeout(() => this.show({ ...next, currentStatus: 'WAIT_START' }), SHOW_MS);
+    this.next = { ...next, currentStatus: 'WAIT_START' };
+    setTimeout(() => this.isQueueFollowed && this.show(this.next!), SHOW_MS);
   }
 
   // Whether a task belongs to this printer.

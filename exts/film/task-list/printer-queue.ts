@@ -1,8 +1,10 @@
 import { withTimeout } from '@/common/timing';
 import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import type { Command } from '../../printer-core/print-job';
 import type { CloudCopy, PrinterStatus } from '../api/answers';
 import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
@@ -55,31 +57,61 @@ async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {
 const isUnpaused = ({ currentStatus = '' }: FilmTaskRecord) =>
   unpausedStages.includes(toMachineState(currentStatus));
 
-/** The printer is at the print of another phone, or won't say at whose. */
-export function refuseCommand(ext: FilmPrinter, isBusy: boolean): never {
-  if (isBusy) raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
+export function refuseUntold(): never {
   raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'the printer does not tell its queue' });
+}
+
+/** The printer is at another print. */
+export function refuseBehind(ext: FilmPrinter, ahead?: FilmTaskRecord): never {
+  offerToEndWaiting(ext, ahead);
+  raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
+}
+
+const isLeftWaiting = ({ clientId }: FilmPrinter, task: FilmTaskRecord) =>
+  task.clientId !== clientId && task.currentStatus === 'WAIT_START';
+
+/** Belongs beside each refusal of a new print or a start: another phone may have left its print waiting there, and be gone. */
+export function offerToEndWaiting(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
+  if (!ahead || !isLeftWaiting(ext, ahead)) return;
+  const taskId = ahead.id;
+  askForMachine(ext, {
+    title: ext.deviceInfo.name,
+    content: 'device.pv210.others_print_waits',
+    positiveText: 'device.common.end_it',
+    negativeText: 'device.common.cancel',
+    async act() {
+      const queue = await askQueue(ext, LOOK_LIMIT_MS);
+      const task = queue?.tasks.find(({ id }) => id === taskId);
+      if (queue && !task) return;
+      // The question may have stood there until its phone came back and began it.
+      if (!task || !isLeftWaiting(ext, task)) throw new Error('the print does not wait, or nobody knows');
+      await ext.taskController.cancelTask(taskId);
+    },
+    failure: 'device.common.not_ended',
+  });
 }
 
 /**
  * Which task a command means that names none: the one that the printer is at. Nothing when the printer has none. Fails
  * when that is another phone's, and when nobody can tell.
  */
-export async function findMeantTask(ext: FilmPrinter): Promise<string | undefined> {
+export async function findMeantTask(ext: FilmPrinter, command?: Command): Promise<string | undefined> {
   const { taskController, clientId, deviceInfo } = ext;
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   if ((await taskController.updateTaskData()) || (await taskController.updateTaskData())) {
     const { deviceTasks } = taskController;
     const current = deviceTasks.find(isAtPrinter);
     if (current?.clientId === clientId) return current.id;
-    return deviceTasks.length > 0 ? refuseCommand(ext, true) : undefined;
+    if (deviceTasks.length === 0) return undefined;
+    const isHeldUp = command === 'start' && deviceTasks.some((task) => task.clientId === clientId);
+    return refuseBehind(ext, isHeldUp ? current : undefined);
   }
   const { processingTasks, historyTasks } = await taskController.getLocalTasks();
   const isThere = (task: FilmTaskRecord) =>
     task.isPVTask && task.snCode === deviceInfo.snCode && !isEnded(task);
   const open = [...processingTasks, ...historyTasks].filter(isThere);
   // The newest one comes first, and waits behind it.
-  return (open.find(isAtPrinter) ?? open[0])?.id ?? refuseCommand(ext, false);
+  return (open.find(isAtPrinter) ?? open[0])?.id ?? refuseUntold();
 }
 
 /** How long this phone's print has been running, in seconds; nothing without one. */

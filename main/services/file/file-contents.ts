@@ -23,9 +23,10 @@ export class FileContents extends FileClient {
 
   fetchFile(path: string, asBytes?: true): Promise<ArrayBuffer>;
   fetchFile(path: string, asBytes: false): Promise<Blob>;
-  async fetchFile(path: string, asBytes = true): Promise<ArrayBuffer | Blob> {
-    const response = await fetchLocalFile(path);
-    return asBytes ? response.arrayBuffer() : response.blob();
+  fetchFile(path: string, asBytes = true): Promise<ArrayBuffer | Blob> {
+    return fetchLocalFile<ArrayBuffer | Blob>(path, (response) =>
+      asBytes ? response.arrayBuffer() : response.blob(),
+    );
   }
 
   read2Buffer(path: string): Promise<ArrayBuffer> {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { MiddleCenter } from '../../bridge/hub';
 import { VyxFileHelper } from './file-service';
 
@@ -167,6 +168,32 @@ test('fails a write that the phone did not make, and sends a blob once more as a
   }
   await files.writeData('/data/app/a.png', new Blob(['hi'], { type: 'image/png' }));
   expect(requests).toEqual([['saveImage', '/data/app/a.png', 'data:image/png;base64,aGk=']]);
+});
+
+test('a file server that takes a file and never answers is given up, and a sleep of the phone costs nothing', async () => {
+  vi.useFakeTimers();
+  try {
+    let answer = () => {};
+    const answered = new Promise<Response>((resolve) => {
+      answer = () => resolve(Response.json({ result: true }));
+    });
+    vi.stubGlobal('fetch', () => answered);
+    const { files } = connect();
+    const slow = files.write('/slow', 'text');
+    sleepPhone(3600);
+    await vi.advanceTimersByTimeAsync(60_000);
+    answer();
+    expect(await slow).toEqual({ result: true });
+
+    vi.stubGlobal('fetch', () => new Promise(() => undefined));
+    const lost = [files.write('/lost', 'text'), files.read('/lost')].map((call) =>
+      expect(call).rejects.toThrow('does not answer'),
+    );
+    await vi.advanceTimersByTimeAsync(600_000);
+    await Promise.all(lost);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('saves a project in pieces of one file, then its picture', async () => {

@@ -327,6 +327,45 @@ test('a print that waits behind that of another phone is not started, and the ca
   expect(await states()).toEqual(['WAIT_PRINT', 'WAIT_PRINT']);
 });
 
+test('who is held up by a print that another phone has left waiting can end it, but not once it has begun', async () => {
+  const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  const told = vi.spyOn(ext.message, 'error');
+  const end = () => ask.mock.lastCall![0].onPositiveClick!();
+  const isBusy = { code: 'COMMON_BUSY' };
+  await send(other);
+  // The native screens send nothing then, and may go on asking.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  expect(await ext.hasDeviceProcessingTask()).toBe(true);
+  ask.mock.lastCall![0].onNegativeClick!('cancel');
+  expect(await ext.hasDeviceProcessingTask()).toBe(true);
+  vi.useRealTimers();
+  expect(ask).toHaveBeenCalledOnce();
+  end();
+  await vi.waitFor(async () => expect(await tasks()).toEqual([]));
+  ask.mockClear();
+
+  await send(other);
+  const taskId = await send(ext);
+  await expect(ext.processManager.pause()).rejects.toMatchObject(isBusy);
+  expect(ask).not.toHaveBeenCalled();
+  await expect(ext.processManager.start()).rejects.toMatchObject(isBusy);
+  end();
+  await vi.waitFor(async () => expect(await tasks()).toMatchObject([{ id: taskId }]));
+  await ext.processManager.start(taskId);
+  await ext.processManager.cancel(taskId);
+
+  await send(other);
+  const next = await send(ext);
+  await expect(ext.processManager.start(next)).rejects.toMatchObject(isBusy);
+  await other.processManager.start();
+  end();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('device.common.not_ended'));
+  expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']);
+  await expect(ext.processManager.start(next)).rejects.toMatchObject(isBusy);
+  expect(ask).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ['the machine', (ext: FilmPrinterExt) => ext.processManager.cancel()],
   ['the page', (ext: FilmPrinterExt) => ext.processing.cancelProcess()],
@@ -376,6 +415,39 @@ test('a print whose making was confirmed to nobody stands in the queue once', as
   expect(await tasks()).toMatchObject([{ id: start!.taskId }]);
   expect(await ext.taskController.getTaskDetail(start!.taskId)).toMatchObject({ name: 'Shirt' });
 });
+
+test.each([
+  ['another', 'FINISH_PROCESS', () => startApp(MODEL, { isOtherPhone: true })],
+  ['this', 'WAIT_START', (ext: FilmPrinterExt) => ext],
+])(
+  'a print that ends while the printer still answers its cancel takes no waiting one of %s phone with it',
+  async (_, shown, ownerOf) => {
+    const ext = await startApp(MODEL);
+    await send(ext);
+    const next = await send(await ownerOf(ext));
+    await ext.processManager.start();
+    const stage = () => ext.processManager.getProcessingState().stage;
+    await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+    const { taskController } = ext;
+    taskController.stopTaskLoop();
+    await taskController.updateTaskData();
+    const { getDeviceTasks } = ext.apis!;
+    vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+      const answer = await getDeviceTasks(request);
+      // It goes on at this pace.
+      machine.times.job = 100;
+      await calls['POST /processing/pause']!(machine, {} as never);
+      await calls['GET /task/start']!(machine, {} as never);
+      await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
+      await taskController.updateTaskData();
+      await vi.waitFor(() => expect(stage()).toBe(shown));
+      return answer as never;
+    });
+    await ext.processManager.cancel();
+    expect(await tasks()).toMatchObject([{ id: next }]);
+    expect([stage(), await lastEnd()]).toEqual([shown, 'FINISHED']);
+  },
+);
 
 test('a print that has ended is not shown again by an older answer of the printer', async () => {
   const { ext, stage } = await startPrinting();

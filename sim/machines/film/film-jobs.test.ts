@@ -244,6 +244,13 @@ test('a print on film that the roaster does not take waits while there is one', 
     message: 'device.pv210.materials_please_confirm',
   });
   await plug(false);
+  // Nobody hears of it.
+  printer.ways.switches!.roaster = true;
+  await expect(ext.processManager.start()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
+  await plug(false);
+  vi.spyOn(ext.apis!, 'getRoaster').mockRejectedValueOnce(new Error('timeout'));
   await ext.processManager.start();
   await ext.processManager.cancel(taskId);
   await plug(true);

@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { followWork } from '@/exts/film/reports/job-notices';
 import { startFastClock } from '../fast-clock';
 import { leaveLan } from '../join-extension';
 import { machineInfo } from '../operations';
@@ -152,6 +153,22 @@ test('through the cloud alone the next print of this phone can be started, too, 
   await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('through the cloud alone a print that begins right behind the one before is shown as begun', async () => {
+  const { ext } = await startPrint();
+  await prepare(ext);
+  const next = (await ext.processManager.startRipProcessForKws())!.taskId;
+  await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(2));
+  const { taskId } = ext.processManager.state;
+  takeCloud(ext);
+  const { clientId } = ext;
+  followWork(ext, 'WORK_FINISHED', { taskId, clientId });
+  followWork(ext, 'WORK_STARTED', { taskId: next, clientId });
+  await vi.waitFor(() => expect(ext.processManager.state.taskId).toBe(next));
+  expect(ext.processManager.state.stage).toBe('START_PROCESS');
+  await calls['POST /processing/stop']!(machine, {} as never);
+  await calls['POST /processing/stop']!(machine, {} as never);
 });
 
 test('through the cloud alone a print that waits is cancelled only when the printer says so', async () => {

@@ -88,6 +88,7 @@ test.each([
       version: machine.firmware.version,
       curStatus: 'P_IDLE',
       connectedRoaster: true,
+      extPluginData: [{ partsId: '99' }],
       heaterSn: 'R-1029',
       colorHeadSN: 'C-20411',
       autoKnifeCut: true,

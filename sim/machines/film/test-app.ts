@@ -37,8 +37,8 @@ export const printSettings = {
 const JOB_FILE = 1;
 
 /** A page whose canvas holds a design. */
-function showCanvas(ext: FilmPrinterExt): void {
-  const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob(['picture'])) };
+function showCanvas(ext: FilmPrinterExt, drawing: string): void {
+  const picture = { toBlob: (done: (blob: Blob) => void) => done(new Blob([drawing])) };
   const canvas = {
     finishCurMode() {},
     exportCanvasJSON: () => [{ id: 'star' }],
@@ -143,8 +143,8 @@ export async function startFilmPrinters({
   }
 
   /** A page with a design, on a phone that has what its colours need. */
-  async function openPage(ext: FilmPrinterExt): Promise<void> {
-    showCanvas(ext);
+  async function openPage(ext: FilmPrinterExt, drawing = 'picture'): Promise<void> {
+    showCanvas(ext, drawing);
     for (const name of ['AdobeRGB1998.icc', 'Lisko-720x900.icm']) {
       await phone.files.write(`/AppData/temp_project/1/${name}`, name);
     }

@@ -35,6 +35,23 @@ test('the phone goes on making the data of a print when that of another printer 
   expect(end).toHaveBeenCalledOnce();
 });
 
+test('each of two printers prints the page’s design that was shown for it', async () => {
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  await openPage(first, 'star');
+  const printing = first.processManager.createPVTask();
+  await openPage(second, 'moon');
+  await Promise.all([printing, second.processManager.createPVTask()]);
+  const printed = async ({ taskController, fileHelper }: typeof first) => {
+    const [task] = (await taskController.getLocalTasks()).processingTasks;
+    return fileHelper.read2String!(taskController.getTaskById(task!.id)!.preLook);
+  };
+  expect([await printed(first), await printed(second)]).toEqual(['star', 'moon']);
+  // The moon lies in the star's place by now.
+  await first.processManager.createPVTask(false);
+  expect((await first.taskController.getLocalTasks()).processingTasks).toHaveLength(1);
+  await Promise.all([first.processManager.cancel(), second.processManager.cancel()]);
+});
+
 test('each of two printers prints what was prepared for it, also once more', async () => {
   const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
   await prepare(first, { frameNum: 2 });
@@ -45,6 +62,18 @@ test('each of two printers prints what was prepared for it, also once more', asy
   expect(await copiesOf(SECOND, second.processManager.startRipProcessForKws())).toBe(3);
   const again = first.processManager.startRipProcessForKws({ reuseExistingZip: true });
   expect(await copiesOf(FIRST, again)).toBe(2);
+});
+
+test('the film of each of two printers is checked for its own print', async () => {
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  for (const ext of [first, second]) {
+    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+    await prepare(ext, { material: ext === first ? 3667 : 3666 });
+  }
+  const refusal = { message: 'device.pv210.materials_please_confirm' };
+  await expect(first.processManager.startRipProcessForKws()).rejects.toMatchObject(refusal);
+  await prepare(first, { material: 3667 });
+  expect(await second.processManager.startRipProcessForKws()).toMatchObject({ taskId: expect.any(String) });
 });
 
 test.each(['PV210SIM0030', FIRST])('the next user of %s prints nothing of the last one', async (sn) => {

@@ -83,7 +83,10 @@ export class PrintWitness extends Story {
     const sent = this.taps.filter((one) => one.name === 'print' && !one.end && !one.isLost);
     const tap: Tap = { name, at: ++this.count, withdraws: [] };
     if (name === 'cancel' || name === 'cancel upload') tap.withdraws = sent;
-    if (name !== 'print' && !(name === 'cancel upload' && sent.length > 0)) tap.meant = shown;
+    const last = this.taps.findLast((one) => one.name === 'print');
+    // A print before the last upload is none that it takes back.
+    const isMeant = name === 'cancel upload' ? sent.length === 0 && last?.meant === shown : name !== 'print';
+    if (isMeant) tap.meant = shown;
     this.taps.push(tap);
     this.tell(`tap: ${name} ${this.nameOf(tap.meant)}`);
     return tap;
