@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
+const SETTINGS_PAGE = /DeviceSetting[^/]*\.js/;
 const [TAPPED, OTHER] = ['LR360SIM0004', 'LR360SIM1004'];
 const app = await startNativeScreens({ twins: [TAPPED] });
 const { page, connect, machineOf } = app;
@@ -8,6 +9,28 @@ const { page, connect, machineOf } = app;
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const row = (sn: string) =>
   page.getByRole('listitem').filter({ has: page.getByText(machineOf(sn).name, { exact: true }) });
+
+test('a tap for a second machine, while the first one’s page opens, connects no other', async () => {
+  await button('打开设备列表').click();
+  let load = () => {};
+  const loaded = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  const asked = page.waitForRequest(SETTINGS_PAGE);
+  await page.route(SETTINGS_PAGE, async (route) => {
+    await loaded;
+    await route.continue();
+  });
+  await row(TAPPED).click();
+  await asked;
+  await expect(row(OTHER).click({ timeout: 1000 })).rejects.toThrow();
+  load();
+  await page.getByTestId('setting-deviceName-text').waitFor();
+  expect(await app.call('deviceInfo')).toMatchObject({ snCode: TAPPED });
+  await button('Back').click();
+  await row(TAPPED).waitFor();
+  await page.goBack();
+});
 
 test('the settings are those of the tapped machine, whichever the native screens connect', async () => {
   await button('打开设备列表').click();

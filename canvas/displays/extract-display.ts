@@ -24,6 +24,9 @@ export interface ExtractedDisplay {
   imageDataScale: number;
 }
 
+/** In pixels: what a mirrored or turned display is larger by than it is, and would get an empty row for. */
+const NOISE = 1e-4;
+
 /** Paints one display, as it lies in its parent, visible or not. Its fonts and pictures have to be there. */
 export function extractDisplayToCanvas(
   renderer: Renderer,
@@ -45,8 +48,8 @@ export function extractDisplayToCanvas(
     const canvas = paintContent(renderer, stage, {
       x: fit * (box.x - padding),
       y: fit * (box.y - padding),
-      width: Math.max(1, Math.ceil(fit * width)),
-      height: Math.max(1, Math.ceil(fit * height)),
+      width: Math.max(1, Math.ceil(fit * width - NOISE)),
+      height: Math.max(1, Math.ceil(fit * height - NOISE)),
     });
     return { canvas, imageDataScale: fit };
   } finally {

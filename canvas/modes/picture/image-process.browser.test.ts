@@ -268,3 +268,22 @@ test('what one sees of a turned and masked photo is edited', async () => {
   expect(pixels()).toMatchObject({ width: 300, height: 200 });
   expect(pixelAt(150, 100)).toEqual([0, 0, 200, 255]);
 });
+
+test('a turned photo is as large after an edit as before', async () => {
+  await open({}, { x: 200, y: 200, width: 48, height: 36, angle: 90 });
+  const size = () => {
+    const { width, height } = canvas.getDisplaysBounds('all');
+    return [width, height];
+  };
+  const before = size();
+  await canvas.saveImageProcess();
+  expect(size()).toEqual(before.map((side) => expect.closeTo(side, 3)));
+});
+
+test('what is left of a photo stays where it was', async () => {
+  await open();
+  canvas.updateImageProcessTool('eraser', { size: 100 });
+  drag([0, 0], [0, 150], [0, 300]);
+  await canvas.saveImageProcess();
+  expect(records()).toMatchObject([{ x: expect.closeTo(75, 0), width: expect.closeTo(175, 0), y: 60 }]);
+});

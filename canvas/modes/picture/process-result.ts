@@ -36,7 +36,8 @@ export async function createResult(
     throw new Error('The edited picture could not be written');
   }
   result.scale.copyFrom(scale);
-  result.position.copyFrom(at);
+  // What is left stays where it was.
+  result.position.set(at.x + box.x * scale.x, at.y + box.y * scale.y);
   result.emit(DrawEvent.DRAW_DONE, result);
   return result;
 }
