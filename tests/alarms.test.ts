@@ -218,6 +218,20 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   expect(shown()).toBeUndefined();
 });
 
+test('a lid that is opened at work is told once for each opening, also when nobody has heard it close', async () => {
+  const { ext } = await createMachine('FennowMax');
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const toasts = () => told.mock.calls.filter(([type]) => type === 'ext:native:toast');
+  const open = notice('GAP', 'OPEN', 'not work');
+  open(ext);
+  open(ext);
+  expect(toasts()).toHaveLength(1);
+  ext.onDisconnect();
+  await ext.onConnected();
+  open(ext);
+  expect(toasts()).toHaveLength(2);
+});
+
 const fire = (level: string, info?: unknown) => toLaser(level, 'FIRE_RECOGNITION', 'FIND_EXCEPTION', info);
 
 /** From the mildest to the gravest. */

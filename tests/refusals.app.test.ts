@@ -99,9 +99,9 @@ const lines: Line[] = [
   { sn: 'EW550SIM0010', families: ['ew'] },
 ];
 
-/** Questions to accessories travel as commands of the machine. */
-const isAccessoryQuestion = ({ data }: MachineRequest) =>
-  /M90(98|33)/.test(data.command ?? atob(data.data_b64 ?? ''));
+/** Questions to accessories, and that for the height of a head, travel as commands of the machine. */
+const isQuestion = ({ data }: MachineRequest) =>
+  data.action === 'coord' || /M90(98|33)/.test(data.command ?? atob(data.data_b64 ?? ''));
 
 async function open({ sn, families }: Line) {
   const machine = machineOf(sn);
@@ -116,7 +116,7 @@ async function open({ sn, families }: Line) {
   let commands: string[] = [];
   machine.on('command', (request) => {
     const { method, path: url, params, data } = request;
-    if (isAccessoryQuestion(request)) return;
+    if (isQuestion(request)) return;
     commands.push(`${method} ${url} ${JSON.stringify({ ...params, ...data }).slice(0, 120)}`);
   });
   /** What the machine was told during the call, and what the native screens hear. */

@@ -51,6 +51,7 @@ interface Rule {
   message: string | ((ext: Cm420Ext) => string);
   /** True refuses the action. */
   check(ext: Cm420Ext): boolean | Promise<boolean>;
+  isIndependent?: boolean;
 }
 
 const table = {
@@ -73,6 +74,8 @@ const table = {
   idle: { message: 'device.cm420.deviceBusy', check: isBusy },
   processHead: {
     message: 'device.cm420.installProcessHead',
+    // The temperature is that of the head which it finds.
+    isIndependent: false,
     async check(ext) {
       await ext.head.recall();
       return isProcessHeadMissing(typeOf(ext));
@@ -122,8 +125,9 @@ const table = {
 } satisfies Record<string, Rule>;
 export type Cm420Check = keyof typeof table;
 
-const toRule = ({ message, check }: Rule) => ({
+const toRule = ({ message, check, isIndependent = true }: Rule) => ({
   check,
+  isIndependent,
   handler: (ext: Cm420Ext) => ext.formatMsg(typeof message === 'function' ? message(ext) : message),
 });
 const rules = {

@@ -157,6 +157,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     if (!info) return;
     this.recordFontSupportDeclaration(info);
     this.updateDeviceInfo(info);
+    this.updateName(info.deviceName);
   }
 
   private recordFontSupportDeclaration(info: PlainRecord): void {

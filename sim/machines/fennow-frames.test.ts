@@ -15,6 +15,21 @@ test('a frame that has come to rest while the phone slept does not go round agai
   expect(ext.frame.isRunning).toBe(false);
 });
 
+test('a frame over whose upload the phone has slept does not go round again', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(startFastClock());
+  const { uploadGcode } = ext.apis!;
+  vi.spyOn(ext.apis!, 'uploadGcode').mockImplementationOnce(async (...args) => {
+    const answer = await uploadGcode!(...args);
+    sleepPhone(20);
+    return answer;
+  });
+  await ext.frame.start(FRAME);
+  await sleep(5000);
+  expect(machine.job.phase).toBe('idle');
+  expect(ext.apis!.uploadGcode).toHaveBeenCalledTimes(1);
+});
+
 test('no round of a frame follows a cancel that comes as the one before ends', async () => {
   const { ext, machine } = await connect(OLD);
   await ext.frame.start(FRAME);

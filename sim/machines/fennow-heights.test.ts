@@ -65,6 +65,28 @@ test('a job is not burnt at another height than was measured since', async () =>
   expect(await send(ext)).toBe('success');
 });
 
+test.each(['for long', 'so shortly that the cloud has kept its link'])(
+  'who has put a riser in while the machine was off is told to measure again: off %s',
+  async (time) => {
+    const { ext, machine, set, link } = await connect();
+    onTestFinished(() => set({ riser: false }));
+    await ext.autoFocus();
+    const told = vi.spyOn(ext, 'showMessage');
+    const putIn = () => Object.assign(machine.ways.switches!, { riser: true });
+    if (time === 'for long') {
+      link.loseLink();
+      putIn();
+      await link.findLink();
+    } else {
+      ext.onConnectStatusChange(false, true);
+      putIn();
+      ext.onConnectStatusChange(true, true);
+    }
+    const key = 'device.fennowmini.heighten_install_success_distance';
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ key })));
+  },
+);
+
 test.each([
   ['getAttitude', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
   ['moveHead', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
@@ -226,6 +248,32 @@ describe('the calibration', () => {
     const before = await ext.getLaserCalibPoints();
     expect(await ext.setCalibData('R1X20Y0Z1', 'drivingLaser')).toBe(false);
     expect(await ext.getLaserCalibPoints()).toEqual(before);
+  });
+
+  test('is not stored when the head was exchanged between its two crosses', async () => {
+    const { ext, machine, set } = await connect();
+    const before = await ext.getLaserCalibPoints();
+    for (const [head, height] of [
+      [2, 1],
+      [3, 4],
+    ] as const) {
+      set({ head });
+      await vi.waitFor(() => expect(ext.page.driving).toBe(head));
+      await ext.uploadCalibLaserGcode(height);
+      machine.job.stop();
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+    }
+    const points = [1, 4].map((z) => ({ x: 0.5, y: 0, z }));
+    expect(await ext.calibration.storePoints(points)).toBe(false);
+    expect(await ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')).toBe(false);
+    expect(await ext.getLaserCalibPoints()).toEqual(before);
+    // A head that doesn't tell its number just now is no other.
+    vi.spyOn(ext.apis!, 'getSnCode').mockRejectedValueOnce(new Error('timeout'));
+    await ext.uploadCalibLaserGcode(1);
+    machine.job.stop();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+    expect(await ext.calibration.storePoints(points)).toBe(true);
+    await ext.calibration.storePoints(before.map(({ X: x, Y: y, Z: z }) => ({ x, y, z })));
   });
 
   test('is not stored by the native screens while a job is burnt', async () => {

@@ -123,6 +123,21 @@ test.each(['while the phone sleeps', 'and its answer gets lost'])(
   },
 );
 
+test('a finished job that the machine repeats by its button is told to be for another head', async () => {
+  const { ext, machine, set } = await connect();
+  await sendDesign(ext);
+  const { taskId } = machine.job.current!;
+  machine.pressButton();
+  machine.job.finish();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  set({ head: 3 });
+  await vi.waitFor(() => expect(ext.page.driving).toBe(3));
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  machine.job.prepare({ kind: 'processing', taskId });
+  const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
+});
+
 /** Calls back before each step that the extension takes with its machine or its files. */
 function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {
   for (const owner of [apis, fileHelper] as unknown as Record<string, (...args: unknown[]) => unknown>[]) {
@@ -311,20 +326,27 @@ test('a job is refused when one part of it was set up for a stronger head', asyn
   expect(await sendDesign(ext)).toBe('checkHeadProcess');
 });
 
-test('a program of the native side is refused with a stronger head than it was made for', async () => {
-  const { ext, machine, phone, set } = await connect();
-  const write = (time: number) => {
-    phone.files.set('task/gcode.txt', 'G90\nG1X40Y10S1000F600\n');
-    phone.times.set('task/gcode.txt', time);
-  };
-  write(1);
-  set({ head: 3 });
-  await vi.waitFor(() => expect(ext.page.driving).toBe(3));
-  expect(await send(ext)).toBe('programHead');
-  expect(machine.job.phase).toBe('idle');
-  write(2);
-  expect(await send(ext)).toBe('success');
-});
+test.each(['while it is connected', 'while the app is closed'])(
+  'a program of the native side is refused with a stronger head than it was made for, put in %s',
+  async (time) => {
+    let { ext, machine, phone, set, link } = await connect();
+    const write = (written: number) => {
+      phone.files.set('task/gcode.txt', 'G90\nG1X40Y10S1000F600\n');
+      phone.times.set('task/gcode.txt', written);
+    };
+    write(1);
+    if (time === 'while the app is closed') link.close();
+    set({ head: 3 });
+    if (time === 'while the app is closed') ({ ext } = await connect(NEW, phone));
+    await vi.waitFor(() => expect(ext.page.driving).toBe(3));
+    expect(await send(ext)).toBe('programHead');
+    expect(machine.job.phase).toBe('idle');
+    expect(await send(ext, { ignoreKeys: ['programHead'] })).toBe('success');
+    await ext.job.cancel();
+    write(2);
+    expect(await send(ext)).toBe('success');
+  },
+);
 
 test('a job of before a calibration would be burnt beside its place: it is refused until it is made anew', async () => {
   const { ext } = await connect();
@@ -363,6 +385,18 @@ test('so does one whose head is changed while it is on its way', async () => {
   await vi.waitFor(() =>
     expect(told.mock.calls.filter(([type]) => type === 'ext:native:toast')).toHaveLength(1),
   );
+});
+
+test('a job is not sent when another head is put in behind its checks', async () => {
+  const { ext, machine, set } = await connect();
+  const { getSnCode } = ext.apis!;
+  ext.apis!.getSnCode = async <T>(request?: DeviceRequest) => {
+    set({ head: 3 });
+    await vi.waitFor(() => expect(ext.page.driving).toBe(3));
+    return getSnCode!<T>(request);
+  };
+  await expect(sendDesign(ext)).rejects.toMatchObject({ cause: { key: 'checkHeadProcess' } });
+  expect(machine.job.phase).toBe('idle');
 });
 
 test('after a new start the app still knows for which head the job was made that waits', async () => {
@@ -491,6 +525,39 @@ test('marks of a calibration that wait for the button are dropped when the machi
   expect(machine.job.phase).toBe('ready');
   await ext.endFrameAndRuns();
   expect(machine.job.phase).toBe('idle');
+});
+
+test('so they are when the app is closed and started anew, but not a job', async () => {
+  const { ext, machine, phone, link } = await connect();
+  await ext.calibration.uploadCalibLaserGcode(2);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+  link.close();
+  const next = await connect(NEW, phone);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  await next.ext.calibration.uploadCalibLaserGcode(2);
+  await vi.waitFor(() => expect(next.ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  machine.pressButton();
+  machine.job.finish();
+  await vi.waitFor(() => expect(next.ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  expect(await sendDesign(next.ext)).toBe('success');
+  next.link.close();
+  const { ext: last } = await connect(NEW, phone);
+  await vi.waitFor(() => expect(last.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  await last.runs.settle();
+  expect(machine.job.phase).toBe('ready');
+});
+
+test('what waits without a task behind marks that were burnt is not taken for them', async () => {
+  const { ext, machine, phone, link } = await connect();
+  await ext.calibration.uploadCalibLaserGcode(2);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  link.close();
+  machine.job.prepare({ kind: 'processing' });
+  const { ext: next } = await connect(NEW, phone);
+  await next.runs.settle();
+  expect(machine.job.phase).toBe('ready');
 });
 
 test('also by a machine that is too busy for that at first', async () => {

@@ -286,6 +286,20 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
+  test('is taken back behind a new start of the app, to which the machine does not tell its state at first', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    ext.dispose();
+    machine.distort = (name, answer) => {
+      if (!name.endsWith('/running/status')) return answer;
+      machine.distort = undefined;
+      throw new MachineRefusal(500, 'busy');
+    };
+    const { ext: next } = await connect();
+    await next.job!.cancelUpload();
+    expect(machine.job.phase).toBe('idle');
+  });
+
   test('is not sent for a guessed head when that is changed while it is checked', async () => {
     const { ext } = await connect();
     const { getLaserHeadTem } = ext.apis!;
@@ -413,11 +427,16 @@ describe('a job', () => {
     expect(machine.job.isBusy || machine.job.phase === 'ready').toBe(false);
   });
 
-  test('waits for a new tap when the phone has slept ahead of its start', async () => {
+  test.each([
+    ['while it was sent', 0],
+    ['over the last check', 1],
+  ])('waits for a new tap when the phone has slept ahead of its start, %s', async (_, later) => {
     const { ext } = await connect();
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    let left = Number.POSITIVE_INFINITY;
     machine.distort = (name, answer) => {
-      if (name === 'PUT /project/process/parameter') sleepPhone(20);
+      if (name === 'PUT /project/process/parameter') left = later;
+      if (left-- === 0) sleepPhone(20);
       return answer;
     };
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toThrow('asleep');

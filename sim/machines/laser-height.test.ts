@@ -85,6 +85,25 @@ test('so it has to when the app was closed before the job was broken off', async
   expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
 });
 
+test('so it has to behind the relief of another phone', async () => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  ext.emit('WORK_PREPARED', { info: 'working' });
+  await vi.waitFor(() => expect(ext.control.queryZForVerify).toHaveBeenCalled());
+  moveTo(10);
+  ext.emit('WORK_STOPED', { info: 'working' });
+  expect(await jobHeight.isWrongFor()).toBe(true);
+  ext.emit('FOCUS_FINISHED', {});
+  expect(await jobHeight.isWrongFor()).toBe(false);
+
+  // The machine answers late, and the user has focused meanwhile.
+  moveTo(13);
+  ext.emit('WORK_PREPARED', { info: 'working' });
+  ext.emit('FOCUS_FINISHED', {});
+  moveTo(10);
+  await ext.control.queryZForVerify();
+  expect(await jobHeight.isWrongFor()).toBe(false);
+});
+
 test.each([
   ['who has focused by the buttons of the machine need not do it again', SabloMaxExt, false],
   ['the start button of an LR360 focuses nothing', LR360Ext, true],

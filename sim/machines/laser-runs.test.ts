@@ -148,6 +148,14 @@ const runs: Run[] = [
     },
   },
   {
+    name: 'photographing material',
+    machine: machineOf('LR360'),
+    Laser: LR360Ext,
+    begin: (ext) => ext.takePhotoForSmartPaper({ thickness: 3 }),
+    isAtIt: ({ configs }) => configs.fillLightBrightBack !== 138,
+    leave: (ext) => ext.cancelTakePhoto(),
+  },
+  {
     name: 'photographing the trace of the blue laser',
     machine: machineOf('LR390-CLASS-1'),
     Laser: Lr390Ext,
@@ -210,8 +218,6 @@ describe.each(runs)('$name', (run) => {
     await end(scene, run);
     await running;
     machine.setSwitches({ lidOpen: false });
-    // Marks that wait are a job, which outlasts the link.
-    machine.job.stop();
     await vi.waitFor(() => {
       const { redPointer, ...state } = stateOf(machine);
       const { redPointer: _, ...before } = found;
@@ -287,6 +293,18 @@ test.each(['is lost', 'was lost'])(
     await vi.waitFor(() => expect([sablo.job.phase, sablo.configs.flameAlarm]).toEqual(['idle', true]));
   },
 );
+
+test('what waits without a task behind marks that were engraved is not taken for them', async () => {
+  const { ext, machine, phone, lose } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.startEngraving();
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  lose();
+  machine.job.prepare({ kind: 'processing' });
+  const { ext: next } = await connect(machine, SabloMaxExt as never, phone);
+  await next.runs.settle();
+  expect(machine.job.phase).toBe('ready');
+});
 
 test('marks whose end the machine has refused are ended by the next tap', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);

@@ -191,6 +191,29 @@ test('with a safety key a lid counts as open while one of its sensors sees it so
   expect(ext.deviceInfo.gapClose).toBe(false);
 });
 
+test('a laser whose safety key another phone has switched on shines for no frame, focus or photo', async () => {
+  Object.assign(lr360.ways.info!, { sku: safetyKeySkus.LR360[0] });
+  onTestFinished(() => {
+    Object.assign(lr360.ways.info!, { sku: 'SIM' });
+    lr360.configs.mdMode = false;
+  });
+  const ext = await connect(lr360, LR360Ext);
+  lr360.configs.mdMode = true;
+  const refusal = { code: 'LR_MD_ENABLED' };
+  await expect(ext.processManager.startWalkBorder('G90\nG1X5Y5S40\n')).rejects.toMatchObject(refusal);
+  ext.md!.updateMode(false);
+  await expect(ext.camera.autoFocus()).rejects.toMatchObject(refusal);
+  ext.md!.updateMode(false);
+  const light = vi.spyOn(ext.apis!, 'controlLaserHead');
+  const photo = new AbortController();
+  vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockImplementation(async () => {
+    photo.abort();
+    return new Blob();
+  });
+  await expect(ext.camera.onlyGetBgImg({ signal: photo.signal })).rejects.toThrow('aborted');
+  expect(light).not.toHaveBeenCalled();
+});
+
 test('a closed lid stays known when only one of its sensors reports', async () => {
   const ext = await connect(lr330, LR330Ext);
   lr330.notice('GAP', 'OPEN', 'MCU');

@@ -92,7 +92,7 @@ test.each([
   { sn: 'LR390SIM0090', Ext: Lr390Ext, setting: { flameAlarm: false } },
   { sn: 'LR310SIM0008', Ext: Lr310Ext, setting: { flameAlarm: false } },
   { sn: 'CM420SIM0042', Ext: Cm420Ext, setting: { slantEnable: true }, isNested: true },
-])('$sn: a setting that it has taken shows, though its answer is lost', async (line) => {
+])('$sn: a setting that it has taken shows, though answers are lost or late', async (line) => {
   const { sn, Ext, setting, isNested } = line;
   const machine = machines.machineOf(sn);
   const before = { ...machine.configs };
@@ -104,7 +104,8 @@ test.each([
   ext.updateDeviceInfo({ taskId });
   // It need not tell of them by itself.
   const tells = vi.spyOn(machine, 'notice').mockReturnValue();
-  machine.distort = (name, answer) => (name.startsWith('PUT') ? new Promise(() => undefined) : answer);
+  machine.distort = (name, answer) =>
+    name.startsWith('PUT') ? new Promise(() => undefined) : sleep(ANSWER_MS).then(() => answer);
   onTestFinished(async () => {
     tells.mockRestore();
     Object.assign(machine, { distort: undefined });
@@ -115,4 +116,35 @@ test.each([
   await expect(writeSettings(ext, setting)).rejects.toMatchObject({ code: 'timeout' });
   const shown = { taskId, ...(isNested ? { config: setting } : setting) };
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(shown));
+});
+
+test.each([
+  { sn: 'HN690SIM0020', Ext: FennowMaxExt, name: 'gapCheck' },
+  { sn: 'LR390SIM0090', Ext: Lr390Ext, name: 'flameAlarm' },
+  { sn: 'LR310SIM0008', Ext: Lr310Ext, name: 'flameAlarm' },
+])('$sn: what another phone switches off behind our order is not shown as on', async ({ sn, Ext, name }) => {
+  const machine = machines.machineOf(sn);
+  const before = { ...machine.configs };
+  const ext = createExt(Ext);
+  const link = linkApp(ext, machine);
+  await link.findLink();
+  const isTaken = new Promise<void>((resolve) => {
+    machine.distort = (call, answer) => {
+      if (!call.startsWith('PUT')) return answer;
+      resolve();
+      return sleep(ANSWER_MS).then(() => answer);
+    };
+  });
+  onTestFinished(async () => {
+    Object.assign(machine, { distort: undefined });
+    Object.assign(machine.configs, before);
+    link.close();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  const change = writeSettings(ext, { [name]: true });
+  await isTaken;
+  await sleep(ANSWER_MS / 2);
+  writeConfigs(machine, { [name]: false });
+  await change;
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ [name]: false }));
 });

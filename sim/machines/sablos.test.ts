@@ -89,6 +89,24 @@ test('has the name that another phone has given it', async () => {
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ name: 'Workshop', deviceName: 'Workshop' }));
 });
 
+test('behind a new start of the app no upload passes for cancelled whose machine does not tell its task', async () => {
+  const { ext, machine, link } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
+  link.close();
+  ext.dispose();
+  const { distort } = machine;
+  onTestFinished(() => void Object.assign(machine, { distort }));
+  machine.distort = (name, answer) => {
+    if (name.endsWith('/configs')) throw new MachineRefusal(500, 'busy');
+    return answer;
+  };
+  const { ext: next } = await connect();
+  await expect(next.job!.cancelUpload()).rejects.toThrow('may still start');
+  machine.distort = distort;
+  await next.job!.cancelUpload();
+  expect(machine.job.phase).toBe('idle');
+});
+
 describe('the head', () => {
   test('homes, focuses, and gives way to the hand at the machine', async () => {
     const { ext, machine, origins, told } = await connect();

@@ -104,9 +104,8 @@ async function saveFile(
       .writeHead(200, { 'Content-Type': 'application/json' })
       .end(JSON.stringify({ result, filePath: result ? filePath : '' }));
   try {
-    if (files.room <= 0) {
-      await files.write(filePath, await buffer(request), append ? 'a' : 'w');
-    }
+    // A full phone keeps the half, and fails.
+    if (files.room <= 0) await files.write(filePath, await buffer(request), append ? 'a' : 'w');
     const file = await files.target(filePath);
     if (isLog) await retireFullLog(file, Number(query.get('maxSize')));
     await pipeline(request, createWriteStream(file, { flags: append ? 'a' : 'w' }));

@@ -1,4 +1,5 @@
 import { uuid } from '@/common/ids';
+import { assertDone } from '@/common/whole-file';
 import type { FileHelper } from '../../contract/file-service';
 
 const IMAGE_FOLDER = '/canvasSource/';
@@ -20,7 +21,9 @@ export function createImageExporter(files: FileHelper): (pixels: BodyInit) => Pr
   const emptied = files.deleteDictory(IMAGE_AREA, IMAGE_FOLDER).catch(() => undefined);
   return async (pixels) => {
     await emptied;
-    const { filePath } = await files.saveFileWithFetch(IMAGE_AREA, IMAGE_FOLDER + uuid(), pixels);
+    const { result, filePath } = await files.saveFileWithFetch(IMAGE_AREA, IMAGE_FOLDER + uuid(), pixels);
+    // A full phone keeps a part of them, which would be burnt as the whole picture.
+    assertDone(result);
     return filePath;
   };
 }

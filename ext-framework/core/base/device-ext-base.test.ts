@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DeviceLink } from '../../contract/ext';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
 import { createFakeExt, fakeDefinition, fakeLink } from '../fake-ext';
+import { askTogether } from '../reports/ask-together';
 import { ExtReactiveStore } from '../state/ext-reactive-store';
 import type { DeviceExtBase } from './device-ext-base';
 import { extAppContextHolder } from './ui-app-context';
@@ -167,6 +168,18 @@ describe('the connection', () => {
     });
     await ext.initDeviceInfo();
     expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', name: 'A' });
+  });
+
+  it('is known by the answer to the newest question, though an older one is answered meanwhile', async () => {
+    const ext = createFakeExt();
+    let answerLate = (_: object) => {};
+    const older = askTogether(ext, () => new Promise((resolve) => (answerLate = resolve)));
+    await askTogether(ext, async () => {
+      answerLate({ name: 'old' });
+      await older;
+      return { name: 'new' };
+    });
+    expect(ext.deviceInfo.name).toBe('new');
   });
 
   it('is in processing by the raw or the translated status, and only while connected', async () => {

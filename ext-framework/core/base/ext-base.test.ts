@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { createFakeExt, fakeLink } from '../fake-ext';
+import { createImageExporter } from './canvas-export';
 
 const task = { id: 'T1' };
 
@@ -80,4 +81,10 @@ it('chooses the components of the process page by status', () => {
   expect(ext.queryProcessingHeaderCom('IDLE')).toEqual({ status: 'IDLE', isBatch: false });
   expect(ext.queryProcessingContentCom('IDLE')).toBeUndefined();
   expect(ext.queryUploadRightSiderCom('IDLE')).toBe('');
+});
+
+it('fails for a picture of which a full phone has kept only a part', async () => {
+  const saveFileWithFetch = async () => ({ result: false, filePath: '/part' });
+  const files = { deleteDictory: async () => true, saveFileWithFetch };
+  await expect(createImageExporter(files as never)('pixels')).rejects.toThrow('not written');
 });

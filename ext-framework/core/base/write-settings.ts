@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 import { type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
+import { hearWhileAsking } from '../reports/ask-together';
 import type { DeviceExtBase } from './device-ext-base';
 
 /** How a line of machines takes its settings. */
@@ -66,19 +67,24 @@ const confirmed = new WeakMap<object, Map<string, number>>();
 
 /** Tells the machine new settings. What pages show changes once it has taken them; when it refuses, this fails. */
 export async function writeSettings(
-  ext: Machine & Pick<DeviceExtBase, 'updateDeviceInfo'>,
+  ext: Machine & Pick<DeviceExtBase, 'off' | 'on' | 'updateDeviceInfo'>,
   values: object,
   { key, deviceInfo, isBorrowed }: SettingsWrite = {},
 ): Promise<void> {
   const { settingsForm: form } = ext;
   const kv: PlainRecord = { ...values };
   const write = ++writes;
-  await sendSettings(ext, { ...(key && { key }), data: form.data(kv) }, { isBorrowed });
+  const request = { ...(key && { key }), data: form.data(kv) };
+  const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, request, { isBorrowed }));
   const newest = confirmed.get(ext) ?? new Map<string, number>();
   confirmed.set(ext, newest);
   for (const name of Object.keys(kv)) {
     if (newest.get(name)! > write) delete kv[name];
     else newest.set(name, write);
   }
-  if (Object.keys(kv).length) ext.updateDeviceInfo(deviceInfo ?? form.shown?.(kv) ?? kv);
+  if (!Object.keys(kv).length) return;
+  const shown = deviceInfo ?? form.shown?.(kv) ?? kv;
+  ext.updateDeviceInfo(shown);
+  // Another phone has changed them meanwhile, before or behind the machine's word on these.
+  if (!isBorrowed && JSON.stringify(renew(shown)) !== JSON.stringify(shown)) void ext.renewSettings();
 }

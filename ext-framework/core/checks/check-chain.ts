@@ -4,6 +4,8 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 export interface CheckRule<E = DeviceExtBase> {
   /** Refuses the action with exactly true. `args` are the arguments of the action. */
   check(ext: E, args: readonly unknown[]): unknown;
+  /** It needs nothing of the checks before it: such neighbours ask the machine side by side. */
+  isIndependent?: boolean;
   /** Tells the user about the refusal; a text in return becomes the message of the failure. */
   handler?(ext: E): unknown;
   /** The native side shows no message of its own. */
@@ -35,16 +37,30 @@ export function mergeCheckRules<E>({ keys, rules, overrides = {} }: CheckGuard<E
   return Object.fromEntries(known.map((key) => [key, { ...rules[key]!, ...overrides[key] }]));
 }
 
+/** The rule at that place, and those behind it that need not wait for it. */
+function askedTogether<R extends Pick<CheckRule, 'isIndependent'>>(chain: [string, R][], at: number) {
+  const end = chain.findIndex(([, { isIndependent }], place) => place >= at && !isIndependent);
+  return chain.slice(at, end < 0 ? undefined : Math.max(end, at + 1));
+}
+
 /** Checks one rule after the other until one refuses. Fails when a check does. */
 export async function runCheckChain<E extends DeviceExtBase>(
   ext: E,
   rules: CheckRules<E>,
   args: readonly unknown[] = [],
 ): Promise<CheckChainResult> {
-  for (const [key, rule] of Object.entries(rules)) {
+  const chain = Object.entries(rules);
+  const answers = new Map<string, Promise<unknown>>();
+  for (const [at, [key, rule]] of chain.entries()) {
     ext.logInfo(`开始检测 ${key}`);
     try {
-      if ((await rule.check(ext, args)) !== true) continue;
+      for (const [name, next] of answers.has(key) ? [] : askedTogether(chain, at)) {
+        const answer = (async () => next.check(ext, args))();
+        answers.set(name, answer);
+        // Behind a refusal nobody waits for it.
+        answer.catch(() => undefined);
+      }
+      if ((await answers.get(key)) !== true) continue;
       const text = await rule.handler?.(ext);
       const message = typeof text === 'string' ? text.trim() : '';
       ext.logInfo(`检测 ${key} 失败`);

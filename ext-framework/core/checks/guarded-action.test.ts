@@ -38,6 +38,33 @@ test.each<[string[], Outcome]>([
   expect(action).toHaveBeenCalledTimes(outcome.result ? 1 : 0);
 });
 
+test('independent neighbours ask side by side, and still refuse in their order', async () => {
+  const asked: string[] = [];
+  const answers: ((isRefused: boolean) => void)[] = [];
+  const question = (name: string, isIndependent = true): CheckRule => ({
+    isIndependent,
+    check: () =>
+      new Promise((resolve) => {
+        asked.push(name);
+        answers.push(resolve);
+      }),
+  });
+  const chain = {
+    link: question('link', false),
+    lid: question('lid'),
+    plate: question('plate'),
+    head: question('head', false),
+  };
+  const outcome = outcomeOf(checkBeforeAction(ext, { keys: Object.keys(chain), rules: chain }));
+  await vi.waitFor(() => expect(asked).toEqual(['link']));
+  answers[0]!(false);
+  await vi.waitFor(() => expect(asked).toEqual(['link', 'lid', 'plate']));
+  answers[2]!(true);
+  answers[1]!(true);
+  expect(await outcome).toMatchObject({ failure: { key: 'lid' } });
+  expect(asked).not.toContain('head');
+});
+
 test('one mechanism answers in three forms', async () => {
   const action = async (x: number) => `done ${x}`;
   const ran: unknown[] = [];

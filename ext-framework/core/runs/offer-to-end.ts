@@ -2,22 +2,26 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { askForMachine } from '../checks/machine-question';
 import { isProcessingState } from '../job/processing-state';
 
+/** What another phone has begun holds the machine up. Only the user can know whether somebody is still at it. */
+export const askToEnd = (ext: DeviceExtBase, content: string, end: () => Promise<unknown>): void =>
+  askForMachine(ext, {
+    title: ext.deviceInfo.name,
+    content,
+    positiveText: 'device.common.end_it',
+    negativeText: 'device.common.cancel',
+    act: end,
+    failure: 'device.common.not_ended',
+  });
+
 /**
- * A calibration or measurement keeps the machine from everything else, and its phone may be gone. Only the user can know
- * whether somebody is still at it. Belongs beside the refusal.
+ * A calibration or measurement keeps the machine from everything else, and its phone may be gone. Belongs beside the
+ * refusal.
  */
 export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>): void {
   // Its own run ends by itself.
   if (ext.runs.isUnderWay()) return;
-  askForMachine(ext, {
-    title: ext.deviceInfo.name,
-    content: 'device.common.busy_by_other_phone',
-    positiveText: 'device.common.end_it',
-    negativeText: 'device.common.cancel',
-    async act() {
-      // The question may have stood there until a job was begun, which must keep its mode and height.
-      if (!isProcessingState(ext)) await end();
-    },
-    failure: 'device.common.not_ended',
+  askToEnd(ext, 'device.common.busy_by_other_phone', async () => {
+    // The question may have stood there until a job was begun, which must keep its mode and height.
+    if (!isProcessingState(ext)) await end();
   });
 }

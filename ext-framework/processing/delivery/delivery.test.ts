@@ -25,10 +25,12 @@ interface Options {
   /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
   cloudStop?: () => Promise<unknown>;
   isStopped?: () => Promise<boolean>;
+  /** It tells of a frame as of a job without a task. */
+  framesAsJob?: boolean;
 }
 
 /** A machine that tells in which order it hears of things. */
-function createMachine({ stop = async () => ({}), cloudStop, isStopped }: Options = {}) {
+function createMachine({ stop = async () => ({}), cloudStop, isStopped, framesAsJob }: Options = {}) {
   const heard: string[] = [];
   const hear =
     (name: string, answer: () => Promise<unknown> = async () => ({})) =>
@@ -49,7 +51,11 @@ function createMachine({ stop = async () => ({}), cloudStop, isStopped }: Option
     } as unknown as ExtConnector;
   }
   let taskAtWork = '';
-  const requests = { stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped };
+  const isFraming = () => !taskAtWork && ext.deviceInfo.currentStatus === 'BEFORE_START';
+  const requests = {
+    ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
+    ...(framesAsJob && { isFraming }),
+  };
   const delivery = new JobDelivery(ext, requests);
   const report = (word: string, taskId = '') => {
     taskAtWork = taskId;
@@ -170,6 +176,25 @@ test('a second tap on cancel is told what the machine answers, while the first r
   taps.push(settled(delivery.cancel()));
   await pass();
   expect(await Promise.race([Promise.all(taps), pass(1000)])).toEqual(['done', 'done']);
+});
+
+test('a cancel that was tapped behind the end of a frame is kept when neither gets an answer', async () => {
+  let isSilent = true;
+  const stop = async () => {
+    if (isSilent) await sleep(5000).then(() => Promise.reject(new Error('timeout')));
+  };
+  const { delivery, heard, pass, report } = createMachine({ stop });
+  report('BEFORE_START', 'T1');
+  const ends = Promise.all([delivery.makeRoomForFrame(), delivery.cancel()].map(settled));
+  await pass(10_000);
+  expect(await ends).toEqual([
+    expect.stringMatching('may still start'),
+    expect.stringMatching('may still start'),
+  ]);
+  isSilent = false;
+  heard.length = 0;
+  await pass(10_000);
+  expect(heard).toEqual(['stop']);
 });
 
 test('the late answer to a stop that came ahead of the job says nothing of the one behind it', async () => {
@@ -328,6 +353,32 @@ test('a job burns on though its machine tells late of the frame before it', asyn
   expect(heard).toEqual(['frame', 'T1']);
 });
 
+test('a job whose name comes late, behind a sleep of the phone, is not taken for the frame before it', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  report('BEFORE_START');
+  job.answer();
+  await job.ended;
+  sleepPhone(5);
+  await pass();
+  report('BEFORE_START', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a frame of which the machine never tells is not waited for without end, though it refuses a change', async () => {
+  const { delivery, hear, pass } = createMachine();
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const change = hear('frame', () => Promise.reject(refusal));
+  expect(await settled(delivery.orderFrame(delivery.beginFrame(), change))).toBe('refused');
+  expect(delivery.isFrameDue).toBe(true);
+  await pass(60_000);
+  expect(delivery.isFrameDue).toBe(false);
+});
+
 test('a frame that was cancelled without an answer is still ended when the job before it is taken up', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
@@ -342,6 +393,63 @@ test('a frame that was cancelled without an answer is still ended when the job b
   expect(heard).toEqual(['stop']);
 });
 
+test('a cancel that a resting machine has not heard does not end what another phone begins later', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  report('IDLE');
+  report('DISCONNECT');
+  expect(await settled(delivery.cancel())).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS');
+  await pass(5000);
+  expect(heard).toEqual([]);
+});
+
+test.each([
+  ['job', 'cancel', 'BEFORE_START', 'T1'],
+  ['frame', 'stopFrame', 'FRAME_WORKING', ''],
+] as const)(
+  'a %s of which the machine has got more than the phone knows is stopped, though its cancel was lost',
+  async (kind, cancel, state, taskId) => {
+    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+    report('IDLE');
+    await pass(5000);
+    const upload = kind === 'job' ? delivery.beginJob() : delivery.beginFrame();
+    const send = () => new PhoneTransfer(upload.signal, () => {}).settle(never());
+    const sent = settled(
+      kind === 'job' ? delivery.transferJob(upload, taskId, send) : delivery.transferFrame(upload, send),
+    );
+    await pass();
+    const cancelled = settled(delivery[cancel]());
+    ext.emit('disconnect');
+    ext.onDisconnect();
+    await Promise.all([cancelled, sent]);
+    stop = async () => ({});
+    heard.length = 0;
+    ext.deviceInfo = { connected: true };
+    report(state, taskId);
+    await pass(5000);
+    expect(heard).toEqual(['stop']);
+  },
+);
+
+test('a new frame is not ended for the last one, whose end got no answer while a job was named', async () => {
+  let failure: unknown = new Error('timeout');
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => Promise.reject(failure) });
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING', 'T1');
+  expect(await settled(delivery.stopFrame())).toMatch('may still');
+  report('IDLE', 'T1');
+  failure = refusal;
+  heard.length = 0;
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['stop', 'frame']);
+});
+
 test('nothing begins while firmware is written, and everything can be stopped', async () => {
   const { ext, delivery, heard, hear, order } = createMachine();
   ext.turns.begin('update');
@@ -354,14 +462,17 @@ test('nothing begins while firmware is written, and everything can be stopped', 
   expect(heard).toEqual(['stop']);
 });
 
-test('who ends a frame that was refused ends no job that another phone has begun since', async () => {
-  const { delivery, heard, hear, report } = createMachine();
-  const refuse = hear('frame', () => Promise.reject(refusal));
-  expect(await settled(delivery.orderFrame(delivery.beginFrame(), refuse))).toBe('refused');
-  report('START_PROCESS', 'of another phone');
-  expect(await settled(delivery.stopFrame())).toBe('done');
-  expect(heard).toEqual(['frame']);
-});
+test.each(['START_PROCESS', 'BEFORE_START'])(
+  'who ends a frame that was refused ends no job that another phone has sent since: %s',
+  async (state) => {
+    const { delivery, heard, hear, report } = createMachine();
+    const refuse = hear('frame', () => Promise.reject(refusal));
+    expect(await settled(delivery.orderFrame(delivery.beginFrame(), refuse))).toBe('refused');
+    report(state, 'of another phone');
+    expect(await settled(delivery.stopFrame())).toBe('done');
+    expect(heard).toEqual(['frame']);
+  },
+);
 
 test.each(['frame', 'job'])(
   'no %s takes the place of what another phone has begun since its checks',

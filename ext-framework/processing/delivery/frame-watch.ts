@@ -27,7 +27,6 @@ export class FrameWatch {
     const { frame: before, hasEnded } = this;
     const isInPlace = this.isAtWork;
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
-    before?.age.end();
     const frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
     this.frame = frame;
     this.hasEnded = false;

@@ -239,7 +239,7 @@ export class JobDelivery {
     if (line.tasks.mayHaveUpload) await line.halt('stop');
   }
 
-  /** Ends the frame that runs or is on its way, and not the job that another phone has begun in its place. */
+  /** Ends the frame that runs or is on its way, and not the job that another phone has sent in its place. */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
     if (!this.isAtOthersJob) await this.makeRoomForFrame();
@@ -247,9 +247,9 @@ export class JobDelivery {
 
   private get isAtOthersJob(): boolean {
     const { frames, mayHaveUpload } = this.line.tasks;
-    return (
-      isAtWork(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !mayHaveUpload
-    );
+    // Machines without a word for a frame tell of it as of a job that waits.
+    const hasJob = this.requests.isFraming ? isAtWork : isProcessingState;
+    return hasJob(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !mayHaveUpload;
   }
 
   /** The machine would drop the job that another phone has begun since the checks. */

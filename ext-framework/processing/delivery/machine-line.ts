@@ -41,6 +41,8 @@ export class MachineLine {
   private readonly logger: Logger;
   private readonly open = new Set<OpenOrder>();
   private readonly halting = new Map<Halt, Promise<void>>();
+  /** What the stop under way is to end: a cancel may have joined that of a frame. */
+  private readonly stopping = new Set<OrderKind>();
   /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
   private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
@@ -145,13 +147,17 @@ export class MachineLine {
 
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
+    if (halt === 'stop') this.stopping.add(kind);
     const running = this.halting.get(halt);
     if (running) {
       // Who asks again wants it now, and the first request may be lost.
       this.ask(halt, kind).catch(() => undefined);
       return running;
     }
-    const halting = this.haltBehindOrders(halt, kind).finally(() => this.halting.delete(halt));
+    const halting = this.haltBehindOrders(halt, kind).finally(() => {
+      this.halting.delete(halt);
+      if (halt === 'stop') this.stopping.clear();
+    });
     this.halting.set(halt, halting);
     return halting;
   }
@@ -174,14 +180,18 @@ export class MachineLine {
     const isLate = sleep(SECOND_HALT_MS).then(() => true);
     if (await Promise.race([answers.then(() => false), isLate])) again().catch(() => undefined);
 
-    if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind);
+    if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind, open);
     for (const { order } of open) this.tasks.refuse({ ...order, undo: halt }, { isAwaited: true });
     again().catch(() => undefined);
     throw new UnansweredError(`${open.length} orders without an answer`);
   }
 
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
-  private async haltRunning(halt: Halt, kind: OrderKind): Promise<void> {
+  private async haltRunning(
+    halt: Halt,
+    kind: OrderKind,
+    withdrawn: readonly OpenOrder[] = [],
+  ): Promise<void> {
     const taskId = this.requests.taskAtWork();
     const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
     const isHalted = () => currentProcessingState(this.ext) === halted[halt];
@@ -215,8 +225,11 @@ export class MachineLine {
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
       const isOpen = halt === 'stop' && !this.isStopConfirmed;
-      if (isOpen) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+      if (isOpen && this.tasks.mayBeAtWork)
+        for (const each of this.stopping) this.tasks.refuse({ kind: each, taskId }, { isAtWork: true });
       if (isOpen && this.tasks.frames.mayRun) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
+      // The machine may have got more of them than the phone knows.
+      if (isOpen) for (const { order } of withdrawn) this.tasks.refuse(order, { isAtWork: true });
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }

@@ -1,5 +1,5 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
-import { sleep, startLimit } from '@/common/timing';
+import { startLimit } from '@/common/timing';
 import { dueStages, endStages, jobStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -52,6 +52,8 @@ export class TaskWatch {
   private readonly unwanted = new Map<string, UnwantedWork>();
   private isEnding = false;
   private lastTask = '';
+  /** Also behind the loss of the link. */
+  private lastState = '';
   /** All that the machine has named. */
   readonly named = new Set<string>();
   private uploaded?: Uploaded;
@@ -92,6 +94,11 @@ export class TaskWatch {
   /** The machine may have the job of this app's last upload. */
   get mayHaveUpload(): boolean {
     return this.uploaded !== undefined && !this.uploaded.isGone;
+  }
+
+  /** False when the machine was at rest as it was heard of last: what begins since is another's. */
+  get mayBeAtWork(): boolean {
+    return this.requests.taskAtWork() !== '' || this.mayHaveUpload || !endStages.includes(this.lastState);
   }
 
   /** Neither this app's last job nor one that it has taken back. */
@@ -192,6 +199,7 @@ export class TaskWatch {
   private follow(_info?: object, news?: { currentStatus?: string }): void {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
+    if (state !== 'DISCONNECT') this.lastState = state;
     if (news?.currentStatus) this.followRest(state);
     this.followUpload(state, taskId);
     const isTakenBack = taskId !== '' && this.unwanted.has(keyOf({ kind: 'job', taskId }));
@@ -273,8 +281,9 @@ export class TaskWatch {
     this.isEnding = true;
     // Where a frame is told as a job without a task, the new job would pass for it.
     if (work.kind === 'frame' && this.requests.isFraming && this.isNewJob) {
-      await sleep(NAME_MS);
-      if (!this.isFraming) {
+      await new Promise<void>((resolve) => startLimit(NAME_MS, resolve));
+      // The machine may have taken the job meanwhile, which made room for it.
+      if (!this.isFraming || !this.unwanted.has(keyOf(work))) {
         this.isEnding = false;
         return this.follow();
       }
@@ -297,4 +306,5 @@ export class TaskWatch {
   }
 }
 
-const keyOf = ({ kind, taskId }: Work) => `${kind} ${taskId ?? ''}`;
+/** The machine may still name the job before its frame. */
+const keyOf = ({ kind, taskId = '' }: Work) => (kind === 'frame' ? kind : `${kind} ${taskId}`);

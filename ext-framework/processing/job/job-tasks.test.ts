@@ -62,6 +62,12 @@ test('half a copy, as a full phone leaves it, is not sent', async () => {
   expect([...phone.files.values()]).not.toContain('prep');
 });
 
+test('a program without a line is none', async () => {
+  const { phone, tasks } = createTasks();
+  phone.files.set('task/gcode.txt', '');
+  await expect(tasks.begin({})).rejects.toThrow('no program');
+});
+
 test.each([
   [{ code: 0, time: 90 }, 90, 90],
   [{ code: 1, time: 90 }, -1, 90],

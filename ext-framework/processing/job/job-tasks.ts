@@ -82,7 +82,9 @@ export class JobTasks {
 
   private async requireFile(path: string): Promise<void> {
     const { appDataPath, fileHelper } = this.ext;
-    if (!(await fileHelper.exists(`${appDataPath}/${path}`))) throw new Error(NO_PROGRAM);
+    const isThere = await fileHelper.exists(`${appDataPath}/${path}`);
+    // A machine would end an empty one at once, as if it had burnt something.
+    if (!isThere || (await fileHelper.statFile(path))?.size === 0) throw new Error(NO_PROGRAM);
   }
 
   private copy(names: readonly string[], source: string, target: string): Promise<void> {

@@ -1,9 +1,10 @@
 import { failureText } from '@/common/failure-text';
-import { begunStages } from '../../contract/job-stages';
+import { begunStages, endStages } from '../../contract/job-stages';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import type { DeliveringExt } from '../delivery/delivering-ext';
+import { UnansweredError } from '../delivery/job-requests';
 import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
@@ -28,11 +29,15 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     return this.ext.delivery.cancel();
   }
   override async doCancelUpload(): Promise<void> {
-    const { delivery } = this.ext;
+    const { delivery, deviceInfo } = this.ext;
     // A machine that still gets its program has no job of before.
     if (!delivery.mayHaveUpload && !this.uploadInFlight) {
       if (!this.ownJobFound && !this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       await this.ownJobFound;
+      const mayHaveOwn = () =>
+        this.isTaskUntold && !delivery.mayHaveUpload && !endStages.includes(this.state.stage);
+      if (mayHaveOwn()) await this.resumeLocalTask(deviceInfo.snCode ?? '');
+      if (mayHaveOwn()) throw new UnansweredError('the question for its task');
     }
     await delivery.cancelUpload();
   }

@@ -33,6 +33,8 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private readonly silence: MachineSilence;
   /** Settles when it is known whether the machine is at a job that this app has started earlier. None before it is asked. */
   protected ownJobFound?: Promise<unknown>;
+  /** The machine has not answered at which task it is. */
+  protected isTaskUntold = false;
 
   constructor(ext: E, tag = '[加工状态机]') {
     super(ext, tag);
@@ -176,7 +178,9 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   /** A machine that does not answer is still at what it has last reported. */
   async fetchDeviceTaskId(): Promise<string> {
     const { activeTaskId, ext } = this;
-    const taskId = (await readMachineTask(ext, this.logger)) ?? this.reportedTaskId;
+    const told = await readMachineTask(ext, this.logger);
+    this.isTaskUntold = told === undefined;
+    const taskId = told ?? this.reportedTaskId;
     // An upload that has begun since made a task that the machine did not know when it answered.
     if (taskId && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
     return taskId;

@@ -105,6 +105,17 @@ test('what a machine tells while it is asked counts, not its older answers', asy
   expect(ext.deviceInfo).toMatchObject({ currentStatus: 'START_PROCESS', config: { gapCheck: false } });
 });
 
+test('a switch that its user flips while the machine is asked for all of them does not jump back', async () => {
+  const { ext } = create({
+    async getConfigs() {
+      await ext.setConfigs({ slantEnable: false });
+      return { slantEnable: true, beepEnable: true };
+    },
+  });
+  await ext.getConfigs();
+  expect(ext.deviceInfo.config).toEqual({ slantEnable: false, beepEnable: true });
+});
+
 test.each([
   ['that is back', (ext: Cm420Ext) => ext.status.reseed()],
   ['that has kept silent', (ext: Cm420Ext) => ext.processManager.renewWorkState()],

@@ -74,7 +74,7 @@ async function readByLan(ext: Cm420Ext): Promise<void> {
   };
   await Promise.all([
     askWhatItIs(),
-    ask('getConfigs', (configs) => ({ config: isRecord(configs.config) ? configs.config : configs })),
+    ext.settings.getConfigs().catch((error) => ext.logWarn('initDeviceInfo', failureText(error))),
     ask('workingInfo', (workingInfo) => ({ workingInfo })),
     ask('getRunningStatus', ({ state }: RunningStatus) => (state ? { status: { workStatus: state } } : {})),
     ext.readings.getLidState().catch((error) => ext.logWarn('initDeviceInfo', failureText(error))),

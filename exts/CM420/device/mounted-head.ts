@@ -21,7 +21,7 @@ export class MountedHead {
   private probes = 0;
   readonly program: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt<'fileHelper'>) {
+  constructor(private readonly ext: PartExt<'fileHelper' | 'storage'>) {
     this.program = new ProgramHead(ext);
   }
 

@@ -158,7 +158,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       onProgress?.(total > 0 ? loaded / total : 0);
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
     const smokeFan = await this.smokeFanSpeedParam();
-    if (autoStart) await this.whileReady(ignoreKeys, async () => undefined);
+    if (autoStart) await this.assertReady(ignoreKeys);
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
     // Another one may have been put in while the file was on its way.
@@ -174,16 +174,18 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     };
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
-    await this.whileReady(ignoreKeys, () => {
-      throwIfUploadCanceled(signal, 'startProcess 前');
-      ext.orders.assertAwake('job');
-      return this.startJob('', ignoreKeys.includes('gapClose'));
-    });
+    // The order that was sent is over, and lapses no more.
+    await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys));
+    throwIfUploadCanceled(signal, 'startProcess 前');
+    ext.orders.assertAwake('job');
+    await this.startJob('', ignoreKeys.includes('gapClose'));
   }
 
   /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
-  private whileReady(ignoreKeys: string[], action: () => Promise<unknown>): Promise<unknown> {
-    return this.startChecks.run(this.ext, action, { ignoreKeys: [...ignoreKeys, 'laserTemperature'] });
+  private assertReady(ignoreKeys: string[]): Promise<unknown> {
+    return this.startChecks.run(this.ext, async () => undefined, {
+      ignoreKeys: [...ignoreKeys, 'laserTemperature'],
+    });
   }
 
   async goHomeBeforeUpload(signal?: AbortSignal): Promise<void> {
@@ -291,6 +293,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
   protected override async readWorkedMs(): Promise<number> {
     return (await this.ext.correctionProcessingTime()).time * 1000;
+  }
+  /** Whoever does not know that the machine has a job would not find that it is this app's. */
+  override async resumeLocalTask(snCode: string): ReturnType<JobProcessManager<Cm420Ext>['resumeLocalTask']> {
+    const { status, deviceInfo } = this.ext;
+    if (!deviceInfo.status?.workStatus) await status.reseed();
+    return super.resumeLocalTask(snCode);
   }
   protected override takeUpJob(job: ProcessingTaskRecord): void {
     this.ext.status.reportedTaskId = job.taskId;

@@ -6,7 +6,7 @@ import type { Cm420Info } from '../device/cm420-info';
 
 /** What the machine keeps or switches when it is told. */
 export class MachineSettings {
-  constructor(private readonly ext: PartExt) {}
+  constructor(private readonly ext: PartExt<'device'>) {}
 
   /** What the machine takes is known from then on. */
   private async tell(name: keyof Cm420Apis, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
@@ -15,9 +15,18 @@ export class MachineSettings {
   }
 
   async getConfigs(): Promise<PlainRecord> {
-    const answer = await this.ext.apis!.getConfigs!<PlainRecord>();
-    const configs = isRecord(answer?.config) ? answer.config : (answer ?? {});
-    this.ext.updateDeviceInfo({ config: { ...this.ext.deviceInfo.config, ...configs } });
+    const { ext } = this;
+    const { device } = ext;
+    const { config: before = {} } = ext.deviceInfo;
+    const answer = await ext.apis!.getConfigs!<PlainRecord | undefined>();
+    const told = isRecord(answer?.config) ? answer.config : (answer ?? {});
+    // What a connection answers after its end would pass for the state of the next one.
+    if (ext.device !== device) return told;
+    const { config: known = {} } = ext.deviceInfo;
+    // What has been set meanwhile is newer than the answer.
+    const newer = Object.entries(known).filter(([name, value]) => value !== before[name]);
+    const configs = { ...told, ...Object.fromEntries(newer) };
+    ext.updateDeviceInfo({ config: { ...known, ...configs } });
     return configs;
   }
   setDeviceInfo(info: PlainRecord): Promise<void> {

@@ -6,6 +6,7 @@ import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { PartExt } from '../device/fennow-max-ext';
 import {
   CalibOffsetQuery,
+  HeadSnType,
   laserHeadTable,
   MAX_THICKNESS,
   OFFSET_TYPE,
@@ -22,20 +23,31 @@ import {
   readOffsets,
   zeroPoint,
 } from './offsets';
+import { waitingMarks } from './waiting-marks';
 
 interface TornPoints {
   before: readonly CalibPoint[];
   refused: readonly CalibPoint[];
 }
 
+interface BurningHead {
+  driving: number;
+  /** False for one that has none or doesn't tell it just now. */
+  serial: string | false;
+}
+
 /** Where the laser burns beside the red cross, as the machine keeps it, and the program that finds it out. */
 export class LaserCalibration {
   private isStoring = false;
+  /** The heads of the last crosses, by their heights. */
+  private readonly burntBy = new Map<number, BurningHead>();
 
   /** The machine may still wait for its button. */
   private marks?: MachineRun;
 
-  constructor(private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'storage' | 'work'>) {}
+  constructor(
+    private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'serial' | 'storage' | 'work'>,
+  ) {}
 
   private get tornKey(): string {
     return `laserPoints:${this.ext.deviceInfo.snCode ?? ''}`;
@@ -56,7 +68,25 @@ export class LaserCalibration {
     const { power, speed } = calibParamsOf(driving);
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
+    this.burntBy.set(focalLen, await this.readHead());
     return this.sendMarks(calibCrossProgram(driving, focalLen), 'Laser', marks);
+  }
+
+  private async readHead(): Promise<BurningHead> {
+    const { head, page, serial } = this.ext;
+    await head.recall();
+    return { driving: page.driving, serial: await serial.read(HeadSnType.LASER).catch(() => false) };
+  }
+
+  /** Each burns elsewhere: a cross of the one before says nothing of this one. */
+  private async isOfOtherHead(points: readonly CalibPoint[]): Promise<boolean> {
+    const heads = points.flatMap(({ Z }) => this.burntBy.get(Z) ?? []);
+    if (heads.length === 0) return false;
+    const mounted = await this.readHead();
+    return heads.some(
+      ({ driving, serial }) =>
+        driving !== mounted.driving || (serial && mounted.serial && serial !== mounted.serial),
+    );
   }
 
   /** Sends a program of the native side. */
@@ -68,6 +98,7 @@ export class LaserCalibration {
   private beginMarks(): MachineRun {
     const { orders, runs } = this.ext;
     const ordered = orders.begin('job');
+    this.marks?.keep('calibrationMarks');
     void this.marks?.end();
     const marks = runs.begin('marks', { second: 'beside', stop: () => this.dropMarks() });
     this.marks = marks;
@@ -98,6 +129,8 @@ export class LaserCalibration {
     const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
     upload.throwIfCancelled();
+    await marks.borrow(waitingMarks(this.ext), true);
+    upload.throwIfCancelled();
     await apis!.setToolType!({ params: { type: toolType } });
     upload.throwIfCancelled();
     const params = { gcodeType: 'txt', operate: 'normal' };
@@ -121,9 +154,11 @@ export class LaserCalibration {
     const point = parseOffsetText(offset);
     // The third one is the place of the probe.
     const isOfCross = type === OFFSET_TYPE.drivingLaser && point.R !== 3;
-    if (!isOfCross || isOverlap(point)) return this.setCalibData(offset, type);
-    this.ext.logError('setCalibData: the crosses lie too far apart', offset);
-    return false;
+    if (isOfCross && (!isOverlap(point) || (await this.isOfOtherHead([point])))) {
+      this.ext.logError('setCalibData: the crosses lie too far apart, or are of another head', offset);
+      return false;
+    }
+    return this.setCalibData(offset, type);
   }
 
   async setCalibData(offset: string, type: string): Promise<boolean> {
@@ -138,6 +173,7 @@ export class LaserCalibration {
   /** Both or none: a new point does not belong to an old one. */
   async storePoints(measured: readonly { x: number; y: number; z: number }[]): Promise<boolean> {
     const points = measured.map(({ x, y, z }) => ({ X: x, Y: y, Z: z }));
+    if (await this.isOfOtherHead(points)) return false;
     const before = this.torn?.before ?? (await this.getLaserCalibPoints());
     this.torn = { before, refused: points };
     this.isStoring = true;

@@ -151,6 +151,8 @@ export const actionGuards = {
   uploadGCode: guardBy(uploadKeys, uploadOptions),
   // Ahead of it the page may still make the job anew.
   uploadGCodeProcess: guardBy((ext) => [...uploadKeys(ext), 'materialHeight'], uploadOptions),
+  /** Again at the transfer: it may have waited long for another preparation, and another head be in since. */
+  transferJob: guardBy(['checkHeadProcess', 'programHead'], { silentKeys: noNativeToastKeys }),
   resetHome: guardBy(['connect', 'idle', 'usbKey', 'heightenOrDrawerCheck', 'gap']),
   processTaskParam: guardBy(['flammability']),
   calibProcess: guardBy(

@@ -94,8 +94,12 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     },
     handler: tell('device.fennowmini.smoking_no_install'),
   }),
-  homing: { check: (ext) => ext.moves.homingStatus(), handler: tell('device.fennowmini.reset_homing') },
-  needResetHoming: { check: (ext) => ext.moves.checkResetInterrupt() },
+  homing: {
+    isIndependent: true,
+    check: (ext) => ext.moves.homingStatus(),
+    handler: tell('device.fennowmini.reset_homing'),
+  },
+  needResetHoming: { isIndependent: true, check: (ext) => ext.moves.checkResetInterrupt() },
 
   // The head.
   drivingLock: headIsLooseForJob,

@@ -142,7 +142,8 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     const send = async (job?: UploadOptions) => {
       const upload = this.delivery.beginJob(ordered);
       await this.genTaskIdApp(job?.repeated);
-      return this.processor.uploadGCode({ ...job, upload });
+      const transfer = (answers?: UploadOptions) => this.processor.uploadGCode({ ...answers, upload });
+      return actionGuards.transferJob.run(this, transfer, job);
     };
     return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options);
   }

@@ -8,12 +8,14 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { parseReportFrame } from '../../LR310/reports';
 import { HeadSerial } from '../calibration/head-serial';
 import { LaserCalibration } from '../calibration/laser-calibration';
+import { waitingMarks } from '../calibration/waiting-marks';
 import { FittedParts } from '../checks/fitted-parts';
 import { Flames } from '../checks/flames';
 import { actionGuards, fennowCheckCodes } from '../checks/guards';
@@ -112,6 +114,7 @@ export class FennowMaxExt extends FennowCalls {
       processing: (ext) => new FennowMaxProcessing(ext as FennowMaxExt),
       gcodeBuilder: (ext) => new FennowMaxGcodeBuilder(ext as FennowMaxExt),
       firmware: (ext) => new FennowMaxFirmware(ext),
+      runs: (ext) => new MachineRuns(ext, { states: [waitingMarks(ext as FennowMaxExt)] }),
     });
     installAccessoryService(this);
     this.updateDeviceInfo({ shouldShowGuide: true, fmUpdateStatus: { ...this.firmware.run.status } });
@@ -189,6 +192,7 @@ export class FennowMaxExt extends FennowCalls {
     await this.processing.onActive();
     if (!this.frame.isRunning) this.work.leaveFrame();
     await this.fitted.updateConnectInfo();
+    this.deviceCmdHandler.tellUnheardRiser();
     await this.head.getHeadType({ checkHeadError: false });
     this.fitted.updateBoardInfo();
   }

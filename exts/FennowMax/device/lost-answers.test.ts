@@ -120,15 +120,18 @@ test('a frame whose sheet has gone with the link is not framed again', async () 
   expect(uploadGcode).toHaveBeenCalledTimes(2);
 });
 
-test('a machine that is back and at first does not tell its state is asked again', async () => {
+test.each([
+  ['back', 'DISCONNECT'],
+  ['new', undefined],
+] as const)('a machine that is %s and at first does not tell its state is asked again', async (_, before) => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
   const getStatus = vi.fn(async () => ({ curMode: { mode: 'Work', subMode: 'working' } }));
   getStatus.mockRejectedValueOnce(new Error('the link is gone'));
   Object.assign(ext.apis!, { getStatus });
-  ext.events.onDisconnect();
+  ext.deviceInfo = { currentStatus: before };
   vi.useFakeTimers();
   await ext.events.onConnected();
-  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
+  expect(ext.deviceInfo.currentStatus).toBe(before);
   await vi.advanceTimersByTimeAsync(3000);
   vi.useRealTimers();
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');

@@ -23,7 +23,9 @@ export class MountedHead {
   private readonly program: ProgramHead<number>;
 
   constructor(
-    private readonly ext: PartExt<'deviceCmdParsing' | 'fileHelper' | 'power' | 'processor' | 'serial'>,
+    private readonly ext: PartExt<
+      'deviceCmdParsing' | 'fileHelper' | 'power' | 'processor' | 'serial' | 'storage'
+    >,
   ) {
     this.program = new ProgramHead(ext);
   }

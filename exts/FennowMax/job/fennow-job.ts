@@ -21,6 +21,7 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 export class FennowJob implements MachineJob {
   private followedTask = '';
   private isRunning = false;
+  private isAtJob = false;
   private ownJobFound = Promise.resolve();
   private readonly silence: MachineSilence;
 
@@ -44,10 +45,14 @@ export class FennowJob implements MachineJob {
     this.isRunning = taskId !== '' && deviceInfo.currentStatus === 'START_PROCESS';
     if (this.isRunning && !wasRunning)
       this.followRun(taskId).catch((error) => this.ext.logError('followRun', failureText(error)));
-    if (taskId === this.followedTask || !jobStages.includes(deviceInfo.currentStatus ?? '')) return;
-    this.followedTask = taskId;
-    // It may have been changed while the job was on its way.
+    const wasAtJob = this.isAtJob;
+    this.isAtJob = jobStages.includes(deviceInfo.currentStatus ?? '');
+    const isNew = taskId !== this.followedTask;
+    if (!this.isAtJob || (wasAtJob && !isNew)) return;
+    // It may have been changed while the job was on its way, or before the machine repeats its last one.
     this.ext.processor.warnOfOtherHead();
+    if (!isNew) return;
+    this.followedTask = taskId;
     this.ownJobFound = this.takeUpOwn(taskId).catch((error) =>
       this.ext.logError('takeUpOwn', failureText(error)),
     );
@@ -124,8 +129,11 @@ export class FennowJob implements MachineJob {
   cancelUpload(): Promise<void> {
     this.ext.orders.withdraw('job');
     return this.silence.listen(async () => {
+      const { delivery, deviceInfo, processing } = this.ext;
+      // Behind a new start of the app nobody knows yet whether the machine has its job.
+      if (!delivery.mayHaveUpload && deviceInfo.currentStatus === undefined) await processing.readState();
       await this.ownJobFound;
-      await this.ext.delivery.cancelUpload();
+      await delivery.cancelUpload();
     });
   }
   abandon(): void {

@@ -24,7 +24,11 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   }
   set walkBorderGcode(program: string) {
     this.repeated = program;
-    if (program) {
+    this.watchSleep(program !== '');
+  }
+
+  private watchSleep(isWatched: boolean): void {
+    if (isWatched) {
       this.watch ??= watchForSleep(() => {
         this.hasSlept = true;
       });
@@ -60,7 +64,13 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     const { ext } = this;
     ext.work.isStopRequested = false;
     this.hasSlept = false;
-    await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
+    // The first round may also end while the phone sleeps over its answer.
+    this.watchSleep(true);
+    try {
+      await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
+    } finally {
+      this.watchSleep(this.repeated !== '');
+    }
   }
 
   /** Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there. */

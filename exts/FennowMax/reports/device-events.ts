@@ -16,6 +16,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     void ext.accessories?.purifier.lookForAccessories();
     await ext.fitted.updateConnectInfo();
     ext.deviceCmdHandler.withdrawUnheard();
+    ext.deviceCmdHandler.tellUnheardRiser();
     await ext.processing.onActive();
     void this.askUntilStateIsKnown().then(() => {
       // Its sheet went with the link, and with it the button that ends it.
@@ -28,10 +29,16 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   /** With its answer lost, a machine that may be at work would pass for one that is not connected. */
   private readonly askUntilStateIsKnown = singleFlight(async () => {
     const { ext } = this;
-    const isUnknown = () => ext.connected && ext.deviceInfo.currentStatus === 'DISCONNECT';
+    const isUnknown = () => ext.connected && ['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus);
     while (isUnknown()) {
       await sleep(ASK_AGAIN_MS);
-      if (isUnknown()) await ext.processing.onActive();
+      if (!isUnknown()) return;
+      // Of some modes, such as its sleep, it has no state to tell.
+      const hasTold = await ext.processing.readState().then(
+        () => true,
+        () => false,
+      );
+      if (hasTold) return;
     }
   });
 

@@ -23,6 +23,7 @@ export class MachineWork {
       | 'data'
       | 'delivery'
       | 'executeCmdResolveMap'
+      | 'runs'
       | 'steps'
       | 'updateUsedDevice'
       | 'walkBorder'
@@ -81,6 +82,8 @@ export class MachineWork {
     // What newer firmware tells the end of is a round, and not the frame: a stop may still be on its way.
     if (state === 'FINISH_PROCESS' && ext.delivery.isAtOwnFrame && ext.walkBorder.checkVersion()) return;
     if (state === 'BEFORE_START') this.isStopRequested = false;
+    // What waits from now on is another's.
+    if (state === 'START_PROCESS') ext.runs.forget('calibrationMarks');
     if (state === 'CANCEL_PROCESS') {
       this.hasCancelProcess = true;
       this.isStopRequested = true;

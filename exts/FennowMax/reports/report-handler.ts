@@ -140,11 +140,21 @@ export class FennowMaxCmdHandler {
     this.ext.deviceErrorManager.drop(({ code }) => code.startsWith(`${module}.${state}.`));
   }
 
-  /** Parts may have been put back while nobody heard of it. */
+  /** Parts may have been put back while nobody heard of it: the next opening is news. */
   withdrawUnheard(): void {
+    this.gapOpenToastShown = false;
+    this.drawerRemovedToastShown = false;
     for (const [part, module, type] of reportsOfParts) {
       if (this.ext.deviceInfo[part]) this.withdrawEnded(module, type);
     }
+  }
+
+  /** To put it in, the machine may have been switched off. */
+  tellUnheardRiser(): void {
+    const { deviceInfo, focus, page } = this.ext;
+    const { heightenStatus: isThere } = deviceInfo;
+    if (focus.height === undefined || isThere === undefined || isThere === page.heightenStatus) return;
+    this.takeRiser(isThere ? 'CONNECT' : 'DISCONNECT');
   }
 
   private raise(alarm: DeviceException): void {

@@ -22,12 +22,14 @@ export class MachineSettings {
   async renew(): Promise<void> {
     const { ext } = this;
     try {
-      await askTogether(ext, async () => {
+      const renewed = askTogether(ext, async () => {
         const asked = ext.apis!.getConfigs!<PlainRecord | undefined>({ data: userConfig(userConfigKeys) });
         // That of its job comes with the reports.
-        const { taskId: _, ...settings } = normaliseConfig((await withTimeout(asked, ANSWER_MS)) ?? {});
+        const { taskId: _, ...settings } = normaliseConfig((await asked) ?? {});
         return settings;
       });
+      // A late answer still counts: without it an alarm that is off may be shown as on.
+      await withTimeout(renewed, ANSWER_MS);
     } catch (error) {
       ext.logError('renewSettings', failureText(error));
     }

@@ -13,11 +13,12 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
   }
 
   override async onConnected(): Promise<void> {
-    await this.attempt('onConnected: load device settings', () => this.ext.deviceSettings.getSettings());
-    await this.attempt('onConnected: query homed', () => this.takeOrigin());
+    await Promise.all([
+      this.attempt('onConnected: load device settings', () => this.ext.deviceSettings.getSettings()),
+      this.attempt('onConnected: query homed', () => this.takeOrigin()),
+    ]);
     await super.onConnected();
-    await this.readParts('onConnected');
-    await this.syncStatus('onConnected');
+    await Promise.all([this.readParts('onConnected'), this.syncStatus('onConnected')]);
   }
 
   private async takeOrigin(): Promise<void> {

@@ -215,13 +215,18 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   /** The task of the machine's present job, or the empty text. */
   async getDeviceTaskId(): Promise<string> {
+    return (await this.askTask()) || (this.deviceInfo.taskId ?? '');
+  }
+
+  /** Nothing when the machine does not answer. */
+  async askTask(): Promise<string | undefined> {
     try {
       const { taskId } = await this.deviceCommandPort.getDeviceConfigs();
-      if (typeof taskId === 'string' && taskId) return taskId;
+      return typeof taskId === 'string' ? taskId : '';
     } catch (error) {
       this.logError('[lr310] getDeviceTaskId failed', failureText(error));
+      return undefined;
     }
-    return this.deviceInfo.taskId ?? '';
   }
 
   /** Fails while the machine is at work. */

@@ -23,8 +23,10 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
   }
 
   override async fetchDeviceTaskId(): Promise<string> {
-    const { activeTaskId } = this;
-    const taskId = await this.lr310Ext.getDeviceTaskId();
+    const { activeTaskId, lr310Ext: ext } = this;
+    const told = await ext.askTask();
+    this.isTaskUntold = told === undefined;
+    const taskId = told || (ext.deviceInfo.taskId ?? '');
     // The machine may have answered ahead of an upload that has begun since.
     if (taskId && this.activeTaskId === activeTaskId) this.updateState({ taskId });
     return taskId;

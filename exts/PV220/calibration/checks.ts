@@ -1,4 +1,5 @@
 import { printKitOf } from '../../printer-core/phone';
+import { offerToEndMode } from '../checks/busy';
 import { isHeadSleeping } from '../checks/heads';
 import { areDoorsOpen, readPeripherals } from '../checks/peripherals';
 import { getCurrentPallet } from '../checks/plates';
@@ -6,8 +7,10 @@ import { waitForMode } from '../checks/settle';
 import { isLidOpen } from '../checks/supplies';
 import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
 import { type HeadSelector, PalletKind } from '../model/hardware';
+import { leavesOff } from '../motion/halt-head';
 import { PROCESSING_INDEX } from '../queue/uv-task';
 import type { UvPrinter } from '../uv-printer';
+import { isOpenMode } from './borrowed-states';
 import { CANCELLED, LID_KEY } from './failures';
 
 export const NO_LAN_KEY = 'device.pv220.onboarding.need_lan';
@@ -65,11 +68,23 @@ export function isPrinting({ deviceInfo, taskQueue }: UvPrinter): boolean {
 const closedModes: readonly string[] = [UvDeviceState.INITIAL, UvDeviceState.CLEAN, UvDeviceState.UPGRADE];
 /** The report of its end may be on its way. */
 const MODE_MS = 1000;
+/** In between, a calibration shows as these. Behind an own one the head goes home. */
+const movingModes: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
+
+/** At nothing by itself nor for another phone. What this one has left it in does not count: the next run ends it. */
+export async function isAtRest(ext: UvPrinter): Promise<boolean> {
+  const isQuiet = (mode: string) => !movingModes.includes(mode) && (!isOpenMode(mode) || ext.runs.owes(mode));
+  const isOpen = (mode: string) => isQuiet(mode) && !closedModes.includes(mode);
+  return (await leavesOff(ext, isQuiet)) && waitForMode(ext, isOpen, MODE_MS);
+}
 
 /** Neither prints nor is looked after already. */
 export const isFree: Check = async (ext) => {
-  const isOpen = await waitForMode(ext, (mode) => !closedModes.includes(mode), MODE_MS);
-  return !isOpen || isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined;
+  // What this app has it do shows as moves, too, and takes longer than these are waited for.
+  if (isTaken(ext)) return DEVICE_BUSY;
+  const isResting = await isAtRest(ext);
+  if (!isResting) offerToEndMode(ext);
+  return !isResting || isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined;
 };
 
 /** The phone reads what the sensor has seen. */

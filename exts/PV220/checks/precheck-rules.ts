@@ -6,6 +6,7 @@ import { requireSettings } from '../device/readings';
 import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
+import { offerToEndUnsent } from '../queue/left-waiting';
 import type { UvInfo } from '../uv-info';
 import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
@@ -132,6 +133,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
     } catch {
       return ERROR;
     }
+    offerToEndUnsent(ext);
     return ext.taskQueue.deviceProTasks.length > 0 && currentPrintMode(ext) !== 'ROLL_MATERIAL';
   }, key('task_running_wait')),
   detectSku: rule(

@@ -114,3 +114,19 @@ test('the dialog goes when the native screens cancel the calibration', async () 
   await new NativeCalibration(ext as FilmPrinter).cancel();
   await isGone();
 });
+
+test.each([
+  ['device.pv210.calibration_failed', 't7k_app.calibration_no_answer', true],
+  ['device.pv210.calibrating_2', 't7k_app.calibration_disconnected', false],
+])('a lost printer takes the dialog along, and says once why: %s', async (shown, reason, isSilent) => {
+  const { ext, calibration, apis } = createCalibratedPrinter();
+  const tell = vi.spyOn(ext.message, 'error');
+  apis.printCalibImage = async () => {
+    if (isSilent) throw new Error('timeout');
+  };
+  await begin(calibration, shown);
+  ext.updateDeviceInfo({ connected: false });
+  calibration.toggleCalibrationModal(false);
+  await isGone();
+  expect(tell.mock.calls).toEqual([[reason]]);
+});

@@ -6,7 +6,7 @@ import { watchLateTaps } from '@/ui/foundation/late-taps';
 import { copyToClipboard } from '../../printer-core/setting-rows';
 import { printerHelp, SUPPORT_EMAIL } from '../installation';
 import type { CalibratedPrinter } from './calibrated-printer';
-import { CalibAction, CalibFailure, CalibModalStep, CalibSubStatus } from './calibration-terms';
+import { CalibAction, CalibModalStep, CalibSubStatus } from './calibration-terms';
 import { failureTexts, progressRows } from './dialog-texts';
 import { isMarked, markCalibrated } from './first-calibration';
 
@@ -39,6 +39,16 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
     ['camSubStatus', 'nozzSubStatus'].some((field) => statusOf(field) === CalibSubStatus.CLEANING),
   );
 
+  // A lost printer takes the dialog with it, before anybody has read there why the calibration failed.
+  watch(
+    () => ext.reactiveData.calibrationModalVisible,
+    (isShown) => {
+      const isLost = ext.deviceInfo.connected === false;
+      if (!isShown && isLost && step.value === FAIL) ext.message.error(failure.value.text);
+    },
+    { flush: 'sync' },
+  );
+
   function close() {
     markCalibrated(ext);
     calibration.toggleCalibrationModal(false);
@@ -64,9 +74,6 @@ export function useCalibrationDialog(ext: CalibratedPrinter) {
       await calibration.startAutoCalibration((result, action) => {
         failedAction.value = action;
         if (step.value === CALIBRATING) step.value = result;
-        // A lost printer takes the dialog with it.
-        const { calibErrorCode } = ext.reactiveData;
-        if (calibErrorCode === CalibFailure.DISCONNECTED) ext.message.error(failure.value.text);
       });
     } catch (error) {
       ext.logError('==>校准失败', error);

@@ -29,11 +29,12 @@ test('two taps on cancel, right after a new start of the app, stop one print', a
 });
 
 test.each([
-  ['PRINTING', 'fulfilled'],
-  ['WAIT_PRINT', 'rejected'],
+  ['START_PROCESS', 'fulfilled'],
+  ['WAIT_START', 'rejected'],
 ])('going on with a print in %s is %s', async (state, outcome) => {
   const { ext, manager } = meetPrinter(state);
   await ext.taskController.updateTaskData();
+  await vi.waitFor(() => expect(manager.state.stage).toBe(state));
   const [{ status }] = await Promise.allSettled([manager.continueProcess()]);
   expect(status).toBe(outcome);
 });

@@ -37,6 +37,12 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     this.stopWatching = [
       this.startTransformProgressWatch(),
       this.startTaskIdWatch(),
+      // Behind a lost link it comes later than the stage.
+      watch(
+        () => this.shownTask.processingTime,
+        () => this.takePrinterTime(this.state.stage),
+        { flush: 'sync' },
+      ),
       watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo)),
     ];
   }
@@ -303,7 +309,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   override async doContinueProcess(): Promise<unknown> {
     const { stage } = this.state;
     // A repeated call has found it at work again.
-    //X if (stage === 'START_PROCESS') return undefined;
+    if (workingStages.includes(stage)) return undefined;
     if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
     return super.doContinueProcess();
   }

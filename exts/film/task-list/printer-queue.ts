@@ -1,9 +1,9 @@
 import { withTimeout } from '@/common/timing';
 import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { Command } from '../../printer-core/print-job';
 import type { CloudCopy, PrinterStatus } from '../api/answers';
 import type { FilmPrinter } from '../film-printer';
@@ -63,31 +63,16 @@ export function refuseUntold(): never {
 
 /** The printer is at another print. */
 export function refuseBehind(ext: FilmPrinter, ahead?: FilmTaskRecord): never {
-  offerToEndWaiting(ext, ahead);
+  offerToEndUnstarted(ext, ahead);
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
 }
 
-const isLeftWaiting = ({ clientId }: FilmPrinter, task: FilmTaskRecord) =>
-  task.clientId !== clientId && task.currentStatus === 'WAIT_START';
-
-/** Belongs beside each refusal of a new print or a start: another phone may have left its print waiting there, and be gone. */
-export function offerToEndWaiting(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
-  if (!ahead || !isLeftWaiting(ext, ahead)) return;
-  const taskId = ahead.id;
-  askForMachine(ext, {
-    title: ext.deviceInfo.name,
-    content: 'device.pv210.others_print_waits',
-    positiveText: 'device.common.end_it',
-    negativeText: 'device.common.cancel',
-    async act() {
-      const queue = await askQueue(ext, LOOK_LIMIT_MS);
-      const task = queue?.tasks.find(({ id }) => id === taskId);
-      if (queue && !task) return;
-      // The question may have stood there until its phone came back and began it.
-      if (!task || !isLeftWaiting(ext, task)) throw new Error('the print does not wait, or nobody knows');
-      await ext.taskController.cancelTask(taskId);
-    },
-    failure: 'device.common.not_ended',
+/** Another phone may have left its print waiting there. */
+export function offerToEndUnstarted(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
+  offerToEndWaiting(ext, ahead, {
+    isLeft: ({ clientId, currentStatus }) => clientId !== ext.clientId && currentStatus === 'WAIT_START',
+    readTasks: async () => (await askQueue(ext, LOOK_LIMIT_MS))?.tasks ?? refuseUntold(),
+    cancel: (taskId) => ext.taskController.cancelTask(taskId),
   });
 }
 

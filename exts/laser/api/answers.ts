@@ -116,7 +116,9 @@ export const readCloudCopy =
       const configInfo = isRecord(config.info)
         ? ext.utils.convertLightFromeConfig(readSettings(ext, config.info))
         : config.info;
-      ext.updateDeviceInfo({ UsbKeyLockStatus: attribute['/machine_lock/status']?.type === 'CLOSE' });
+      const lock = attribute['/machine_lock/status']?.type;
+      // Machines without a lock never tell of it: a missing key would keep all jobs from them.
+      if (lock) ext.updateDeviceInfo({ UsbKeyLockStatus: lock === 'CLOSE' });
       const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
       return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
     } catch (error) {

@@ -71,6 +71,9 @@ it('reads the cloud’s copy, and nothing from half of one', () => {
     '/device/status': { info: { curMode: { mode: 'Work', subMode: 'other', desc: 'frameExt' } } },
     '/machine_lock/status': { type: 'OPEN' },
   };
+  const { '/machine_lock/status': _, ...withoutLock } = attribute;
+  read!({ attribute: withoutLock });
+  expect(ext.deviceInfo.UsbKeyLockStatus).toBeUndefined();
   expect(read!({ attribute })).toMatchObject({
     deviceInfo: { name: 'Mine', ip: '10.0.0.9', version: '1.2', currentStatus: 'FRAME_WORKING' },
     configInfo: { fillLight: 100 },

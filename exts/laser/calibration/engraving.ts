@@ -2,7 +2,9 @@ import { shallowRef, watch } from 'vue';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
 import { linkLost, whenOpenedOrLost } from './lid-and-link';
 import { warnOfLostMachine } from './warn-of-machine';
@@ -25,13 +27,15 @@ export class Engraving {
   readonly state = shallowRef<EngravingState>('none');
   private stopWatching?: () => void;
   private upload?: UploadAttempt;
+  /** Has the next start of the app drop marks that still wait. */
+  private marks?: MachineRun;
   /** Of the marks that were started last. */
   private wish = new AbortController();
   /** The machine may still have them: the link was lost, or their cancel has failed. */
   isLeft = false;
 
   constructor(
-    private readonly ext: ArmedLaser,
+    private readonly ext: ArmedLaser & BorrowableLaser,
     private readonly options: EngravingOptions,
   ) {}
 
@@ -59,6 +63,8 @@ export class Engraving {
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
+        this.marks = ext.runs.begin('marks', { second: 'beside' });
+        await this.marks.borrow(laserStates(ext).calibrationMarks, true);
         await armProgram(ext, upload, { program, path: options.path });
       }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
@@ -126,6 +132,8 @@ export class Engraving {
       watch(
         () => ext.deviceInfo.currentStatus ?? '',
         (status, before) => {
+          // What waits from now on is another's.
+          if (status === 'START_PROCESS') this.marks?.keep('calibrationMarks');
           if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
           else if (jobStages.includes(before) && endStages.includes(status)) void this.endQuietly('none');
         },
@@ -163,6 +171,10 @@ export class Engraving {
     this.stopWatching?.();
     this.stopWatching = undefined;
     this.state.value = state;
+    const { marks, ext } = this;
+    this.marks = undefined;
+    if (!this.isLeft) marks?.keep('calibrationMarks');
+    marks?.end().catch((error) => ext.logError('calibration: the marks may still wait', error));
     await this.options.onEnd?.();
   }
 }

@@ -5,11 +5,11 @@ import { FRAMING_STATES } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { withCheckKeys } from '../checks/guard';
+import { runUnlessCancelled, withCheckKeys } from '../checks/guard';
 import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
 
 import { seriesErrors } from '../series/errors';
-import type { CalibrationSteps } from './calibration-steps';
+import { type CalibrationSteps, STEP } from './calibration-steps';
 import type { ArmedLaser } from './deliver-program';
 import { Engraving } from './engraving';
 import { failAs } from './failures';
@@ -69,7 +69,9 @@ export class FocusCalibration {
 
   /** Answers whether the head has found its zero. */
   reset(): Promise<boolean> {
-    return restChecks.run(this.ext, () => this.orFail('reset', () => this.steps.home()));
+    return runUnlessCancelled(restChecks, this.ext, STEP, () =>
+      this.orFail('reset', () => this.steps.home()),
+    );
   }
 
   /** To where the surface of the material is. */
@@ -135,7 +137,7 @@ export class FocusCalibration {
   /** Where the program counts its heights from the present one, a broken off pattern has left the head too low. */
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
-    return restChecks.run(ext, async () => {
+    return runUnlessCancelled(restChecks, ext, STEP, async () => {
       const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {
           wanted.throwIfAborted();

@@ -3,7 +3,7 @@ import { singleFlight, singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { ActionGuard } from '@/ext-framework/core/checks/guard';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
-import { withCheckKeys } from '../checks/guard';
+import { runUnlessCancelled, withCheckKeys } from '../checks/guard';
 import type { BorrowableLaser } from '../control/borrowed-states';
 import { seriesErrors } from '../series/errors';
 import { ALIGNMENT, AlignmentRun } from './alignment-run';
@@ -51,7 +51,7 @@ export class RedBlueCalibration {
   /** The marks are to show where the lights hit by themselves. */
   readonly resetToReady = singleFlight(
     (): Promise<true> =>
-      resetChecks.run(this.ext, () =>
+      runUnlessCancelled(resetChecks, this.ext, STEP, () =>
         failAs(
           { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
           async () => {

@@ -17,6 +17,21 @@ test('a job that begins during a photo keeps the power of its laser', async () =
   expect(powers).toEqual([0]);
 });
 
+test('behind a photo of material no pointer shines once another phone has switched the safety key on', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const powers: number[] = [];
+  const controlLaserHead = ({ data }: { data: { value: number } }) => powers.push(data.value);
+  const getConfigs = () => ({ mdMode: true });
+  const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead, getConfigs } });
+  ext.deviceInfo = { focusPower: 20 };
+  ext.md.updateSupport(true);
+  const photo = ext.takePhotoForSmartPaper({ thickness: 3 }).catch(() => undefined);
+  await vi.runAllTimersAsync();
+  await photo;
+  expect(powers).not.toContain(20);
+});
+
 test('a photo of a camera that hangs upside down fails when the kit does not turn it', async () => {
   const scaled = vi.fn(async () => true);
   const deviceContext = {

@@ -1,6 +1,7 @@
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import { hasWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { assertDone, CANCELLED, CameraShots, PHOTO, type PhotoOptions } from './camera-shots';
@@ -32,7 +33,7 @@ interface MaterialView {
   fillLight: number;
   /** In mm. */
   thickness: number;
-  signal: AbortSignal;
+  run: MachineRun;
 }
 
 /** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
@@ -56,6 +57,9 @@ export class BedPhotos extends CameraShots {
   }: BedPhotoOptions = {}): Promise<string> {
     const { control, fileHelper } = this.ext;
     const { signal } = photo;
+    // The pointer is lit behind the photo.
+    await this.ext.md?.renew();
+    signal?.throwIfAborted();
     const start = Date.now();
     await this.controlExposure(exposure);
     if (!keepLaser) await control.switchLaser(false);
@@ -205,14 +209,14 @@ export class BedPhotos extends CameraShots {
       const run = this.ext.runs.begin(PHOTO, { second: 'beside' });
       const { signal } = run;
       try {
-        await this.prepareMaterial({ fillLight, thickness, signal });
+        await this.prepareMaterial({ fillLight, thickness, run });
         signal.throwIfAborted();
         return await this.inTurn(() => this.takeMaterialPhoto(signal));
       } catch (error) {
         this.logger.error('takePhotoForSmartPaper error', error);
         throw error;
       } finally {
-        await run.end();
+        await run.end().catch((error) => this.logger.error('the light of the photo stays', error));
         this.progress.finish();
         this.relightLater();
       }
@@ -228,18 +232,20 @@ export class BedPhotos extends CameraShots {
     return path;
   }
 
-  private async prepareMaterial({ fillLight, thickness, signal }: MaterialView): Promise<void> {
-    const { ext } = this;
+  private async prepareMaterial({ fillLight, thickness, run }: MaterialView): Promise<void> {
+    const { ext, states } = this;
     const start = Date.now();
     const quietly = (task: Promise<unknown>) => task.catch((error) => this.logger.error('light', error));
+    // For the pointer, which is lit long behind it.
+    void ext.md?.renew();
     await ext.runs.aheadOfMove(async () => {
-      if (ext.deviceInfo.fillLight !== fillLight) void quietly(this.setFillLight(fillLight));
+      if (ext.deviceInfo.fillLight !== fillLight) void quietly(run.borrow(states.fillLight, fillLight));
       void quietly(this.controlExposure());
       await sleep(500);
       if (ext.isFrame) await ext.stopWalkBorder();
     });
     const beforeFocus = Date.now();
-    await this.focusUntil(signal, () => this.focusOn(thickness));
+    await this.focusUntil(run.signal, () => this.focusOn(thickness));
     await ext.control.switchLaser(false);
     await sleep(500);
     this.logger.info('曝光到拍照耗时: ', Date.now() - start, '厚度校准耗时: ', Date.now() - beforeFocus);

@@ -30,6 +30,7 @@ export type SeeingLaser = BorrowableLaser &
     | 'isCostReduction'
     | 'isFrame'
     | 'isSleep'
+    | 'md'
     | 'needHalfResolution'
     | 'showGapModal'
     | 'snResourcePath'

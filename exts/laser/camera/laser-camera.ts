@@ -5,7 +5,7 @@ import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/co
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
-import { withDeviceChecks } from '../checks/guard';
+import { runUnlessCancelled, withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
 
@@ -29,11 +29,11 @@ const zeroChecks = withDeviceChecks('zCalibration');
 export class LaserCamera extends BedPhotos {
   /** Answers the thickness in mm, or nothing when the lid has been opened. */
   autoFocus(showsMessage = true): Promise<number | null> {
-    return focusChecks.run(this.ext, async () => {
+    const isStopped = this.ext.control.moves.watchCancel();
+    return runUnlessCancelled(focusChecks, this.ext, MOVE, async () => {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
-      const isStopped = ext.control.moves.watchCancel();
       ext.updateDeviceInfo({ autoFocusLoading: true });
       run.signal.addEventListener('abort', () => ext.control.leaveHead(), { once: true });
       try {
@@ -213,7 +213,7 @@ export class LaserCamera extends BedPhotos {
   /** Tells the user how it went. */
   async zCalibration(): Promise<void> {
     const { ext } = this;
-    await zeroChecks.run(ext, async () => {
+    await runUnlessCancelled(zeroChecks, ext, MOVE, async () => {
       const text = 't7k_automeasuring';
       ext.showMessage({ key: 'loading', type: 'loading', contentI18nKey: text, options: { duration: 0 } });
       try {
@@ -229,7 +229,7 @@ export class LaserCamera extends BedPhotos {
   }
 
   zCalibrationForBridge(): Promise<number> {
-    return zeroChecks.run(this.ext, async () => {
+    return runUnlessCancelled(zeroChecks, this.ext, MOVE, async () => {
       try {
         return await this.zCalibrationCore();
       } catch (error) {

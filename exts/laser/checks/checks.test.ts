@@ -50,6 +50,35 @@ it('the safety key stands in for the lock, and forbids to fire without a job', a
   await expect(focus).rejects.toMatchObject({ code: 'LR_MD_ENABLED' });
 });
 
+it.each<[string, (ext: SabloMaxExt) => Promise<unknown>, (ext: SabloMaxExt) => unknown]>([
+  ['A focus that is stopped', ({ camera }) => camera.autoFocus(), ({ control }) => control.stopZ()],
+  ['A focus that is left', ({ camera }) => camera.autoFocus(), (ext) => ext.endFrameAndRuns()],
+  ['A new zero that is left', (ext) => ext.zCalibration(), (ext) => ext.endFrameAndRuns()],
+  [
+    'The way to the marks',
+    ({ redBlueCalibration }) => redBlueCalibration.resetToReady(),
+    ({ redBlueCalibration }) => redBlueCalibration.abandon(),
+  ],
+  [
+    'A pattern of heights',
+    ({ focusCalibration }) => focusCalibration.uploadFocusGcode(50, 20, 3),
+    ({ focusCalibration }) => focusCalibration.cancel(),
+  ],
+])('%s while the machine is asked for its safety key does not begin', async (_, begin, cancel) => {
+  const orders: unknown[] = [];
+  const order = (request?: unknown) => void orders.push(request);
+  const apis = { modeSwitch: order, camera: order, setUserConfigs: order, uploadGcode: order };
+  const ext = createFakeLaser(SabloMaxExt, { apis });
+  ext.md.updateSupport(true);
+  vi.spyOn(ext, 'renewSettings').mockImplementationOnce(async () => {
+    await cancel(ext);
+    orders.length = 0;
+  });
+  const code = expect.stringMatching('OPERATION_FAIL|FOCUS_INTERRUPT');
+  await expect(begin(ext)).rejects.toMatchObject({ code });
+  expect(orders).toEqual([]);
+});
+
 it('an alarm of the machine refuses with the alarm itself', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();

@@ -60,7 +60,10 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     },
   },
   mdMode: {
-    check: ({ md }) => Boolean(md?.supportAndEnable),
+    async check(ext) {
+      await ext.md?.renew();
+      return Boolean(ext.md?.supportAndEnable);
+    },
     handler: (ext) => void ext.message.warning('已启用权限控制钥匙，功能被禁用！'),
   },
 

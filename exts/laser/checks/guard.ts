@@ -1,4 +1,5 @@
-import { guardsOf } from '@/ext-framework/core/checks/guard';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { type ActionGuard, type CheckedExt, guardsOf } from '@/ext-framework/core/checks/guard';
 import type { CheckedAction, DataCheckGroup, DeviceCheckKey } from './check-keys';
 
 export const { withCheckKeys, withDeviceChecks, withDataChecks } = guardsOf<
@@ -6,3 +7,17 @@ export const { withCheckKeys, withDeviceChecks, withDataChecks } = guardsOf<
   DataCheckGroup,
   DeviceCheckKey
 >();
+
+/** For a run of that kind. Its checks may ask the machine: once it is cancelled or left meanwhile, nothing begins. */
+export function runUnlessCancelled<T>(
+  guard: ActionGuard,
+  ext: CheckedExt,
+  kind: string,
+  action: () => Promise<T>,
+): Promise<T> {
+  const isCancelled = ext.runs.watchCancel(kind);
+  return guard.run(ext, () => {
+    if (isCancelled()) raiseCommonError(CommonError.OPERATION_FAIL);
+    return action();
+  });
+}

@@ -14,7 +14,15 @@ const FOCUS_MS = 120_000;
 const FRAME_MS = 600_000;
 
 export type BorrowableLaser = LaserWith<
-  'camera' | 'control' | 'deviceSettings' | 'frame' | 'isHeadAtJob' | 'isInGrave' | 'isVisited'
+  | 'camera'
+  | 'control'
+  | 'delivery'
+  | 'deviceSettings'
+  | 'frame'
+  | 'isHeadAtJob'
+  | 'isInGrave'
+  | 'isVisited'
+  | 'utils'
 >;
 
 /** Neither zero nor off, which an app also takes for granted. */
@@ -60,6 +68,8 @@ export function laserStates(ext: BorrowableLaser) {
     if (!isToldOff) showNativeWarning(ext, text);
     isToldOff = true;
   };
+
+  const fillLight = ext.config.fillLightNumber === 1 ? 'fillLightBrightness' : 'fillLightBrightBack';
 
   // Marks that only wait for the machine's button belong to a calibration that has been given up.
   const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
@@ -138,11 +148,37 @@ export function laserStates(ext: BorrowableLaser) {
       // Whatever else the machine is at goes on.
       write: async (isOn) => isOn || ext.frame.abandon(),
     }),
+    /** Marks of a calibration that wait for the machine's button. Whoever presses it behind a new start means another job. */
+    calibrationMarks: borrowed<boolean>({
+      name: 'calibrationMarks',
+      isNeeded: () => false,
+      former: () => false,
+      async current() {
+        const { currentStatus } = await status();
+        if (!currentStatus) raiseCommonError(CommonError.OPERATION_FAIL);
+        // They belong to no task.
+        return currentStatus === 'BEFORE_START' && !ext.delivery.taskAtWork && !(await settings()).taskId;
+      },
+      // Their program brings them.
+      write: async (isOn) => isOn || ext.delivery.cancel(),
+    }),
     /** Standing still it would burn at the power by which it measures. */
     blueLaser: borrowed<number>({
       name: 'blueLaser',
       former: () => 0,
       write: (power) => ext.control.setBlueLaserHeadPower(power),
+    }),
+    /** By which material is photographed, in percent. The machine keeps it. */
+    fillLight: borrowed<number | undefined>({
+      name: fillLight,
+      former: async () => (await settingsWith(fillLight)).fillLight,
+      current: async () => (await settings()).fillLight,
+      async write(percent) {
+        // The machine has told none.
+        if (percent === undefined) return;
+        await store({ [fillLight]: ext.utils.convertingLight(percent) });
+        await ext.camera.turnLightAction(percent, 'fillLightBrightBack');
+      },
     }),
     /** The machine does not tell its lights: they go back to what the user's settings say. */
     bedView: borrowed<BedView>({

@@ -18,7 +18,17 @@ interface Heights {
  * end. One that is broken off leaves it elsewhere, and each further one would begin lower still.
  */
 export class JobHeight {
+  private isOwnDue = false;
+  /** Where another phone's job has found the head. How far that leads it down nobody tells here. */
+  private othersStart?: Promise<number | undefined>;
+
   constructor(private readonly ext: LaserWith<'control' | 'storage'>) {
+    ext.on('WORK_PREPARED', ({ info } = {}) => {
+      if (info !== 'framing') this.noteArrival();
+    });
+    ext.on('disconnect', () => {
+      this.othersStart = undefined;
+    });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
       // A machine may also tell so where a job has left its head.
@@ -26,13 +36,20 @@ export class JobHeight {
     });
     // So is where a whole job has left it.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
-      if (info !== 'framing' && !this.last?.isLevelled) this.last = undefined;
+      if (info === 'framing') return;
+      this.othersStart = undefined;
+      if (!this.last?.isLevelled) this.last = undefined;
     });
+  }
+
+  private noteArrival(): void {
+    this.othersStart = this.isOwnDue ? undefined : this.ext.control.queryZForVerify();
+    this.isOwnDue = false;
   }
 
   /** Wherever the user has focused since is right. */
   noteFocus(): void {
-    if (!this.ext.isInProcessing) this.last = undefined;
+    if (!this.ext.isInProcessing) this.last = this.othersStart = undefined;
   }
 
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
@@ -58,6 +75,7 @@ export class JobHeight {
   async note(design: Partial<JobDesign> = {}): Promise<void> {
     const { control, deviceInfo } = this.ext;
     const { descent = 0, processMode } = design;
+    this.isOwnDue = true;
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
     const shift = Number(deviceInfo.zPositionSecondCompensate) || 0;
@@ -83,11 +101,12 @@ export class JobHeight {
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
     const { config, control, deviceInfo } = this.ext;
     const { descent = 0 } = design;
-    if (this.levelsOf(design).length > 0 || !(descent || this.last)) return false;
+    const othersStart = (await this.othersStart) ?? 0;
+    if (this.levelsOf(design).length > 0 || !(descent || this.last || othersStart)) return false;
     const z = await control.queryZForVerify();
     const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
     if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
-    return z !== undefined && this.isLeftAt(z);
+    return z !== undefined && (this.isLeftAt(z) || z < othersStart - TOLERANCE);
   }
 
   /** The last job has left the head there, and not where it found it. */

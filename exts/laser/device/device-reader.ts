@@ -167,12 +167,13 @@ export class DeviceReader {
     const { ext } = this;
     if (!ext.connected || isCloudOnlyLink(ext)) return;
     try {
-      await askTogether(ext, async () => {
-        const told = await withTimeout(ext.apis!.getConfigs!<LaserInfo | undefined>(), SETTINGS_MS);
+      const renewed = askTogether(ext, async () => {
         // That of its job comes with the reports.
-        const { taskId: _, ...settings } = told ?? {};
+        const { taskId: _, ...settings } = (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
         return settings;
       });
+      // A late answer still counts: without it an alarm that is off may be shown as on.
+      await withTimeout(renewed, SETTINGS_MS);
     } catch (error) {
       ext.logError('renewSettings', error);
     }

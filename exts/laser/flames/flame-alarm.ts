@@ -10,8 +10,9 @@ const RESTORE_MS = 1500;
 type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
 /** The next user of the phone may not know of it. */
-const keyOf = ({ appContext, deviceInfo }: Phone) =>
-  ['flameAlarmOff', appContext.userInfo?.uid, deviceInfo.snCode].join(':');
+export const userKeyOf = (name: string, { appContext, deviceInfo }: Omit<Phone, 'storage'>) =>
+  [name, appContext.userInfo?.uid, deviceInfo.snCode].join(':');
+const keyOf = (phone: Phone) => userKeyOf('flameAlarmOff', phone);
 
 /** The user of this phone has decided whether the machine watches for flames. */
 export function noteFlameAlarm(ext: Phone, isOn: boolean): void {

@@ -1,4 +1,7 @@
+import { begunStages } from '@/ext-framework/contract/job-stages';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { userKeyOf } from './flame-alarm';
 import { FlamePhotos } from './flame-photos';
 
 type FlamesExt = Pick<
@@ -6,21 +9,49 @@ type FlamesExt = Pick<
   | 'apis'
   | 'appContext'
   | 'deviceErrorManager'
+  | 'deviceInfo'
   | 'fileHelper'
   | 'logError'
   | 'logInfo'
   | 'logger'
   | 'processManager'
+  | 'storage'
 >;
 
 /** How the user answers an alarm, and what the machine's camera has seen of the flame. */
 export class Flames {
   readonly photos: FlamePhotos;
-  /** How many the machine has told of. Those that it keeps from before the first connection are no news. */
-  told = Number.POSITIVE_INFINITY;
+  private count?: number;
 
   constructor(private readonly ext: FlamesExt) {
     this.photos = new FlamePhotos(ext);
+  }
+
+  /** How many the machine has told of. */
+  get told(): number {
+    return this.count ?? Number.POSITIVE_INFINITY;
+  }
+  set told(count: number) {
+    this.count = count;
+    if (Number.isFinite(count)) this.ext.storage.set(userKeyOf('flamesTold', this.ext), count);
+  }
+
+  /**
+   * Belongs ahead of the question for those that the machine keeps: what has ended unseen is soon noted. Of what came while
+   * the app was closed only a flame in a job of this phone is news: somebody else has long seen to the others.
+   */
+  async recall(): Promise<void> {
+    if (this.count !== undefined) return;
+    const { ext, told } = this;
+    const jobs = await BaseProcessManager.getTaskStore()
+      .getAll()
+      .catch(() => []);
+    const { snCode, taskId } = ext.deviceInfo;
+    // By the machine's button one may also have begun since.
+    const isAtJob = jobs.some(
+      (job) => job.snCode === snCode && (begunStages.includes(job.stage) || job.taskId === taskId),
+    );
+    this.count ??= isAtJob ? ext.storage.get(userKeyOf('flamesTold', ext), told) : told;
   }
 
   /** The user has seen to the alarm. */

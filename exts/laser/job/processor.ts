@@ -119,15 +119,26 @@ export class SabloMaxProcessor extends FrameProcessor {
     const ordered = ext.orders.begin('job');
     try {
       // What is half burnt goes on as it has begun.
-      if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await assertAligned(ext);
-      ordered.throwIfAborted();
+      const isBegun = begunStages.includes(ext.deviceInfo.currentStatus ?? '');
+      const aligned = isBegun ? Promise.resolve() : assertAligned(ext);
+      // The machine is asked for its task at the same time.
+      aligned.catch(() => undefined);
       const start = async () => {
         // It was closed before the machine was asked for its task.
         if (isLidOpen(ext)) raiseCommonError(lidOpened);
         return ext.apis!.startPrint!();
       };
-      if (!ext.md?.supportAndEnable) await ext.delivery.start(start, taskId);
-      else {
+      if (!ext.md?.supportAndEnable) {
+        await ext.delivery
+          .start(start, taskId, () => aligned)
+          .catch(async (error) => {
+            // Its refusal comes first.
+            await aligned;
+            throw error;
+          });
+      } else {
+        await aligned;
+        ordered.throwIfAborted();
         logger.log('startProcess via MD');
         await ext.md.startProcess(taskId);
       }

@@ -1,5 +1,6 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { Lr390Ext } from '../../LR390/lr390-ext';
@@ -268,6 +269,41 @@ describe('alarms', () => {
     alarm.push(flame('fatal'));
     hear(laser, JSON.stringify(flame('fatal')));
     expect(await toldAfterReconnecting()).toBe(2);
+  });
+
+  it('kept by the machine are told behind a new start of the app when they are flames in its own job', async () => {
+    const stored = new Map<string, unknown>();
+    const storage = {
+      get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
+      set: (name: string, value: unknown) => void stored.set(name, value),
+    };
+    const getAll = vi.spyOn(ProcessingTaskStore.prototype, 'getAll');
+    onTestFinished(() => getAll.mockRestore());
+    const alarm = [flame('fatal')];
+    const toldAfterStart = async (stage: ReportedState, taskId?: string) => {
+      const noteJob = (at: ReportedState) =>
+        getAll.mockResolvedValue([{ snCode: 'S1', taskId: 'T1', stage: at }] as never);
+      noteJob(stage);
+      // Its record is brought up to date meanwhile.
+      const getError = () => {
+        noteJob('IDLE');
+        return { alarm };
+      };
+      const laser = createFakeLaser(SabloMaxExt, { apis: { getError } });
+      Object.assign(laser, { storage, deviceInfo: { snCode: 'S1', taskId } });
+      const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+      await laser.getError();
+      return raise.mock.calls.length;
+    };
+    expect(await toldAfterStart('START_PROCESS')).toBe(0);
+    alarm.push(flame('fatal'));
+    expect(await toldAfterStart('FINISH_PROCESS')).toBe(0);
+    alarm.push(flame('fatal'));
+    expect([await toldAfterStart('START_PROCESS'), await toldAfterStart('START_PROCESS')]).toEqual([1, 0]);
+    alarm.push(flame('fatal'));
+    expect(await toldAfterStart('BEFORE_START', 'T2')).toBe(0);
+    alarm.push(flame('fatal'));
+    expect(await toldAfterStart('BEFORE_START', 'T1')).toBe(1);
   });
 
   it.each([

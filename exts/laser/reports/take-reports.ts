@@ -37,6 +37,7 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
   const { flames } = ext;
   try {
+    await flames.recall();
     const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
     // What was wrong before may be mended. Without an answer it counts on.
     ext.errorStatus = {};

@@ -98,6 +98,11 @@ export class MdModeManager {
     this.modeEnable.value = isEnabled;
   }
 
+  /** Belongs ahead of what it forbids: another phone may have switched it, of which the machine need not tell. */
+  async renew(): Promise<void> {
+    if (this.isSupport) await this.ext.renewSettings();
+  }
+
   /** The switch of the settings page. */
   async setMDMode(isEnabled: boolean): Promise<void> {
     const { ext } = this;
@@ -222,8 +227,11 @@ export class MdModeManager {
   }
 
   blockWalkBorder(): boolean {
-    if (this.supportAndEnable) this.ext.message.warning('已启用权限控制钥匙，功能被禁用！');
-    return this.supportAndEnable;
+    if (!this.supportAndEnable) return false;
+    this.ext.message.warning('已启用权限控制钥匙，功能被禁用！');
+    // Another phone may have switched it off: the next tap goes by the machine's answer.
+    void this.renew();
+    return true;
   }
 }
 

@@ -84,6 +84,13 @@ it('only the calibrations that engrave are closed to the user', () => {
   expect(allowed).toEqual([false, false, false, true]);
 });
 
+it('a mode that another phone has switched off keeps no second frame from its user', async () => {
+  const { ext } = createKeyLaser({ getConfigs: () => ({ mdMode: false }) });
+  ext.md.updateMode(true);
+  expect(ext.md.blockWalkBorder()).toBe(true);
+  await vi.waitFor(() => expect(ext.md.blockWalkBorder()).toBe(false));
+});
+
 it('an emergency stop is shown by machines without the key too', () => {
   const ext = createFakeLaser(SabloMaxExt);
   const emit = vi.spyOn(ext, 'emitExtMsg').mockReturnValue();

@@ -117,6 +117,7 @@ describe.each([...endpointRegistry.values()])('$url', ({ url, request, response 
           minimizedProcessManager: service,
           checker,
           deviceInfo: {},
+          instanceId: 'one',
           id: modelOf[url.split('/')[0]!] ?? 'CM420',
         },
         result,
@@ -386,6 +387,57 @@ test('a screen of another model that closes late ends no frame of the active mac
   expect(frame.abandon).not.toHaveBeenCalled();
 });
 
+test('what a calibration still calls behind its user changes nothing on the laser to which he has turned', async () => {
+  const laser = (instanceId: string) => {
+    const called = vi.fn();
+    const note = (name: string) => async () => called(name);
+    const names = ['calibStartEngraving', 'calibCancelEngraving', 'calibSetOffset', 'focusCancel'];
+    const calls = Object.fromEntries(names.map((name) => [name, note(name)]));
+    const services = {
+      redBlueCalibration: { engraving: { abandon: note('marks left') } },
+      focusCalibration: { engraving: { abandon: note('focus left') } },
+    };
+    return { called, instanceId, ...calls, ...services };
+  };
+  const [first, other] = [laser('A'), laser('B')] as const;
+  const offsets = { redX: 1, redY: 1, blueX: 1, blueY: 1 };
+  load(first, other);
+  await call('lr/calibStartEngraving');
+  load(other, first);
+  for (const url of ['lr/calibCancelEngraving', 'lr/focusCancel']) {
+    expect((await call(url)).code).toBe('SUCCESS');
+  }
+  expect((await call('lr/calibSetOffset', offsets)).code).toBe('CANCELLED');
+  expect(first.called.mock.calls.flat()).toEqual(['calibStartEngraving', 'marks left', 'focus left']);
+  // Its own page may have begun some.
+  expect(other.called.mock.calls.flat()).toEqual(['marks left', 'focus left']);
+
+  other.called.mockClear();
+  await call('lr/calibStartEngraving');
+  await call('lr/calibSetOffset', offsets);
+  await call('lr/calibCancelEngraving');
+  const own = ['calibStartEngraving', 'calibSetOffset', 'calibCancelEngraving'];
+  expect(other.called.mock.calls.flat()).toEqual(own);
+});
+
+test.each([
+  ['pv/printCali/start', 'pv/printCali/apply', { x: 3, y: -2 }],
+  ['pv/inkGuide/startNeedleBreak', 'pv/inkGuide/confirmNeedleBreak', { choices: { head1: 'ok' } }],
+])('what %s has printed is judged for that printer alone', async (print, judge, judgement) => {
+  const printer = (instanceId: string) => ({ instanceId, printCali: able(), inkGuide: able({}, 'done') });
+  const [first, second, third] = [printer('A'), printer('B'), printer('C')];
+  const answers = async (active: object) => {
+    load(active, first, second, third);
+    return (await call(judge, judgement)).code;
+  };
+  for (const ext of [first, second]) {
+    load(ext);
+    await call(print);
+  }
+  expect([await answers(first), await answers(second)]).toEqual(['SUCCESS', 'SUCCESS']);
+  expect(await answers(third)).toBe('CANCELLED');
+});
+
 test.each([
   { removed: 'a', busy: 'a', code: 'COMMON_BUSY' },
   // Nobody could stop it without its connection.
@@ -640,9 +692,15 @@ test.each([
 test.each([
   ['an answer without it leaves', {}, true],
   ['the machine switches', { mdMode: false }, false],
-])('%s the safety-key mode as %o', async (_, configs, mdMode) => {
+  ['a change behind the question leaves', { mdMode: true }, false, { mdMode: false }],
+])('%s the safety-key mode as %o', async (_, configs, mdMode, change?) => {
   const updateMode = vi.fn();
-  load({ deviceInfo: { mdMode: true }, apis: { getConfigs: async () => configs }, md: { updateMode } });
+  const deviceInfo = { mdMode: true };
+  const getConfigs = async () => {
+    Object.assign(deviceInfo, change);
+    return configs;
+  };
+  load({ deviceInfo, apis: { getConfigs }, md: { updateMode } });
   expect((await call('lr/refreshMdState')).data).toEqual({ mdMode });
   expect(updateMode).toHaveBeenCalledWith(mdMode);
 });

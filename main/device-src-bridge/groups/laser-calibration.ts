@@ -4,6 +4,7 @@ import { callEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, laserMotionGuard } from '../core/schemas';
 import { flag, number, record, text, wrapped } from '../core/shapes';
+import { toCalibrate, toCancel, toStore } from './calibrated-laser';
 
 const point = z.object({ x: z.number(), y: z.number() });
 const readPoint = record({ x: number, y: number });
@@ -39,17 +40,20 @@ const beamEndpoints: BridgeEndpoint[] = [
     url: 'lr/calibResetToReady',
     description: 'Brings the machine into position for the calibration of the beams',
     throws: ['LR_CALIB_RESET_FAIL', 'LR_MD_ENABLED', 'COMMON_DISCONNECTED', ...motionGuard],
+    target: toCalibrate,
     method: 'calibResetToReady',
   }),
   callEndpoint({
     url: 'lr/calibStartEngraving',
     description: 'Engraves the marks',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'LR_MD_ENABLED', ...connectionGuard, ...laserMotionGuard],
+    target: toCalibrate,
     method: 'calibStartEngraving',
   }),
   callEndpoint({
     url: 'lr/calibCancelEngraving',
     description: 'Ends the engraving of the marks',
+    target: toCancel('calibCancelEngraving', 'redBlueCalibration'),
     method: 'calibCancelEngraving',
   }),
   callEndpoint({
@@ -71,10 +75,16 @@ const beamEndpoints: BridgeEndpoint[] = [
     description: 'Stores how far each beam is off, in millimetres',
     throws: ['COMMON_BUSY'],
     request: z.object({ redX: z.number(), redY: z.number(), blueX: z.number(), blueY: z.number() }),
+    target: toStore,
     method: 'calibSetOffset',
     args: (offsets) => [offsets],
   }),
-  callEndpoint({ url: 'lr/calibFinish', description: 'Ends the calibration', method: 'calibFinish' }),
+  callEndpoint({
+    url: 'lr/calibFinish',
+    description: 'Ends the calibration',
+    target: toStore,
+    method: 'calibFinish',
+  }),
   callEndpoint({
     url: 'lr/calibClear',
     description: 'Gives the calibration up: until new offsets are stored, those of before hold',
@@ -90,17 +100,20 @@ const secondBeamEndpoints: BridgeEndpoint[] = [
     url: 'lr/calibV2ResetToReady',
     description: 'Brings the machine into position for the calibration of the beams',
     throws: ['LR_CALIB_RESET_FAIL', 'LR_MD_ENABLED', 'COMMON_DISCONNECTED', ...motionGuard],
+    target: toCalibrate,
     method: 'calibV2ResetToReady',
   }),
   callEndpoint({
     url: 'lr/calibV2StartEngraving',
     description: 'Engraves the marks',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'LR_MD_ENABLED', ...connectionGuard, ...laserMotionGuard],
+    target: toCalibrate,
     method: 'calibV2StartEngraving',
   }),
   callEndpoint({
     url: 'lr/calibV2CancelEngraving',
     description: 'Ends the engraving of the marks',
+    target: toCancel('calibV2CancelEngraving', 'redBlueCalibration'),
     method: 'calibV2CancelEngraving',
   }),
   callEndpoint({
@@ -126,10 +139,16 @@ const secondBeamEndpoints: BridgeEndpoint[] = [
     description: 'Stores how far each beam is off, in millimetres',
     throws: ['COMMON_DISCONNECTED', ...motionGuard],
     request: z.object({ uv: point, blue: point }),
+    target: toStore,
     method: 'calibV2Save',
     args: (offsets) => [offsets],
   }),
-  callEndpoint({ url: 'lr/calibV2Finish', description: 'Ends the calibration', method: 'calibV2Finish' }),
+  callEndpoint({
+    url: 'lr/calibV2Finish',
+    description: 'Ends the calibration',
+    target: toStore,
+    method: 'calibV2Finish',
+  }),
   callEndpoint({
     url: 'lr/calibV2Clear',
     description: 'Gives the calibration up: until new offsets are stored, those of before hold',
@@ -161,6 +180,7 @@ const focusEndpoints: BridgeEndpoint[] = [
     description: 'Homes the Z axis; `success` tells whether it worked',
     throws: ['COMMON_BUSY', 'LR_MD_ENABLED'],
     response: z.object({ success: z.boolean() }),
+    target: toCalibrate,
     method: 'focusReset',
     shape: wrapped('success', flag),
     guard: 'none',
@@ -170,6 +190,7 @@ const focusEndpoints: BridgeEndpoint[] = [
     description: 'Moves the head to a height above the bed, in millimetres',
     throws: ['LR_FOCUS_FAIL', ...motionGuard],
     request: z.object({ distance: z.number() }),
+    target: toCalibrate,
     method: 'focusMoveZ',
     args: ({ distance }) => [distance],
     guard: 'none',
@@ -177,6 +198,7 @@ const focusEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/focusWalkBorder',
     description: 'Starts framing the calibration program; the next call ends it',
+    target: toCalibrate,
     method: 'focusWalkBorder',
     guard: 'none',
   }),
@@ -185,6 +207,7 @@ const focusEndpoints: BridgeEndpoint[] = [
     description: 'Uploads the focus calibration and starts engraving it; thicknesses in millimetres',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'COMMON_BUSY', 'LR_MD_ENABLED'],
     request: z.object({ power: z.number(), platformThickness: z.number(), thickness: z.number() }),
+    target: toCalibrate,
     method: 'focusUploadGcode',
     args: (settings) => [settings],
     guard: 'none',
@@ -195,6 +218,7 @@ const focusEndpoints: BridgeEndpoint[] = [
     throws: ['COMMON_OPERATION_FAIL'],
     request: z.object({ selected: z.number() }),
     response: z.object({ compensation: z.number() }),
+    target: toStore,
     method: 'focusSaveZCompensate',
     args: ({ selected }) => [selected],
     shape: wrapped('compensation', number),
@@ -204,6 +228,7 @@ const focusEndpoints: BridgeEndpoint[] = [
     url: 'lr/focusCancel',
     description: 'Cancels the calibration job',
     throws: ['COMMON_OPERATION_FAIL'],
+    target: toCancel('focusCancel', 'focusCalibration'),
     method: 'focusCancel',
     guard: 'none',
   }),

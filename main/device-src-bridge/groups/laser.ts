@@ -64,10 +64,12 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
       const ext = requireExtBySn(snCode);
       const getConfigs = assertExtMethod(ext, 'apis.getConfigs');
       const updateMode = assertExtMethod(ext, 'md.updateMode');
+      const knownMode = () => (ext.deviceInfo as LaserInfo).mdMode;
+      const before = knownMode();
       const configs = (await getConfigs()) as { mdMode?: unknown } | undefined;
-      const known: LaserInfo = ext.deviceInfo;
-      // An answer without it must not allow what the mode forbids.
-      const mdMode = Boolean(configs?.mdMode ?? known.mdMode);
+      const known = knownMode();
+      // An answer without it must not allow what the mode forbids, nor does one from before a change count.
+      const mdMode = Boolean(known === before ? (configs?.mdMode ?? known) : known);
       await updateMode(mdMode);
       return { mdMode };
     },

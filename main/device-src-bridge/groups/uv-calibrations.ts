@@ -5,7 +5,7 @@ import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/
 import { maskedFailure } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, number, numberOr, record, type Shape, text } from '../core/shapes';
-import { ackUnlessBusy, parking, readAck, startAck } from './uv-tasks';
+import { ackUnlessBusy, judgedService, parking, readAck, startAck } from './uv-tasks';
 
 const logger = createTaggedLogger('[pv-bridge]');
 
@@ -132,8 +132,9 @@ const alignmentEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-const print = { target: extMember('printCali') };
-const printAck = { ...print, response: startAck, shape: readAck };
+const charts = judgedService('printCali');
+const print = { target: charts.target };
+const printAck = { response: startAck, shape: readAck };
 
 const printCalibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -149,6 +150,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
       ...printAck,
       url: `pv/printCali/${name}`,
       description: 'Prints the scales from which the user reads how far the heads are apart',
+      target: charts.toPrint,
       method: 'start',
     }),
   ),
@@ -157,6 +159,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
     url: 'pv/printCali/apply',
     description: 'Takes what the user has read, whole numbers from -10 to 10',
     request: z.object({ x: z.number(), y: z.number() }),
+    target: charts.toAnswer,
     method: 'apply',
     args: ({ x, y }) => [x, y],
   }),

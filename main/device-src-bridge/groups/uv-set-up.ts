@@ -2,9 +2,10 @@ import * as z from 'zod';
 import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, list, number, record, text, wrapped } from '../core/shapes';
-import { ackUnlessBusy, parking, startAck } from './uv-tasks';
+import { ackUnlessBusy, judgedService, parking, startAck } from './uv-tasks';
 
-const inkGuide = { target: extMember('inkGuide') };
+const patterns = judgedService('inkGuide');
+const inkGuide = { target: patterns.target };
 const guideAck = { ...inkGuide, response: startAck, shape: ackUnlessBusy('ink-guide task') };
 const judgement = z.enum(['ok', 'bad']).optional();
 
@@ -72,6 +73,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
     ...guideAck,
     url: 'pv/inkGuide/startNeedleBreak',
     description: 'Fills the heads and prints the pattern that shows blocked nozzles',
+    target: patterns.toPrint,
     method: 'startNeedleBreak',
   }),
   callEndpoint({
@@ -80,6 +82,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
     description: 'Takes what the user has seen in the pattern; "retry" asks for another one',
     request: z.object({ choices: z.object({ head1: judgement, head2: judgement }) }),
     response: z.object({ outcome: z.enum(['done', 'retry', 'exhausted']) }),
+    target: patterns.toAnswer,
     method: 'confirmNeedleBreak',
     args: ({ choices }) => [choices],
     shape: wrapped('outcome', (outcome) => outcome as 'done'),

@@ -1,5 +1,8 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
+import { requireExt } from '@/main/device-src-bridge/core/device-access';
+import { extMember } from '../core/call';
+import { CANCELLED } from '../core/errors';
 import { flag, record, type Shape, text } from '../core/shapes';
 
 // Long tasks are started and answered at once; their steps and their end come as pushes.
@@ -21,3 +24,26 @@ export const ackUnlessBusy =
   };
 
 export const parking = z.object({ success: z.boolean(), code: z.string() });
+
+/**
+ * The targets of a service that prints something for the user to judge, and of his answer. That names no printer: given to
+ * another one than has printed, to which he has turned meanwhile, it would spoil its prints or pass it for set up.
+ */
+export function judgedService(name: string) {
+  const target = extMember(name);
+  /** Since the app's start. */
+  const printed = new Set<string>();
+  return {
+    target,
+    toPrint() {
+      const service = target();
+      printed.add(requireExt().instanceId);
+      return service;
+    },
+    toAnswer() {
+      const service = target();
+      if (!printed.size || printed.has(requireExt().instanceId)) return service;
+      throw new BusinessError(CANCELLED, 'another device has become the active one');
+    },
+  };
+}

@@ -106,6 +106,14 @@ test.each(
   expect({ status: await states(), isTold: hasFailed }).toEqual({ status: row.status, isTold: row.isTold });
 });
 
+test('how long a print has been under way counts the time without a link, too', async () => {
+  const ext = await startApp(MODEL);
+  await print(ext);
+  await reconnect(ext, () => after(100_000).then(() => undefined));
+  const elapsed = () => ext.processManager.getProcessingState().elapsedTimeMs;
+  await vi.waitFor(() => expect(elapsed()).toBeGreaterThan(80_000));
+});
+
 test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
   const ext = await startApp(MODEL);
   await print(ext);

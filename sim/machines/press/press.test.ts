@@ -22,6 +22,12 @@ test('a press is known by its last reports', async () => {
   expect(await ext.getFontCapability()).toMatchObject({ supported: true, fontSizeLatched: false });
 });
 
+test('a press has the name that another phone has given it', async () => {
+  const { ext } = await connect();
+  ext.deviceMqttMsgParsing({ url: '/device/info', data: { info: { deviceName: 'Workshop' } } });
+  expect(ext.deviceInfo.name).toBe('Workshop');
+});
+
 test('a press at work is not free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });

@@ -196,6 +196,7 @@ test.each([true, false])(
     await reach(() => service.retryCalibration());
     expect(isHomed).toHaveBeenCalledOnce();
     service.reset();
+    await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
   },
 );
 

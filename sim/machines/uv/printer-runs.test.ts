@@ -53,6 +53,39 @@ test.each(Object.keys(runs))(
   },
 );
 
+test('a print for which the printer waits in vain can be ended by the next phone', async () => {
+  const gone = await connect({ plate: 1 });
+  await gone.ext.apis!.createTask({ data: { name: 'Door signs' }, params: { type: 'RIP_DEVICE' } });
+  gone.pullCable();
+  const { ext } = await connect({ plate: 1 });
+  const asked = vi.spyOn(ext.appContext.dialog, 'warning');
+  await expect(ext.startPrintingCheck()).rejects.toMatchObject({ key: 'detectTaskQueue' });
+  expect(asked).toHaveBeenCalledOnce();
+  asked.mock.calls[0]![0].onPositiveClick!();
+  await vi.waitFor(async () => {
+    await ext.taskQueue.readTasks();
+    expect(ext.taskQueue.deviceProTasks).toEqual([]);
+  });
+});
+
+test('a head that one phone calibrates is neither moved nor stopped by another one', async () => {
+  const first = await connect({ newFromBox: true, plate: 2 });
+  await runs['a calibration']!(first);
+  const { ext } = await connect({ plate: 2 });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBeTruthy());
+  const acting = ['startCalibration', 'cancelCalibration', 'motionAbsoluteMove'] as const;
+  const orders = acting.map((name) => vi.spyOn(ext.apis!, name));
+  const ended = first.next('ext:initCali:result');
+  // Who leaves the page of an alignment cancels it.
+  await ext.scanAlign.cancel();
+  const busy = { accepted: false, code: 'DEVICE_BUSY' };
+  expect(await ext.scanAlign.startCalibration()).toEqual(busy);
+  expect(await ext.inkGuide.startWhiteInkCycle(false)).toEqual(busy);
+  expect(await ext.inkGuide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
+  expect(orders.flatMap(({ mock }) => mock.calls)).toEqual([]);
+  expect(await ended).toEqual({ success: true });
+});
+
 test('a scan that the LAN has lost: its order to begin, which comes when that is back, leaves nothing behind', async () => {
   const { ext, next } = await connect({ plate: 2 });
   const { connector } = ext;

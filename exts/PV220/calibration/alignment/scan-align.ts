@@ -112,10 +112,10 @@ export class ScanAlignService {
     return { success: false, errorCode, failedStep };
   }
 
-  /** Also a printer that was left in its calibration mode. */
+  /** Also a printer that this phone has left in its calibration mode: the order would end what another one has it do. */
   async cancel(): Promise<void> {
     const { ext, calibration } = this;
-    if (calibration.cancel() || ext.runs.isUnderWay()) return;
+    if (calibration.cancel() || ext.runs.isUnderWay() || !ext.runs.owes('Calibration')) return;
     try {
       await cancelCalibrationMode(ext);
     } catch (error) {

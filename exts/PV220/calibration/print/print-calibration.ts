@@ -6,6 +6,7 @@ import {
   type Check,
   hasOpenDoors,
   hasPlate,
+  isAtRest,
   isConnected,
   isFree,
   isHeadAwake,
@@ -89,7 +90,9 @@ export class PrintCaliService {
     const { ext } = this;
     await applyReadings(ext, signal, readings);
     this.emitPhase('resetting');
-    await parkHeadIfPossible(ext, signal, `${PRINT_CALI_TAG} post-apply head reset failed`);
+    // Else the head stays with what another phone has it do.
+    if (await isAtRest(ext))
+      await parkHeadIfPossible(ext, signal, `${PRINT_CALI_TAG} post-apply head reset failed`);
     ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
   }
 

@@ -1,0 +1,29 @@
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { askToEnd } from '@/ext-framework/core/runs/offer-to-end';
+
+interface PrinterQueue<Task> {
+  /** Waits for another phone. */
+  isLeft(task: Task): boolean;
+  /** Asks the printer, and fails without an answer. */
+  readTasks(): Promise<readonly Task[]>;
+  cancel(taskId: string): Promise<unknown>;
+}
+
+/**
+ * Belongs beside each start and each refusal of one: a print that waits for another phone holds up all others, and that
+ * phone may be gone.
+ */
+export function offerToEndWaiting<Task extends { id: string }>(
+  ext: DeviceExtBase,
+  next: Task | undefined,
+  { isLeft, readTasks, cancel }: PrinterQueue<Task>,
+): void {
+  if (!next || !isLeft(next)) return;
+  askToEnd(ext, 'device.common.others_print_waits', async () => {
+    const task = (await readTasks()).find(({ id }) => id === next.id);
+    if (!task) return;
+    // The question may have stood there until its phone came back and began it.
+    if (!isLeft(task)) throw new Error('the print does not wait any more');
+    await cancel(task.id);
+  });
+}
