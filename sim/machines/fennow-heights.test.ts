@@ -87,6 +87,22 @@ test.each(['for long', 'so shortly that the cloud has kept its link'])(
   },
 );
 
+test('who has had a riser in all the time is not told so when an answer got lost', async () => {
+  const { ext, set, link } = await connect();
+  onTestFinished(() => set({ riser: false }));
+  set({ riser: true });
+  await vi.waitFor(() => expect(ext.page.heightenStatus).toBe(true));
+  await ext.autoFocus();
+  const told = vi.spyOn(ext, 'showMessage');
+  vi.spyOn(ext.fitted, 'updateConnectInfo').mockResolvedValueOnce();
+  for (const _ of [1, 2]) {
+    link.loseLink();
+    await link.findLink();
+  }
+  const key = 'device.fennowmini.heighten_install_success_distance';
+  expect(told).not.toHaveBeenCalledWith(expect.objectContaining({ key }));
+});
+
 test.each([
   ['getAttitude', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],
   ['moveHead', 'left', (ext: FennowMaxExt) => ext.endFrameAndRuns()],

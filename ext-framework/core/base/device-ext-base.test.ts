@@ -173,7 +173,7 @@ describe('the connection', () => {
   it('is known by the answer to the newest question, though an older one is answered meanwhile', async () => {
     const ext = createFakeExt();
     let answerLate = (_: object) => {};
-    const older = askTogether(ext, () => new Promise((resolve) => (answerLate = resolve)));
+    const older = askTogether(ext, () => new Promise<object>((resolve) => (answerLate = resolve)));
     await askTogether(ext, async () => {
       answerLate({ name: 'old' });
       await older;

@@ -18,7 +18,7 @@ import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides
 import { mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
 import { emitExtMsg } from '../messages/ext-message';
-import { hearWhileAsking } from '../reports/ask-together';
+import { askTogether } from '../reports/ask-together';
 import { takeTurns } from '../runs/take-turns';
 import { PathStore, type PathValues } from '../state/path-store';
 import { defaultPageViewConfig } from '../state/ui-state';
@@ -107,15 +107,13 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   /** Reads the device's information anew, except for the dropped fields. */
   async initDeviceInfo(droppedFields: (keyof DeviceInfo)[] = []): Promise<DeviceInfo> {
     const start = Date.now();
-    const { device } = this;
     // Its answer may have several parts, and be older than a report that has come before the last one.
-    const { answer, renew } = await hearWhileAsking(this, () => this.readDeviceInfo());
-    this.log('base initDeviceInfo ', Date.now() - start, 'ms');
-    const info = renew({ ...answer });
-    for (const field of droppedFields) delete info[field];
-    // What a connection answers after its end would pass for the state of the next one.
-    if (this.device === device) this.updateDeviceInfo(info);
-    return info;
+    return askTogether(this, async () => {
+      const info = { ...(await this.readDeviceInfo()) };
+      this.log('base initDeviceInfo ', Date.now() - start, 'ms');
+      for (const field of droppedFields) delete info[field];
+      return info;
+    });
   }
 
   private async readDeviceInfo(): Promise<DeviceInfo | undefined> {

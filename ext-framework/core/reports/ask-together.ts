@@ -5,9 +5,9 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 
 type AskedExt = Pick<DeviceExtBase, 'device' | 'off' | 'on' | 'updateDeviceInfo'>;
 
-let questions = 0;
-/** The number of the question whose answer is being taken right now. */
-let answered = Number.POSITIVE_INFINITY;
+let lastQuestion = 0;
+/** That whose answer is being taken right now. What the machine reports is newer than every question. */
+let answeredQuestion = Number.POSITIVE_INFINITY;
 
 interface Heard<T> {
   answer: T;
@@ -25,10 +25,10 @@ export async function hearWhileAsking<T>(
   ask: () => Promise<T>,
 ): Promise<Heard<T>> {
   const news: DeviceInfo = {};
-  const question = ++questions;
+  const question = ++lastQuestion;
   const listen = (...[, told]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
     // The late answer to an older question is no news.
-    if (answered >= question) Object.assign(news, told);
+    if (answeredQuestion >= question) Object.assign(news, told);
   };
   ext.on('UPDATE_DEVICE_INFO', listen);
   try {
@@ -40,15 +40,17 @@ export async function hearWhileAsking<T>(
 }
 
 /** Keeps what the machine answers, as far as it is still true. */
-export async function askTogether(ext: AskedExt, ask: () => Promise<object>): Promise<void> {
+export async function askTogether<T extends object>(ext: AskedExt, ask: () => Promise<T>): Promise<T> {
   const { device } = ext;
   const { answer, question, renew } = await hearWhileAsking(ext, ask);
+  const info = renew(answer);
   // What a connection answers after its end would pass for the state of the next one.
-  if (ext.device !== device) return;
-  answered = question;
+  if (ext.device !== device) return info;
+  answeredQuestion = question;
   try {
-    ext.updateDeviceInfo(renew(answer));
+    ext.updateDeviceInfo(info);
   } finally {
-    answered = Number.POSITIVE_INFINITY;
+    answeredQuestion = Number.POSITIVE_INFINITY;
   }
+  return info;
 }

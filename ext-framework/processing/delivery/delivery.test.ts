@@ -8,6 +8,7 @@ import { MOVE } from '../../core/runs/machine-run';
 import { announceOrder, type OrderedRequest } from './announce-order';
 import { JobDelivery } from './job-delivery';
 import { PhoneTransfer } from './phone-transfer';
+import { TaskWatch } from './task-watch';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -434,6 +435,36 @@ test.each([
     expect(heard).toEqual(['stop']);
   },
 );
+
+test('a cancel without an answer stops the paused job that was about to go on, and does not only pause it', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  report('PAUSE_PROCESS', 'T1');
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const started = settled(delivery.start(hear('start', () => answered)));
+  await pass();
+  const cancelled = settled(delivery.cancel());
+  await pass();
+  answer();
+  expect(await cancelled).toMatch('may still');
+  await started;
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancelled job is not only paused, though it was told to go on and that gets no answer either', async () => {
+  const { ext, report } = createMachine();
+  const ended: unknown[] = [];
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, async ({ undo = 'stop' }) => ended.push(undo));
+  tasks.refuse({ kind: 'job', taskId: 'T1' });
+  tasks.refuse({ kind: 'job', taskId: 'T1', undo: 'pause' }, { isAwaited: true });
+  report('START_PROCESS', 'T1');
+  expect(ended).toEqual(['stop']);
+});
 
 test('a new frame is not ended for the last one, whose end got no answer while a job was named', async () => {
   let failure: unknown = new Error('timeout');

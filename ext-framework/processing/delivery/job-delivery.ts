@@ -165,9 +165,9 @@ export class JobDelivery {
       signal.throwIfAborted();
       const order: Order = {
         ...{ kind: 'job', signal, taskId: this.taskAtWork },
-        /** What is half burnt can be gone on with after a pause, and not after a stop. */
+        /** What is half burnt can be gone on with after a pause, and not after a stop: that is for who cancels it. */
         get undo() {
-          return wasBegun || isBegun() ? 'pause' : 'stop';
+          return !signal.aborted && (wasBegun || isBegun()) ? 'pause' : 'stop';
         },
       };
       try {

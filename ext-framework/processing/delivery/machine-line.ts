@@ -18,6 +18,7 @@ import {
   type OnWhole,
   type Order,
   UnansweredError,
+  type Work,
 } from './job-requests';
 import { OpenOrder } from './open-order';
 import { askByEveryRoad, settleCopies } from './roads';
@@ -186,7 +187,6 @@ export class MachineLine {
     throw new UnansweredError(`${open.length} orders without an answer`);
   }
 
-  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
   private async haltRunning(
     halt: Halt,
     kind: OrderKind,
@@ -224,16 +224,21 @@ export class MachineLine {
       if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
-      const isOpen = halt === 'stop' && !this.isStopConfirmed;
-      if (isOpen && this.tasks.mayBeAtWork)
-        for (const each of this.stopping) this.tasks.refuse({ kind: each, taskId }, { isAtWork: true });
-      if (isOpen && this.tasks.frames.mayRun) this.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
-      // The machine may have got more of them than the phone knows.
-      if (isOpen) for (const { order } of withdrawn) this.tasks.refuse(order, { isAtWork: true });
+      if (halt === 'stop' && !this.isStopConfirmed) this.refuseStopped(taskId, withdrawn);
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
     if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
+  private refuseStopped(taskId: string, withdrawn: readonly OpenOrder[]): void {
+    const { stopping, tasks } = this;
+    const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
+    if (tasks.frames.mayRun) work.push({ kind: 'frame' });
+    // The machine may have got more of them than the phone knows.
+    work.push(...withdrawn.map(({ order }) => order));
+    for (const each of work) tasks.refuse(each, { isAtWork: true });
   }
 
   /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */

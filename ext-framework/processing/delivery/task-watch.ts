@@ -52,7 +52,7 @@ export class TaskWatch {
   private readonly unwanted = new Map<string, UnwantedWork>();
   private isEnding = false;
   private lastTask = '';
-  /** Also behind the loss of the link. */
+  /** What the machine has told last, also behind the loss of its link. */
   private lastState = '';
   /** All that the machine has named. */
   readonly named = new Set<string>();
@@ -169,7 +169,10 @@ export class TaskWatch {
   /** From now on the machine is stopped as soon as it reports the work. */
   refuse({ kind, taskId, undo }: Work, { isAwaited = false, isAtWork = false } = {}): void {
     if (this.isForgotten) return;
-    const work = { kind, taskId, undo, isAwaited, isAtWork, age: measureAwake(NAMED_MS) };
+    const work: UnwantedWork = { kind, taskId, undo, isAwaited, isAtWork, age: measureAwake(NAMED_MS) };
+    const before = this.unwanted.get(keyOf(work));
+    // Who has cancelled it meanwhile wants more than a pause.
+    if (before && before.undo !== 'pause') work.undo = before.undo;
     this.allow(work);
     this.unwanted.set(keyOf(work), work);
     this.follow();

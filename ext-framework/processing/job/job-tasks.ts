@@ -81,10 +81,9 @@ export class JobTasks {
   }
 
   private async requireFile(path: string): Promise<void> {
-    const { appDataPath, fileHelper } = this.ext;
-    const isThere = await fileHelper.exists(`${appDataPath}/${path}`);
+    const file = await this.ext.fileHelper.statFile(path);
     // A machine would end an empty one at once, as if it had burnt something.
-    if (!isThere || (await fileHelper.statFile(path))?.size === 0) throw new Error(NO_PROGRAM);
+    if (!file || file.size === 0) throw new Error(NO_PROGRAM);
   }
 
   private copy(names: readonly string[], source: string, target: string): Promise<void> {

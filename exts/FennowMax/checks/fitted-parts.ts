@@ -37,7 +37,10 @@ export class FittedParts {
 
   /** Pages and checks follow what the material lies on. */
   updateBoardInfo(): void {
-    const { drawerStatus = false, heightenStatus = false, heightenDoorStatus = false } = this.ext.deviceInfo;
+    const { deviceInfo, page } = this.ext;
+    // An untold riser that turns out to be there was not put in anew.
+    const { heightenStatus = page.heightenStatus } = deviceInfo;
+    const { drawerStatus = false, heightenDoorStatus = false } = deviceInfo;
     this.ext.updateReactiveData(Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus }));
   }
 

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import { toNumber } from '../focus/thickness';
 import { deviceGate } from '../wire/device-checks';
@@ -70,16 +70,16 @@ export class Lr310DeviceSettings {
     const { ext } = this;
     let configs: Record<string, unknown>;
     try {
-      const { answer, renew } = await hearWhileAsking(ext, () => ext.deviceCommandPort.getDeviceConfigs());
-      // That of its job comes with the reports.
-      const { taskId: _, ...settings } = answer;
-      configs = renew(settings);
+      configs = await askTogether(ext, async () => {
+        // That of its job comes with the reports.
+        const { taskId: _, ...settings } = await ext.deviceCommandPort.getDeviceConfigs();
+        return settings;
+      });
     } catch (error) {
       ext.logError('[device-settings] read failed', failureText(error));
       if (isCommonError(error) && error.code === CommonError.CLOUD_ONLY.code) throw error;
       raiseCommonError(LR310_BRIDGE_ERRORS.GET_CONFIG_FAILED);
     }
-    ext.updateDeviceInfo(configs);
     return toSettingsSnapshot(configs, ext.config);
   }
 

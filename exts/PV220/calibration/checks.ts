@@ -80,7 +80,7 @@ export async function isAtRest(ext: UvPrinter): Promise<boolean> {
 
 /** Neither prints nor is looked after already. */
 export const isFree: Check = async (ext) => {
-  // What this app has it do shows as moves, too, and takes longer than these are waited for.
+  // Nobody waits for the end of an own run.
   if (isTaken(ext)) return DEVICE_BUSY;
   const isResting = await isAtRest(ext);
   if (!isResting) offerToEndMode(ext);

@@ -1,15 +1,18 @@
 import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { UvPrinter } from '../uv-printer';
-import { PROCESSING_INDEX } from './uv-task';
+import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 /** The printer begins with no other print while it waits for what another phone was to send. */
 export function offerToEndUnsent(ext: UvPrinter): void {
   const { taskQueue, processManager } = ext;
-  const next = taskQueue.deviceProTasks.find(({ id }) => !taskQueue.findTaskAhead(id));
-  offerToEndWaiting(ext, next, {
-    // One that it makes ready is told as unsent, too.
-    isLeft: ({ id, index, status }) =>
-      status === 'TRANSFERRING' && index !== PROCESSING_INDEX && !processManager.isOwnTask(id),
+  // One that it makes ready is told as unsent, too.
+  const isLeft = ({ id, index, status }: UvTask) =>
+    status === 'TRANSFERRING' &&
+    index !== PROCESSING_INDEX &&
+    !processManager.isOwnTask(id) &&
+    !taskQueue.findTaskAhead(id);
+  offerToEndWaiting(ext, taskQueue.deviceProTasks.find(isLeft), {
+    isLeft,
     async readTasks() {
       await taskQueue.readTasks();
       return taskQueue.deviceProTasks;
