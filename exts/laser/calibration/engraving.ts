@@ -78,7 +78,10 @@ export class Engraving {
     return this.state.value === 'sending' || this.state.value === 'armed';
   }
 
-  /** Stops the machine, whatever it is at. While it goes on in spite of that, the marks stay its work and can be stopped again. */
+  /**
+   * Stops the machine, whatever it is at. While it goes on in spite of that, the marks stay its work and can be stopped
+   * again. Those that still wait are dropped as soon as the machine takes the stop.
+   */
   async cancel(): Promise<void> {
     this.withdraw();
     this.isLeft = true;
@@ -86,7 +89,12 @@ export class Engraving {
       await this.stop(() => this.ext.delivery.cancel());
     } finally {
       if (!this.isLeft || !this.goesOn) await this.end('none');
+      else this.dropWaiting();
     }
+  }
+
+  private dropWaiting(): void {
+    this.marks?.end().catch((error) => this.ext.logError('calibration: the marks may still wait', error));
   }
 
   private async stop(send: () => Promise<void>): Promise<void> {
@@ -171,10 +179,9 @@ export class Engraving {
     this.stopWatching?.();
     this.stopWatching = undefined;
     this.state.value = state;
-    const { marks, ext } = this;
+    if (!this.isLeft) this.marks?.keep('calibrationMarks');
+    this.dropWaiting();
     this.marks = undefined;
-    if (!this.isLeft) marks?.keep('calibrationMarks');
-    marks?.end().catch((error) => ext.logError('calibration: the marks may still wait', error));
     await this.options.onEnd?.();
   }
 }
