@@ -306,14 +306,17 @@ test('what waits without a task behind marks that were engraved is not taken for
   expect(machine.job.phase).toBe('ready');
 });
 
-test('marks whose end the machine has refused are ended by the next tap', async () => {
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['by the next tap', (ext) => ext.redBlueCalibration.clearCalibration()],
+  ['though nobody taps again', (ext) => ext.runs.settle()],
+])('marks whose end the machine has refused are ended %s', async (_, end) => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();
   await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
   machine.setSwitches({ refuses: true });
   await expect(ext.redBlueCalibration.clearCalibration()).rejects.toBeDefined();
   machine.setSwitches({ refuses: false });
-  await ext.redBlueCalibration.clearCalibration();
+  await end(ext);
   expect(machine.job.phase).toBe('idle');
 });
 

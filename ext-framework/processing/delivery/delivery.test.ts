@@ -610,11 +610,15 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['start', undo, undo]);
   });
 
-  it('goes on with a paused job: it is paused again, though the link was lost with the answer', async () => {
+  it.each([
+    ['goes on with a paused job', 'PAUSE_PROCESS', 'PAUSE_PROCESS'],
+    ['was seen to begin a job', 'BEFORE_START', 'START_PROCESS'],
+  ])('%s: that is only paused, though the link was lost with the answer', async (_, before, told) => {
     const { ext, delivery, heard, hear, pass, report } = createMachine();
-    report('PAUSE_PROCESS', 'T1');
+    report(before, 'T1');
     const started = settled(delivery.start(hear('start', never)));
     await pass();
+    report(told, 'T1');
     ext.emit('disconnect');
     ext.connected = false;
     report('DISCONNECT', 'T1');

@@ -155,8 +155,8 @@ export class JobDelivery {
       check?: () => Promise<void>,
     ) => {
       const { ext } = this;
-      const isBegun = () => begunStages.includes(currentProcessingState(ext) ?? '');
-      // With its link a machine loses its state.
+      // By what it has told last: with its link a machine loses its state.
+      const isBegun = () => begunStages.includes(this.line.tasks.lastState);
       const wasBegun = isBegun();
       const signal = ext.orders.begin('job');
       await this.meant.assertAtWork(taskId);

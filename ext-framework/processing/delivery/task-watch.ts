@@ -53,7 +53,7 @@ export class TaskWatch {
   private isEnding = false;
   private lastTask = '';
   /** What the machine has told last, also behind the loss of its link. */
-  private lastState = '';
+  lastState = '';
   /** All that the machine has named. */
   readonly named = new Set<string>();
   private uploaded?: Uploaded;

@@ -3,6 +3,7 @@ import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
@@ -87,14 +88,18 @@ export class Engraving {
     this.isLeft = true;
     try {
       await this.stop(() => this.ext.delivery.cancel());
+    } catch (error) {
+      // Beside this the next tap would share its refusal.
+      if (isRefusal(error) && this.goesOn) await this.dropWaiting();
+      throw error;
     } finally {
       if (!this.isLeft || !this.goesOn) await this.end('none');
-      else this.dropWaiting();
     }
   }
 
-  private dropWaiting(): void {
-    this.marks?.end().catch((error) => this.ext.logError('calibration: the marks may still wait', error));
+  private async dropWaiting(): Promise<void> {
+    const log = (error: unknown) => this.ext.logError('calibration: the marks may still wait', error);
+    await this.marks?.end().catch(log);
   }
 
   private async stop(send: () => Promise<void>): Promise<void> {
@@ -180,7 +185,7 @@ export class Engraving {
     this.stopWatching = undefined;
     this.state.value = state;
     if (!this.isLeft) this.marks?.keep('calibrationMarks');
-    this.dropWaiting();
+    void this.dropWaiting();
     this.marks = undefined;
     await this.options.onEnd?.();
   }
