@@ -13,6 +13,7 @@ import {
   type OffsetQuery,
 } from '../heads/head-table';
 import { calibCrossProgram, calibParamsOf } from './calib-cross';
+import { fennowMarks } from './fennow-marks';
 import {
   type CalibPoint,
   isOverlap,
@@ -23,7 +24,6 @@ import {
   readOffsets,
   zeroPoint,
 } from './offsets';
-import { waitingMarks } from './waiting-marks';
 
 interface TornPoints {
   before: readonly CalibPoint[];
@@ -129,7 +129,7 @@ export class LaserCalibration {
     const upload = delivery.beginJob(marks.signal);
     const { signal } = upload;
     upload.throwIfCancelled();
-    await marks.borrow(waitingMarks(this.ext), true);
+    await marks.borrow(fennowMarks(this.ext), true);
     upload.throwIfCancelled();
     await apis!.setToolType!({ params: { type: toolType } });
     upload.throwIfCancelled();

@@ -13,9 +13,9 @@ import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { parseReportFrame } from '../../LR310/reports';
+import { fennowMarks } from '../calibration/fennow-marks';
 import { HeadSerial } from '../calibration/head-serial';
 import { LaserCalibration } from '../calibration/laser-calibration';
-import { waitingMarks } from '../calibration/waiting-marks';
 import { FittedParts } from '../checks/fitted-parts';
 import { Flames } from '../checks/flames';
 import { actionGuards, fennowCheckCodes } from '../checks/guards';
@@ -114,7 +114,7 @@ export class FennowMaxExt extends FennowCalls {
       processing: (ext) => new FennowMaxProcessing(ext as FennowMaxExt),
       gcodeBuilder: (ext) => new FennowMaxGcodeBuilder(ext as FennowMaxExt),
       firmware: (ext) => new FennowMaxFirmware(ext),
-      runs: (ext) => new MachineRuns(ext, { states: [waitingMarks(ext as FennowMaxExt)] }),
+      runs: (ext) => new MachineRuns(ext, { states: [fennowMarks(ext as FennowMaxExt)] }),
     });
     installAccessoryService(this);
     this.updateDeviceInfo({ shouldShowGuide: true, fmUpdateStatus: { ...this.firmware.run.status } });

@@ -3,6 +3,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import { waitingMarks } from '@/ext-framework/processing/delivery/waiting-marks';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import type { BedView } from '../camera/camera-lights';
 import type { LaserWith } from '../device/laser-with';
@@ -148,19 +149,10 @@ export function laserStates(ext: BorrowableLaser) {
       // Whatever else the machine is at goes on.
       write: async (isOn) => isOn || ext.frame.abandon(),
     }),
-    /** Marks of a calibration that wait for the machine's button. Whoever presses it behind a new start means another job. */
-    calibrationMarks: borrowed<boolean>({
-      name: 'calibrationMarks',
-      isNeeded: () => false,
-      former: () => false,
-      async current() {
-        const { currentStatus } = await status();
-        if (!currentStatus) raiseCommonError(CommonError.OPERATION_FAIL);
-        // They belong to no task.
-        return currentStatus === 'BEFORE_START' && !ext.delivery.taskAtWork && !(await settings()).taskId;
-      },
-      // Their program brings them.
-      write: async (isOn) => isOn || ext.delivery.cancel(),
+    calibrationMarks: waitingMarks(ext, async () => {
+      const { currentStatus } = await status();
+      if (!currentStatus) raiseCommonError(CommonError.OPERATION_FAIL);
+      return currentStatus === 'BEFORE_START' && !(await settings()).taskId;
     }),
     /** Standing still it would burn at the power by which it measures. */
     blueLaser: borrowed<number>({
