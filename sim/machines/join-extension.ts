@@ -74,7 +74,10 @@ export async function joinExtension(
     isNewProtocol: useNewProtocol,
   };
   ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
-  connector.messageHandler = ext.deviceCmdParsing.bind(ext) as typeof connector.messageHandler;
+  connector.messageHandler = (message) => {
+    // Behind its end a socket may still bring something.
+    if (connector.isConnected) ext.deviceCmdParsing(message);
+  };
   const table = ext.getProtocolConfig('WIFI')!;
   const apis = letPass(connector.apiParserNext(table, address) as unknown as DeviceApis, table, pass);
   await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');

@@ -34,6 +34,8 @@ export abstract class PhoneScene<E extends LinkedExt> {
   private isOver = false;
   /** So much later than its answers come what the machine reports by itself. */
   reportDelay = 0;
+  /** The link is lost with the next report. */
+  losesNews = false;
 
   constructor(readonly machine: SimulatedMachine) {
     void this.watchScreen();
@@ -54,6 +56,11 @@ export abstract class PhoneScene<E extends LinkedExt> {
     const take = ext.deviceCmdParsing.bind(ext);
     let last = 0;
     ext.deviceCmdParsing = (report) => {
+      if (this.losesNews) {
+        this.losesNews = false;
+        this.witness.tell('the link is lost with a report');
+        return this.loseLink();
+      }
       // None overtakes the one before.
       last = Math.max(last, Date.now() + this.reportDelay);
       const delay = last - Date.now();

@@ -53,6 +53,8 @@ export class Scene extends PhoneScene<WalkedExt> {
 
   /** A second machine of the model, once the user has turned to it. */
   private twin?: { ext: WalkedExt; link: ReturnType<typeof linkApp> };
+  /** Whoever ends an upload means that one. */
+  private isTwinSent = false;
   /** The user writes no program for one machine before the other one has taken its own. */
   private writing: Promise<unknown> = Promise.resolve();
   /** The last job for the machine itself, from its program to its end at the machine. */
@@ -128,7 +130,9 @@ export class Scene extends PhoneScene<WalkedExt> {
       const calls = line.calls.job!.pm!({ autoStart: 0, frame: FRAME, vyxPath: '', canvasId: '' });
       const sent = endOf(Promise.all(calls.map(callNative)));
       setExtGetter(() => app.ext as never);
+      this.isTwinSent = true;
       const end = await sent;
+      this.isTwinSent = false;
       if (app !== this.app) return;
       const { motion = '' } = others.twin.program ?? {};
       this.witness.tell(`job for the twin: ${end}`);
@@ -206,8 +210,9 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { witness } = this;
     if (app !== this.app) return 'closed';
     const tap = witness.tap(name, program);
+    const isForTwin = name === 'cancel upload' && this.isTwinSent;
     const end = await endOf(this.order(name, app.ext));
-    if (app === this.app) witness.tapEnded(tap, end);
+    if (app === this.app) witness.tapEnded(tap, isForTwin ? `${end}, for the twin` : end);
     return end;
   }
 
@@ -260,6 +265,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     await this.until(() => !machine.firmware.isBurning);
     this.turn(goodLink);
     this.reportDelay = 0;
+    this.losesNews = false;
     await this.finding;
     this.loseLink();
     await sleep(BACK_MS);

@@ -47,6 +47,12 @@ const rows = {
   'others start': { weight: 3, run: (scene) => scene.bystanders.startJob() },
   'others update': { weight: 1, run: (scene) => scene.bystanders.giveFirmware() },
   'others stop': { weight: 3, run: (scene) => scene.byHand(() => scene.machine.job.stop()) },
+  'lose link at news': {
+    weight: 3,
+    run: (scene) => {
+      scene.losesNews = true;
+    },
+  },
   ...linkSteps,
 } satisfies StepTable<Scene>['rows'];
 

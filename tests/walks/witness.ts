@@ -230,16 +230,10 @@ export class Witness extends Story {
   /** What is half burnt can't be gone on with after a stop. */
   private checkOwnEnd(job: Job, { at }: Work): void {
     const since = this.taps.filter((tap) => tap.at > at);
-    const isOrdered = this.taps.some((tap) => tap.at === at && tap.end === 'done');
-    // What an unanswered start has begun is stopped again.
-    const start = since.findLast(({ name }) => name === 'start')?.at ?? Number.POSITIVE_INFINITY;
-    const isBegun = this.seen.some(
-      (event) => event.job === job && event.type === 'WORK_STARTED' && event.at < start,
-    );
-    const isMeant =
-      this.keyTurned > at || since.some(({ name }) => /^(cancel|end|upload|frame|marks)/.test(name));
+    const isBegun = this.seen.some((event) => event.job === job && event.type === 'WORK_STARTED');
+    const isMeant = this.keyTurned > at || since.some(({ name }) => /^(cancel|end)/.test(name));
     // A calibration ends when its user turns to another machine.
-    if (job.kind === 'processing' && !isMarks(job) && isOrdered && isBegun && !isMeant)
+    if (job.kind === 'processing' && !isMarks(job) && isBegun && !isMeant)
       this.fault('a job that had begun is stopped, and nobody has cancelled it');
   }
 
@@ -255,16 +249,21 @@ export class Witness extends Story {
     const isByKey = type === 'WORK_STOPED' && this.keyTurned > work.at;
     // A cancel is sure of nothing until it is told as done, and may end what has begun since.
     const isCancelling = name === 'cancel' && this.taps.some((tap) => tap.name === name && !tap.end);
+    // What this phone has gone on with is held again when that got no answer.
+    const isTakenBack =
+      name === 'pause' &&
+      this.taps.some((tap) => tap.name === 'start' && tap.at > work.at && tap.end !== 'done');
     const isMeant =
       isByKey ||
       isCancelling ||
+      isTakenBack ||
       this.taps.some((tap) => (tap.name === name && tap.at > work.at) || isReplaced(tap));
     if (!isNews && !isMeant) this.fault(`another phone's ${phase} job: ${type} by this phone`);
   }
 
   /** Once everybody hears everybody, the last cancel has won, unless somebody has touched the job since. */
   checkLastCancel(): void {
-    const { current, phase } = this.machine.job;
+    const { current } = this.machine.job;
     const cancel = this.taps.findLast(({ name }) => name === 'cancel');
     if (
       !cancel ||
@@ -275,13 +274,11 @@ export class Witness extends Story {
       return;
     const { isOthers, at } = this.workOf(current);
     const isFrame = current.kind === 'frame';
-    // What is held harms nobody: it is stopped as soon as it goes on.
-    const isHarmless = phase === 'paused';
     // With the app goes what it knows of frames and of jobs that wait: only a running job can be told from the next one.
     const isForgotten = at < this.closed && (isFrame || cancel.phase !== 'running');
     // These machines tell of a frame that is held as of one that has ended, and frames have no names.
     const isUnknown = isFrame && this.seen.some(({ type, job }) => type === 'WORK_PAUSED' && job === current);
-    if (isOthers || at > cancel.at || isHarmless || isForgotten || isUnknown) return;
+    if (isOthers || at > cancel.at || isForgotten || isUnknown) return;
     this.fault(`a cancel that ${cancel.end} has been forgotten`);
   }
 
@@ -291,7 +288,7 @@ export class Witness extends Story {
 
   /** The machine may still begin something. */
   get hasOpenOrder(): boolean {
-    return this.taps.some(({ end }) => !end || end.includes('may still start'));
+    return this.taps.some(({ end }) => !end || /may still start|uploadGCodeError/.test(end));
   }
 
   checkEnds(): void {

@@ -66,13 +66,17 @@ export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)
   return withTimeout(asked, limit);
 }
 
+/** The same where a machine that does not answer is no failure. */
+export const isStateTold = (...asked: Parameters<typeof askState>): Promise<boolean> =>
+  askState(...asked).then(
+    () => true,
+    () => false,
+  );
+
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
   if (!mayBeRefusal(failure)) return false;
   // What is known may be from before the start. It has just answered, so a slow one is waited for.
-  const hasTold = await askState(ext, ask, CLOUD_ANSWER_MS).then(
-    () => true,
-    () => false,
-  );
-  return hasTold && endStages.includes(ext.deviceInfo.currentStatus ?? '');
+  const isTold = await isStateTold(ext, ask, CLOUD_ANSWER_MS);
+  return isTold && endStages.includes(ext.deviceInfo.currentStatus ?? '');
 }

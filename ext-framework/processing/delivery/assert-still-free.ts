@@ -1,3 +1,4 @@
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 
@@ -6,6 +7,19 @@ type ReportingExt = Parameters<typeof isProcessingState>[0];
 /** Belongs between a file and the order to take it: the machine would drop the job that another phone has begun since. */
 export function assertStillFree(ext: ReportingExt & { readonly hasUntoldJob?: boolean }): void {
   if (isProcessingState(ext) || ext.hasUntoldJob) raiseCommonError(CommonError.BUSY);
+}
+
+/**
+ * Belongs ahead of a start that no user orders at that moment: what the last job has left may burn. Of a mere risk a machine
+ * may warn all day.
+ */
+export function assertNoFlameSince(
+  { deviceErrorManager }: Pick<DeviceExtBase, 'deviceErrorManager'>,
+  { begunAt }: { begunAt: number },
+): void {
+  const { errorModalList, flameAt } = deviceErrorManager;
+  const isBurning = errorModalList.some(({ fireLevel = 0 }) => fireLevel > 0);
+  if (isBurning && flameAt >= begunAt) raiseCommonError(CommonError.OPERATION_FAIL);
 }
 
 /** The machine may be at the job of another phone, which a move or a light would spoil. */

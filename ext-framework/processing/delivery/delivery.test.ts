@@ -26,12 +26,20 @@ interface Options {
   /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
   cloudStop?: () => Promise<unknown>;
   isStopped?: () => Promise<boolean>;
+  /** What is reported is its state also when it is asked. */
+  tellsState?: boolean;
   /** It tells of a frame as of a job without a task. */
   framesAsJob?: boolean;
 }
 
 /** A machine that tells in which order it hears of things. */
-function createMachine({ stop = async () => ({}), cloudStop, isStopped, framesAsJob }: Options = {}) {
+function createMachine({
+  stop = async () => ({}),
+  cloudStop,
+  isStopped,
+  tellsState,
+  framesAsJob,
+}: Options = {}) {
   const heard: string[] = [];
   const hear =
     (name: string, answer: () => Promise<unknown> = async () => ({})) =>
@@ -55,6 +63,7 @@ function createMachine({ stop = async () => ({}), cloudStop, isStopped, framesAs
   const isFraming = () => !taskAtWork && ext.deviceInfo.currentStatus === 'BEFORE_START';
   const requests = {
     ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
+    ...(tellsState && { askState: async () => undefined }),
     ...(framesAsJob && { isFraming }),
   };
   const delivery = new JobDelivery(ext, requests);
@@ -394,6 +403,62 @@ test('a frame that was cancelled without an answer is still ended when the job b
   expect(heard).toEqual(['stop']);
 });
 
+test('a paused job ends whose cancel was lost', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  report('PAUSE_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test.each([
+  ['was not named yet', false],
+  ['was to give way to another', true],
+])('a job ends whose cancel was lost while it %s', async (_, isReplaced) => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
+  const job = order();
+  await pass();
+  job.answer();
+  await job.ended;
+  if (isReplaced) {
+    report('BEFORE_START', 'T1');
+    order('T2');
+    await pass();
+  }
+  const cancelled = settled(delivery.cancel());
+  await pass(12_000);
+  expect(await cancelled).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancelled job ends that the machine goes on with, refusing the next one', async () => {
+  const failures: unknown[] = [new Error('timeout'), refusal];
+  const stop = async () => {
+    if (failures.length) throw failures.shift();
+  };
+  const { delivery, heard, order, pass, report } = createMachine({ stop });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  report('DISCONNECT', 'T1');
+  expect(await cancelled).toMatch('may still');
+  const next = order('T2');
+  await pass();
+  next.fail(refusal);
+  expect(await next.ended).toBe('refused');
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
 test('a cancel that a resting machine has not heard does not end what another phone begins later', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
@@ -466,6 +531,34 @@ test('a cancelled job is not only paused, though it was told to go on and that g
   expect(ended).toEqual(['stop']);
 });
 
+test('a job that was cancelled while it is paused is stopped, though that pause is all that was answered', async () => {
+  const { ext, pass, report } = createMachine();
+  const ended: unknown[] = [];
+  const end = async ({ undo }: { undo: string }) => {
+    ended.push(undo);
+    if (undo === 'pause') await sleep(1000);
+  };
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, end);
+  tasks.refuse({ kind: 'job', taskId: 'T1', undo: 'pause' });
+  report('START_PROCESS', 'T1');
+  tasks.refuse({ kind: 'job', taskId: 'T1' });
+  await pass(1000);
+  expect(ended).toEqual(['pause', 'stop']);
+});
+
+test('a job that was paused again without an answer goes on when somebody wants it to', async () => {
+  const { ext, pass, report } = createMachine();
+  const end = vi.fn(() => Promise.reject(new Error('timeout')));
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, end);
+  tasks.refuse({ kind: 'job', taskId: 'T1', undo: 'pause' });
+  report('START_PROCESS', 'T1');
+  report('PAUSE_PROCESS', 'T1');
+  await pass(3000);
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(end).toHaveBeenCalledOnce();
+});
+
 test('a new frame is not ended for the last one, whose end got no answer while a job was named', async () => {
   let failure: unknown = new Error('timeout');
   const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => Promise.reject(failure) });
@@ -504,6 +597,14 @@ test.each(['START_PROCESS', 'BEFORE_START'])(
     expect(heard).toEqual(['frame']);
   },
 );
+
+test('nor one that has taken the place of a job which is only now found to be the own', async () => {
+  const { delivery, heard, report } = createMachine();
+  report('START_PROCESS', 'of another phone');
+  delivery.takeUp('T1');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual([]);
+});
 
 test.each(['frame', 'job'])(
   'no %s takes the place of what another phone has begun since its checks',
@@ -600,7 +701,7 @@ describe('an order without an answer', () => {
     ['IDLE', 'stop'],
     ['PAUSE_PROCESS', 'pause'],
   ])('that was given at %s is followed by a %s, and so is its late start', async (state, undo) => {
-    const { delivery, heard, hear, pass, report } = createMachine();
+    const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
     report(state, 'T1');
     const lost = () => Promise.reject(new Error('timeout'));
     expect(await settled(delivery.start(hear('start', lost)))).toMatch('may still start');
@@ -613,6 +714,7 @@ describe('an order without an answer', () => {
   it.each([
     ['goes on with a paused job', 'PAUSE_PROCESS', 'PAUSE_PROCESS'],
     ['was seen to begin a job', 'BEFORE_START', 'START_PROCESS'],
+    ['has begun a job unseen', 'BEFORE_START', 'BEFORE_START'],
   ])('%s: that is only paused, though the link was lost with the answer', async (_, before, told) => {
     const { ext, delivery, heard, hear, pass, report } = createMachine();
     report(before, 'T1');
@@ -630,6 +732,60 @@ describe('an order without an answer', () => {
     await pass(3000);
     expect(heard).toContain('pause');
     expect(heard).not.toContain('stop');
+  });
+
+  it('costs no job that has begun unheard, and that its user goes on with', async () => {
+    const { delivery, heard, hear, order, pass, report } = createMachine({
+      stop: () => Promise.reject(new Error('timeout')),
+    });
+    report('IDLE');
+    const job = order();
+    await pass();
+    job.fail(new Error('timeout'));
+    expect(await job.ended).toMatch('may still start');
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    report('PAUSE_PROCESS', 'T1');
+    expect(await settled(delivery.start(hear('start')))).toBe('done');
+    expect(heard).not.toContain('stop');
+  });
+
+  it.each(['IDLE', 'BEFORE_START'])(
+    'does not ruin what may have begun unheard since the machine told "%s"',
+    async (state) => {
+      const { delivery, heard, hear, pass, report } = createMachine();
+      report(state, 'T1');
+      await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+      await pass();
+      expect(heard).toEqual(['start', 'pause']);
+    },
+  );
+
+  it('leaves an upload paused that has begun, though the pause got no answer either', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    report('START_PROCESS', 'T1');
+    const paused = settled(delivery.pause());
+    report('PAUSE_PROCESS', 'T1');
+    await pass(12_000);
+    job.fail(new Error('timeout'));
+    expect(await Promise.all([paused, job.ended])).toEqual(Array(2).fill(expect.stringMatching('may still')));
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toContain('pause');
+    expect(heard).not.toContain('stop');
+  });
+
+  it('is stopped when it goes on behind an answered cancel, and not only paused', async () => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('PAUSE_PROCESS', 'T1');
+    await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await settled(delivery.cancel());
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    await pass();
+    expect(heard).toEqual(['stop']);
   });
 
   it('does not cost the next job, whose state may come ahead of its task', async () => {
@@ -664,6 +820,37 @@ describe('an order without an answer', () => {
     await pass();
     expect(heard).toContain('pause');
     expect(heard).not.toContain('stop');
+  });
+
+  it('is followed by the end of the frame that has begun, though the machine refuses that at first', async () => {
+    const refusals = [refusal];
+    const stop = async () => {
+      if (refusals.length) throw refusals.pop();
+    };
+    const { ext, delivery, heard, pass, report } = createMachine({ stop });
+    ext.deviceInfo = { connected: true };
+    const frame = async () => {
+      report('FRAME_WORKING');
+      throw new Error('timeout');
+    };
+    expect(await settled(delivery.orderFrame(delivery.beginFrame(), frame))).toMatch('may still');
+    await pass(10_000);
+    expect(heard).toEqual(['stop', 'stop']);
+  });
+
+  it.each(['job', 'frame'])('leaves the job alone that another phone has begun since: a %s', async (kind) => {
+    const { delivery, heard, pass, report } = createMachine();
+    const lost = async () => {
+      report('START_PROCESS', 'of another phone');
+      throw new Error('timeout');
+    };
+    const ended =
+      kind === 'job'
+        ? delivery.orderJob(delivery.beginJob(), 'T1', lost)
+        : delivery.orderFrame(delivery.beginFrame(), lost);
+    expect(await settled(ended)).toMatch('may still');
+    await pass(5000);
+    expect(heard).toEqual([]);
   });
 
   it('is wanted again with the next order for its task', async () => {

@@ -156,20 +156,14 @@ export class JobDelivery {
     ) => {
       const { ext } = this;
       // By what it has told last: with its link a machine loses its state.
-      const isBegun = () => begunStages.includes(this.line.tasks.lastState);
-      const wasBegun = isBegun();
+      const wasBegun = begunStages.includes(this.line.tasks.lastState);
       const signal = ext.orders.begin('job');
       await this.meant.assertAtWork(taskId);
       const { taskAtWork } = this;
       await check?.();
       signal.throwIfAborted();
-      const order: Order = {
-        ...{ kind: 'job', signal, taskId: this.taskAtWork },
-        /** What is half burnt can be gone on with after a pause, and not after a stop: that is for who cancels it. */
-        get undo() {
-          return !signal.aborted && (wasBegun || isBegun()) ? 'pause' : 'stop';
-        },
-      };
+      const undo = wasBegun ? 'pause' : 'revoke';
+      const order: Order = { kind: 'job', signal, taskId: this.taskAtWork, undo };
       try {
         await this.line.order(order, () => {
           this.assertStillAt(taskAtWork, taskId);
@@ -205,7 +199,7 @@ export class JobDelivery {
     const { line, ext } = this;
     ext.orders.withdraw('job', 'frame');
     await line.halt('stop');
-    line.tasks.shownTask = '';
+    line.tasks.jobs.shownTask = '';
   }
 
   /** A job that this app has sent before its new start is its own still, and the machine has it. */
@@ -219,7 +213,7 @@ export class JobDelivery {
   }
 
   hasNamed(taskId = ''): boolean {
-    return this.line.tasks.named.has(taskId);
+    return this.line.tasks.jobs.named.has(taskId);
   }
 
   get hasNamelessCancel(): boolean {
@@ -228,15 +222,15 @@ export class JobDelivery {
 
   /** The machine may have the job of this app's last upload. */
   get mayHaveUpload(): boolean {
-    return this.line.tasks.mayHaveUpload;
+    return this.line.tasks.jobs.mayBeThere;
   }
 
   /** Ends this app's last upload, and nobody else's job. */
   async cancelUpload(): Promise<void> {
     const { line } = this;
     this.ext.orders.withdraw('job');
-    if (!line.tasks.mayHaveUpload) await line.settleTransfers();
-    if (line.tasks.mayHaveUpload) await line.halt('stop');
+    if (!line.tasks.jobs.mayBeThere) await line.settleTransfers();
+    if (line.tasks.jobs.mayBeThere) await line.halt('stop');
   }
 
   /** Ends the frame that runs or is on its way, and not the job that another phone has sent in its place. */
@@ -246,10 +240,12 @@ export class JobDelivery {
   }
 
   private get isAtOthersJob(): boolean {
-    const { frames, mayHaveUpload } = this.line.tasks;
+    const { frames, jobs } = this.line.tasks;
     // Machines without a word for a frame tell of it as of a job that waits.
     const hasJob = this.requests.isFraming ? isAtWork : isProcessingState;
-    return hasJob(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !mayHaveUpload;
+    return (
+      hasJob(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !jobs.mayBeThere
+    );
   }
 
   /** The machine would drop the job that another phone has begun since the checks. */

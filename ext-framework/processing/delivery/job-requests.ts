@@ -5,6 +5,12 @@ import type { OrderKind } from '../../contract/orders';
 /** What ends or holds the machine's work. */
 export type Halt = 'stop' | 'pause';
 
+/**
+ * What becomes of work that the machine begins all the same. A start without an answer is revoked: what still waits is
+ * stopped, and what is half burnt is paused, since it can go on.
+ */
+export type Undo = Halt | 'revoke';
+
 /** What a model tells of its machine, so that its jobs can be ordered and stopped whatever goes wrong. */
 export interface JobRequests {
   /** The names of the requests in the model's API tables. */
@@ -35,8 +41,8 @@ export interface Work {
   kind: OrderKind;
   /** By which the machine reports it. Frames have none. */
   taskId?: string;
-  /** What takes it back, a stop by default: a paused job that goes on is paused again. */
-  undo?: Halt;
+  /** A stop by default. */
+  undo?: Undo;
 }
 
 /** Work that the machine is told to begin. */

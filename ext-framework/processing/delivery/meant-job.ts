@@ -32,7 +32,7 @@ export class MeantJob {
   noteSent(taskId: string): () => void {
     const { sent: before } = this;
     const { taskId: known = '' } = this.ext.deviceInfo;
-    this.sent = { taskId, namedBefore: new Set([...this.tasks.named, this.taskAtWork(), known]) };
+    this.sent = { taskId, namedBefore: new Set([...this.tasks.jobs.named, this.taskAtWork(), known]) };
     return () => {
       this.sent = before;
       this.isUnsent = true;
@@ -45,7 +45,7 @@ export class MeantJob {
 
   /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
   get shownTask(): string | undefined {
-    const { shownTask, endedTask } = this.tasks;
+    const { shownTask, endedTask } = this.tasks.jobs;
     const taskId = shownTask || this.ext.job?.state.taskId;
     return taskId === endedTask ? undefined : taskId;
   }

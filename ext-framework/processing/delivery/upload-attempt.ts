@@ -3,6 +3,7 @@
  * have withdrawn it, or a newer one taken its place.
  */
 export class UploadAttempt {
+  readonly begunAt = Date.now();
   private readonly abort = new AbortController();
   private isReplaced = false;
 

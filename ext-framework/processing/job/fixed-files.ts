@@ -5,6 +5,8 @@ import type { FileHelper } from '../../contract/file-service';
 import { JobFile } from './prepared-job';
 
 const RECORD = 'task/prepared.json';
+/** So far the time of a file may be ahead of the clock. */
+const ROUNDING_MS = 2000;
 
 /** What is known of the files that lie in "task/" itself. */
 interface Known {
@@ -133,7 +135,9 @@ export class FixedFiles {
   private async disownHalves({ making = [], ...known }: Known): Promise<Known> {
     for (const name of making) {
       const time = (await this.timeOf(name)) ?? 0;
-      if (time < performance.timeOrigin) known.left[name] = await this.contentOf(name);
+      // The phone's clock may have been set back since.
+      const isEarlier = time < performance.timeOrigin || time > Date.now() + ROUNDING_MS;
+      if (isEarlier) known.left[name] = await this.contentOf(name);
     }
     if (making.length > 0) await this.save(known);
     return known;

@@ -304,6 +304,17 @@ test.each([
   },
 );
 
+test('half a program is sent to no machine, also when the clock was set back behind the end of the app', async () => {
+  const machines = createMachines();
+  let later = machines;
+  await machines.a.programs.prepare(async () => {
+    machines.write('half');
+    machines.phone.times.set(`task/${program}`, Date.now() + 3_600_000);
+    later = restart(machines);
+  });
+  await expect(later.b.send()).rejects.toThrow(NOTHING);
+});
+
 test.each(['A', 'native'])(
   'the next user does not send %s, also when no machine was connected since the start',
   async (job) => {

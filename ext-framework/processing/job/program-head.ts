@@ -15,10 +15,14 @@ export class ProgramHead<Head extends string | number> {
   private known?: Known<Head>;
   private following: Promise<unknown> = Promise.resolve();
 
-  constructor(private readonly ext: Pick<DeviceExtBase, 'deviceInfo' | 'fileHelper' | 'storage'>) {}
+  /** By another name it tells the same of something else that a program depends on. */
+  constructor(
+    private readonly ext: Pick<DeviceExtBase, 'deviceInfo' | 'fileHelper' | 'storage'>,
+    private readonly name = 'programHead',
+  ) {}
 
   private get key(): string {
-    return `programHead:${this.ext.deviceInfo.snCode ?? ''}`;
+    return `${this.name}:${this.ext.deviceInfo.snCode ?? ''}`;
   }
   private recall(): Known<Head> {
     this.known ??= { ...this.ext.storage.get<Known<Head> | null | undefined>(this.key) };

@@ -1,3 +1,4 @@
+import { escapeHtml } from '@/common/escape-html';
 import { singleFlight, sleep } from '@/common/timing';
 import { begunStages, endStages, workingStages } from '../../contract/job-stages';
 import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
@@ -81,8 +82,8 @@ async function tellOnceFree(ext: DeviceExtBase, takeNews: () => Promise<boolean>
   await sleep(SETTLE_MS);
   const { connected, currentStatus = '', name = '' } = ext.deviceInfo;
   if (!connected || !FREE.includes(currentStatus) || !(await takeNews())) return;
-  const text = `${name}: ${ext.formatMsg(TEXT)}`;
+  const text = ext.formatMsg(TEXT);
   ext.logInfo('tellUnseenEnd', { currentStatus });
-  ext.message.info(text);
-  ext.emitExtMsg('ext:native:toast', { text, type: 'warning' });
+  ext.message.info(`${escapeHtml(name)}: ${text}`);
+  ext.emitExtMsg('ext:native:toast', { text: `${name}: ${text}`, type: 'warning' });
 }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { sendJob, sendJobByPhone } from './job-transfer';
@@ -32,6 +32,33 @@ test.each(
   await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code });
   expect([uploadGcodeConfig.mock.calls, uploadGcode.mock.calls]).toEqual([[], []]);
 });
+
+test.each(Object.entries(roads))(
+  '%s firmware starts no job by itself below a flame alarm',
+  async (_, send) => {
+    const uploadGcodeConfig = vi.fn();
+    const uploadGcode = vi.fn(async () => ({ code: 0 }));
+    const fileHelper = { readBlob: async () => new Blob() };
+    const ext = createFakeLaser(undefined, {
+      apis: { uploadGcodeConfig },
+      deviceContext: { fileHelper, uploadGcode },
+    });
+    const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+    const { deviceErrorManager: errors } = ext;
+    vi.spyOn(errors, 'openDeviceErrorModal').mockReturnValue();
+    errors.insertDeviceError({ code: 'FIRE', fireLevel: 1 });
+    await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    expect([uploadGcodeConfig.mock.calls, uploadGcode.mock.calls]).toEqual([[], []]);
+    // The alarm of before may stand there unread.
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1 });
+    onTestFinished(() => void vi.useRealTimers());
+    const next = { ...job, upload: ext.delivery.beginJob() };
+    await send(ext, next, { autoStart: 1 });
+    errors.confirmFlame();
+    errors.insertDeviceError({ code: 'FIRE_RISK', fireLevel: 0 });
+    await send(ext, next, { autoStart: 1 });
+  },
+);
 
 test('old firmware gets its job though it counts the frame ahead of it as one', async () => {
   const uploadGcode = vi.fn(async () => ({ code: 0 }));

@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -36,8 +36,13 @@ export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
  * While the job was packed or sent somebody may have opened the lid or taken the key: the machine would keep a job that
  * has failed. Or another phone focuses, and it would burn while its head still moves.
  */
-function assertMayStart(ext: SabloMaxDevice, { autoStart, ignoreKeys = [] }: TransferOptions): void {
+function assertMayStart(
+  ext: SabloMaxDevice,
+  upload: UploadAttempt,
+  { autoStart, ignoreKeys = [] }: TransferOptions,
+): void {
   if (!autoStart) return;
+  assertNoFlameSince(ext, upload);
   if (isKeyMissing(ext) && !ignoreKeys.includes('usbKeyLock')) raiseCommonError(CommonError.NO_KEY_LOCK);
   if (isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
   if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') raiseCommonError(seriesErrors.FOCUSING);
@@ -72,7 +77,7 @@ export async function sendJob(
   logger.log('[processor] uploadGCodeNew uploadGcodeConfig start', taskId);
   await assertAligned(ext);
   assertStillFree(ext);
-  assertMayStart(ext, options);
+  assertMayStart(ext, upload, options);
   const order = { gcodeType: 'processing', fileType: 'xf', autoStart, taskId: taskId ?? '' };
   await ext.delivery.orderJob(upload, order.taskId, () => apis.uploadGcodeConfig!({ data: order }));
   logger.log('[processor] uploadGCodeNew success', taskId);
@@ -87,7 +92,7 @@ export async function sendJobByPhone(
   const { autoStart = 0, isFullPath = false, onProgress } = options;
   // The frame that it has been given for its button may pass for a job, too, but has no task.
   if (ext.realtimeTaskId) assertStillFree(ext);
-  assertMayStart(ext, options);
+  assertMayStart(ext, upload, options);
   const apis = ext.apis!;
   const { baseUrl, url, params } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
   const query = { ...params, ...(taskId !== undefined && { taskId }), autoStart };

@@ -1,0 +1,118 @@
+import { startLimit } from '@/common/timing';
+import { jobStages } from '../../contract/job-stages';
+import type { UnwantedWork } from './unwanted-work';
+
+/** Until then a tap may still mean the job that was ended elsewhere. */
+const SEEN_MS = 3000;
+
+interface SentJob {
+  taskId: string;
+  isAnswered: boolean;
+  isSeen: boolean;
+  /**
+   * It has ended or given way to another, until the machine tells of it again: some firmware names a new task ahead of the
+   * end of the one before.
+   */
+  isGone: boolean;
+  /** The task that the machine had told until then, and what was unwanted. */
+  taskBefore: string;
+  unwantedBefore: ReadonlySet<UnwantedWork>;
+}
+
+/** Tells whether the job that the machine has is the one that this app has sent last. */
+export class JobWatch {
+  private job?: SentJob;
+  private lastTask = '';
+  /** All that the machine has named. */
+  readonly named = new Set<string>();
+  /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
+  shownTask = '';
+  /** The last one whose end the user has seen: whatever waits since is another. */
+  endedTask = '';
+
+  constructor(private readonly taskAtWork: () => string) {}
+
+  /** The order is on its way: what the machine worked on before says nothing about it. The result is for its answer. */
+  note(taskId: string, unwanted: readonly UnwantedWork[]): (isTaken: boolean) => void {
+    const { job: before } = this;
+    const job: SentJob = {
+      taskId,
+      isAnswered: false,
+      isSeen: false,
+      isGone: false,
+      taskBefore: this.taskAtWork(),
+      unwantedBefore: new Set(unwanted),
+    };
+    this.job = job;
+    this.shownTask = taskId;
+    this.endedTask = '';
+    return (isTaken) => {
+      job.isAnswered = true;
+      // What the machine tells is still about the one before.
+      if (!isTaken && this.job === job) this.job = before;
+    };
+  }
+
+  /** The machine still has a job that this app has sent before its new start. */
+  takeUp(taskId: string, unwanted: readonly UnwantedWork[]): void {
+    const taskAtWork = this.taskAtWork();
+    // Another phone may have given it the next one while this one was looked for.
+    if (this.mayBeThere || (taskAtWork && taskAtWork !== taskId)) return;
+    this.note(taskId, unwanted);
+    Object.assign(this.job!, { isAnswered: true, isSeen: true });
+  }
+
+  forget(): void {
+    this.job = undefined;
+    this.shownTask = '';
+  }
+
+  get taskId(): string | undefined {
+    return this.job?.taskId;
+  }
+
+  /** The machine may have it. */
+  get mayBeThere(): boolean {
+    return this.job !== undefined && !this.job.isGone;
+  }
+
+  /** The machine has not told of it yet. */
+  get isUnseen(): boolean {
+    return this.job?.isSeen === false;
+  }
+
+  /** What was unwanted before it, while the machine may tell of it under the old name: some name its task behind its state. */
+  get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
+    const { job } = this;
+    return job && !job.isSeen && this.taskAtWork() === job.taskBefore ? job.unwantedBefore : undefined;
+  }
+
+  follow(state: string, taskId: string): void {
+    const { job } = this;
+    if (taskId) {
+      this.lastTask = taskId;
+      this.named.add(taskId);
+    }
+    if (!job) return;
+    if (jobStages.includes(state) && taskId !== '') {
+      if (taskId === job.taskId) Object.assign(job, { isSeen: true, isGone: false });
+      // Until it is told, the machine still names the one before.
+      else if (job.isAnswered && (job.isSeen || taskId !== job.taskBefore)) job.isGone = true;
+    }
+    // Until the machine has told of the job, its state is that of the one before.
+    const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
+    if (!isEnd || !job.isSeen || job.isGone || this.lastTask !== job.taskId) return;
+    job.isGone = true;
+    if (state === 'FINISH_PROCESS') this.noteEndSeen(job);
+    else startLimit(SEEN_MS, () => this.noteEndSeen(job));
+  }
+
+  private noteEndSeen(job: SentJob): void {
+    const { taskId, isGone } = job;
+    if (!isGone || this.job !== job) return;
+    this.job = undefined;
+    if (this.shownTask !== taskId) return;
+    this.shownTask = '';
+    this.endedTask = taskId;
+  }
+}

@@ -1,0 +1,225 @@
+import { sleep, withTimeout } from '@/common/timing';
+import type { ExtEventArgs } from '../../contract/ext-events';
+import type { OrderKind } from '../../contract/orders';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { currentProcessingState } from '../../core/job/processing-state';
+import { isRefusedAtRest } from './ask-state';
+import {
+  type Halt,
+  isNotSent,
+  isRefusal,
+  type JobRequests,
+  mayBeRefusal,
+  UnansweredError,
+  type Work,
+} from './job-requests';
+import type { OpenOrder } from './open-order';
+import { askByEveryRoad } from './roads';
+import { TaskWatch } from './task-watch';
+
+/** An order that is on its way for so long may have missed the first stop. */
+export const SECOND_HALT_MS = 3000;
+/** Longer than an order waits for its answer. */
+const ANSWER_LIMIT_MS = 12_000;
+/** How long an order waits for the stop before it. */
+const STOP_LIMIT_MS = 15_000;
+/** What a machine reports once it has done it. */
+const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
+
+/**
+ * What ends or holds a machine. It may take an order up later than anybody expects: a stop is confirmed only when none is
+ * left without an answer.
+ */
+export class MachineHalts {
+  readonly tasks: TaskWatch;
+  /** Whatever it is told to begin. */
+  protected readonly open = new Set<OpenOrder>();
+  protected readonly halting = new Map<Halt, Promise<void>>();
+  /** What the stop under way is to end: a cancel may have joined that of a frame. */
+  private readonly stopping = new Set<OrderKind>();
+  /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
+  private readonly onAnswer = new Map<Halt, () => void>();
+  private isStopConfirmed = true;
+
+  constructor(
+    protected readonly ext: DeviceExtBase,
+    protected readonly requests: JobRequests,
+  ) {
+    this.tasks = new TaskWatch(ext, requests, ({ undo, kind }) => this.haltAgain(undo, kind));
+  }
+
+  /** The next user's orders have nothing to do with the stops of the last one. */
+  forget(): void {
+    this.isStopConfirmed = true;
+    this.tasks.forget();
+  }
+
+  /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
+  halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
+    if (halt === 'stop') this.stopping.add(kind);
+    if (halt === 'stop' && kind === 'job') this.tasks.refuseForGood();
+    return this.haltAgain(halt, kind);
+  }
+
+  /** Of what is unwanted already the next report of the machine tells again what is to become. */
+  protected haltAgain(halt: Halt, kind: OrderKind): Promise<void> {
+    const running = this.halting.get(halt);
+    if (running) {
+      // Who asks again wants it now, and the first request may be lost.
+      this.ask(halt, kind).catch(() => undefined);
+      return running;
+    }
+    const halting = this.haltBehindOrders(halt, kind).finally(() => {
+      this.halting.delete(halt);
+      if (halt === 'stop') this.stopping.clear();
+    });
+    this.halting.set(halt, halting);
+    return halting;
+  }
+
+  private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
+    // What the machine is told to begin may overtake a pause.
+    const open = [...this.open].filter(({ isWhole, order }) =>
+      halt === 'stop' ? order.signal.aborted : isWhole && order.kind === 'job',
+    );
+    // Whatever the machine names by now: it may be the cancelled job by another name.
+    const again = () => this.ask(halt, kind);
+    if (open.length === 0) return this.haltRunning(halt, kind);
+    again().catch(() => undefined);
+    const answers = Promise.all(open.map(({ isAnswered }) => isAnswered));
+    const inTime = withTimeout(answers, ANSWER_LIMIT_MS).catch(() => [false]);
+    const isLate = sleep(SECOND_HALT_MS).then(() => true);
+    if (await Promise.race([answers.then(() => false), isLate])) again().catch(() => undefined);
+
+    if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind, open);
+    // The machine may still be at what was to give way to them.
+    if (halt === 'stop' && !this.isStopConfirmed) this.refuseStopped(this.requests.taskAtWork());
+    for (const { order } of open) this.tasks.refuse({ ...order, undo: halt }, { isAwaited: true });
+    again().catch(() => undefined);
+    throw new UnansweredError(`${open.length} orders without an answer`);
+  }
+
+  private async haltRunning(
+    halt: Halt,
+    kind: OrderKind,
+    withdrawn: readonly OpenOrder[] = [],
+  ): Promise<void> {
+    const taskId = this.requests.taskAtWork();
+    const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
+    const isHalted = () => currentProcessingState(this.ext) === halted[halt];
+    const wasHalted = isHalted();
+    let hasReported = false;
+    const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
+      if (news?.currentStatus === undefined) return;
+      hasReported = true;
+      // Its answer may be slow or lost.
+      if (wasHalted || !isHalted()) return;
+      this.ext.emit('HALT_ANSWERED');
+      this.onAnswer.get(halt)?.();
+    };
+    this.ext.on('UPDATE_DEVICE_INFO', note);
+    const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
+    try {
+      const asked = this.ask(halt, kind).catch(async (error) => {
+        const isAtRest = halt === 'stop' && (await isRefusedAtRest(this.ext, error, this.requests.askState));
+        if (!isAtRest) throw error;
+        // A job may only be between two steps.
+        const mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
+        if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+      });
+      await Promise.race([asked, answered]).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
+      if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
+      else if ((await this.requests.isPaused?.(hasReported)) === false)
+        throw new Error('the machine works on');
+    } catch (error) {
+      // Its lid or button may have held the job already.
+      if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      if (isRefusal(error)) throw error;
+      // A later stop may have been confirmed, and what is at work since is wanted.
+      if (halt === 'stop' && !this.isStopConfirmed) this.refuseStopped(taskId, withdrawn);
+      if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+      throw isNotSent(error) ? error : new UnansweredError(error);
+    }
+    if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
+  private refuseStopped(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
+    const { stopping, tasks } = this;
+    if (stopping.size === 0) return;
+    const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
+    if (tasks.frames.mayRun) work.push({ kind: 'frame' });
+    // The machine may not have named it yet.
+    if (stopping.has('job') && tasks.jobs.mayBeThere) work.push({ kind: 'job', taskId: tasks.jobs.taskId });
+    // The machine may have got more of them than the phone knows.
+    work.push(...withdrawn.map(({ work }) => work));
+    for (const each of work) tasks.refuse(each, { isAtWork: true });
+  }
+
+  /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */
+  async isSeenIn(stage: 'BEFORE_START' | 'PAUSE_PROCESS'): Promise<boolean> {
+    const isHeld = () => currentProcessingState(this.ext) === stage;
+    const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
+    return isTold === true && isHeld();
+  }
+
+  private async makeSureOfStop(kind: OrderKind, taskBefore?: string): Promise<void> {
+    const { requests, tasks } = this;
+    if (!requests.isStopped) return;
+    const hasStopped = async () => {
+      if (await requests.isStopped!()) return true;
+      // Another phone may have begun the next job already, unless this is only the name of the same one.
+      const taskId = requests.taskAtWork();
+      return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
+    };
+    this.isStopConfirmed = false;
+    if (!(await hasStopped())) {
+      // One that is about to end may refuse it.
+      await this.ask('stop', kind).catch((error) => {
+        if (!isRefusal(error)) throw error;
+      });
+      this.isStopConfirmed = false;
+      if (!(await hasStopped())) throw new Error('the machine keeps its job');
+    }
+    this.isStopConfirmed = true;
+    // It may take them up later still.
+    this.tasks.refuseUnseen('job', 'frame');
+  }
+
+  private async ask(halt: Halt, kind: OrderKind): Promise<void> {
+    const { requests } = this;
+    const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
+    const onAnswer = this.onAnswer.get(halt);
+    if (halt === 'stop') this.isStopConfirmed = false;
+    try {
+      await askByEveryRoad(this.ext, name ?? requests[halt]);
+      onAnswer?.();
+      if (halt === 'stop') {
+        this.isStopConfirmed = true;
+        this.tasks.noteStop();
+        if (kind === 'job') this.tasks.refuseForGood();
+      }
+    } catch (error) {
+      // The answer to an earlier or later one still holds.
+      if (halt === 'stop' && isRefusal(error)) this.isStopConfirmed = true;
+      throw error;
+    }
+  }
+
+  /** Fails while the machine may still be at what was cancelled before. */
+  async settleLastStop(kind: OrderKind): Promise<void> {
+    const isReplaced = [...this.open].some(({ isWhole, order }) => isWhole && order.signal.aborted);
+    const stopping = this.halting.get('stop') ?? (isReplaced ? this.halt('stop', kind) : undefined);
+    const settled = async () => {
+      await stopping?.catch(() => undefined);
+      if (!this.isStopConfirmed) await this.ask('stop', kind);
+    };
+    try {
+      await withTimeout(settled, STOP_LIMIT_MS);
+    } catch (error) {
+      if (isRefusal(error)) return;
+      throw new Error('the machine has not confirmed the last stop', { cause: error });
+    }
+  }
+}
