@@ -5,6 +5,7 @@ import type {
   TemplateItem,
 } from '../components/component-record';
 import type { CanvasContext } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
 import { removeDisplays } from '../core/remove-displays';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
@@ -30,7 +31,8 @@ export function wrapInComponent(
   const last = records.at(-1);
   if (!last) return;
   const { x, y, offsetX, offsetY } = last;
-  const template: TemplateItem[] = records.map((record) => ({
+  // A component draws its parts in the order of its template.
+  const template: TemplateItem[] = [...records].sort(byOrder).map((record) => ({
     ...record,
     x: record.x - x,
     y: record.y - y,

@@ -71,3 +71,18 @@ test('found shapes come on top, in lists as they were found', () => {
   canvas.undo();
   expect(driver.records()).toHaveLength(2);
 });
+
+test('a design lies on other pieces and in a component as it did, whatever was selected first', () => {
+  const { canvas } = driver;
+  canvas.selectAll();
+  const records = canvas.getMultiDisplayJSON('selected');
+  expect(records.map(({ id }) => id)).toEqual(['top', 'low']);
+  const [found] = canvas.addShapeMatchResult([records], true);
+  expect(found!.map(({ sourceId, zOrder }) => [sourceId, zOrder])).toEqual([
+    ['top', 4],
+    ['low', 3],
+  ]);
+  canvas.batchComponent({ props: {}, operations: [] });
+  const component = driver.records().find(({ type }) => type === 'COMPONENT');
+  expect(component).toMatchObject({ template: [{ id: 'low' }, { id: 'top' }] });
+});

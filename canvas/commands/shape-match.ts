@@ -1,5 +1,6 @@
 import { buildDisplays } from '../core/build-displays';
 import type { CanvasContext } from '../core/canvas-context';
+import { byOrder } from '../core/display-order';
 import type { Display } from '../displays/display';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { putOnTop } from './replace-displays';
@@ -41,7 +42,9 @@ export function addShapeMatches(
   );
   const displays: Display[] = built.flat();
   changes.run({ type: 'add', displays, needRecord }, () => {
-    for (const [index, display] of displays.entries()) display.zOrder = index;
+    // Whatever is selected comes in another order than it lies.
+    const ordered = built.flatMap((group) => [...group].sort(byOrder));
+    for (const [index, display] of ordered.entries()) display.zOrder = index;
     putOnTop(scene, displays);
     scene.add(displays, { autoSelected: false, ignoreUpdateZOrder: true, needEmit });
     scene.renumber();

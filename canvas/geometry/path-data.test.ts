@@ -35,6 +35,11 @@ test('arcs become curves, unless the path keeps them', () => {
   expect(types(round.unArc())).toBe(types(curved));
 });
 
+test('a smooth curve behind an arc begins without a bend of its own', () => {
+  const path = parsePathString('M0 0A10 10 0 0 1 10 10S20 20 30 10');
+  expect(path.toString()).toMatch(/C10,10 20,20 30,10$/);
+});
+
 test('a mirrored arc still bulges to the right side', () => {
   const halfCircle = parsePathString('M0,0A5,5 0 0 1 10,0', {
     matrix: { a: 1, b: 0, c: 0, d: -1, tx: 0, ty: 0 },
@@ -43,12 +48,16 @@ test('a mirrored arc still bulges to the right side', () => {
   expect([y, height]).toEqual([expect.closeTo(0), expect.closeTo(5)]);
 });
 
-test('a large upright ellipse stays upright', () => {
-  const path = parsePathString('M-1000,0A1000,1000 0 1 1 1000,0A1000,1000 0 1 1 -1000,0Z', {
-    matrix: { a: -1, b: 0, c: 0, d: 3, tx: 0, ty: 0 },
+test.each([
+  ['1000,1000 0', 1000, -1],
+  ['-12,-12 30', 12, 25],
+])('a large upright ellipse stays upright: %s', (radii, r, scale) => {
+  const path = parsePathString(`M${-r},0A${radii} 1 1 ${r},0A${radii} 1 1 ${-r},0Z`, {
+    matrix: { a: scale, b: 0, c: 0, d: 3 * Math.abs(scale), tx: 0, ty: 0 },
   });
   const { width, height } = path.getCurveBounds();
-  expect([width / 1000, height / 1000]).toEqual([expect.closeTo(2), expect.closeTo(6)]);
+  const size = r * Math.abs(scale);
+  expect([width / size, height / size]).toEqual([expect.closeTo(2), expect.closeTo(6)]);
 });
 
 test('a path moves into the space of another matrix and is rounded there', () => {

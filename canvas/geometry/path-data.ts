@@ -49,6 +49,8 @@ export class PathData {
   readonly options: Required<PathDataOptions>;
   _startPt?: Pair;
   _currentPt?: Pair;
+  /** With which the last arc ends; no smooth curve goes on from there. */
+  private arcEnd?: PathCommand;
 
   constructor({ unArc = true }: PathDataOptions = {}) {
     this.options = { unArc };
@@ -94,6 +96,7 @@ export class PathData {
   ): void {
     const arc: PathCommand = { type: 'A', values: [rx, ry, rotation, largeArc, sweep, x, y] };
     this.commands.push(...(this.options.unArc ? arcToCurves(arc, this.currentPoint) : [arc]));
+    this.arcEnd = this.commands.at(-1);
     this._currentPt = [x, y];
   }
 
@@ -155,7 +158,8 @@ export class PathData {
   private mirroredControl(type: 'Q' | 'C'): [number, number] {
     const { x, y } = this.currentPoint;
     const last = this.commands.at(-1);
-    return last?.type === type ? [2 * x - last.values.at(-4)!, 2 * y - last.values.at(-3)!] : [x, y];
+    const isSmooth = last?.type === type && last !== this.arcEnd;
+    return isSmooth ? [2 * x - last.values.at(-4)!, 2 * y - last.values.at(-3)!] : [x, y];
   }
 
   rect(x: number, y: number, w: number, h: number): void {

@@ -31,7 +31,9 @@ export function transformPath(
 function applyTo(parsed: ParsedPath, { a, b, c, d, tx, ty }: Matrix): void {
   const sizes = new Map<number, number>();
   parsed.segments.forEach((segment, at) => {
-    const size = Math.max(Number(segment[1]), Number(segment[2])) * Math.hypot(a, b, c, d);
+    // Drawings may tell them below 0, which means the same.
+    const size =
+      Math.max(Math.abs(Number(segment[1])), Math.abs(Number(segment[2]))) * Math.hypot(a, b, c, d);
     if (segment[0] === 'A' && size > 0) sizes.set(at, size);
   });
   const resize = (factor: (size: number) => number) =>

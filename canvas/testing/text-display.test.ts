@@ -241,6 +241,30 @@ describe('a font', () => {
     uninstall();
   });
 
+  it('that was still loading when the design was saved, or a step was made, leaves the text in its middle', async () => {
+    const own = createTestFonts();
+    const uninstall = own.install();
+    await own.load('A');
+    const driver = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style, x: 100, y: 100 }]);
+    const { canvas } = driver;
+    canvas.selectAll();
+    canvas.updateSelectedAttributes({ text: 'AAAA', style: { align: 'center', fontFamily: 'Late' } });
+    const saved = plain(canvas.exportCanvasJSON());
+    canvas.updateSelectedAttributes({ isFill: true });
+    const boxOf = (each: CanvasDriver) => each.canvas.getDisplaysBounds('all');
+    const { width } = boxOf(driver);
+    own.letGo();
+    await vi.waitFor(() => expect(boxOf(driver).width).toBeGreaterThan(3 * width));
+    const box = boxOf(driver);
+    const opened = new CanvasDriver().load(saved);
+    canvas.undo();
+    for (const each of [opened, driver])
+      await vi.waitFor(() => expect(plain(boxOf(each))).toEqual(plain(box)));
+    driver.destroy();
+    opened.destroy();
+    uninstall();
+  });
+
   it.each(['moved', 'resized'])(
     'that arrives while its text is %s squeezes nothing, and undo leads to where it was',
     async (kind) => {

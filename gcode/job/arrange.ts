@@ -172,7 +172,7 @@ function withKnownMode(parameter: ParameterRecord): ParameterRecord {
 }
 
 /** Projects of older versions keep the flag with the parameters. */
-function isIgnored({ processIgnore, data }: DisplayProcessing): boolean | undefined {
+export function isIgnored({ processIgnore, data }: DisplayProcessing): boolean | undefined {
   return processIgnore ?? (Object.values(data).some((set) => set?.processIgnore) || undefined);
 }
 

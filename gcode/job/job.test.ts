@@ -209,6 +209,14 @@ test('the job folder holds the element files, the side files and the manifest', 
   expect(platform.jobFile('c.png')).toBe('pixels by bitmap_processGray');
 });
 
+test('a straight line that is engraved as an area is as wide as one engraved line', async () => {
+  const box = { x: 5, y: 20, width: 30, height: 0 };
+  const { platform, elements } = await manifestOf([fill('a', { ...box, path: 'M5,20L35,20' })]);
+  expect(elements).toMatchObject([{ x: 5, y: 19.95, cWidth: 30, cHeight: expect.closeTo(0.1) }]);
+  const [{ a: image }] = platform.jobJson('svg-body.json');
+  expect(image).toMatch(/ d="M5,20.055\d*L35,20.055\d*L35,19.945\d*L5,19.945\d*Z"/);
+});
+
 test('pixels that the canvas kept in memory are converted from a file like exported ones', async () => {
   const pixels = new Uint8ClampedArray(4);
   const { platform } = await manifestOf([photo('a', { extraPath: undefined, imgData: pixels })]);

@@ -1,9 +1,10 @@
+import { withWidth } from './bare-lines';
 import type { BitmapProcessor } from './bitmap';
 import { Bounds, boxOfRect } from './bounds';
 import { densitiesOf, pixelCount, withResolution } from './density';
 import { fillDefaults, VECTOR_DEFAULT_FIELDS } from './element-fields';
 import { buildSvgDocument, fillPathSvg, outlinePathSvg } from './svg';
-import type { CanvasElement, DisplayParams } from './types';
+import type { Box, CanvasElement, DisplayParams } from './types';
 import type { JobWorkspace } from './workspace';
 
 /** At which density a fill is rendered so that its lines keep their gap, and how many times finer that is. */
@@ -21,14 +22,15 @@ export class VectorProcessor {
   ) {}
 
   async parseFill(elements: readonly CanvasElement[], params: DisplayParams): Promise<void> {
-    const box = boxOfRect(Bounds.around(elements).rect);
-    const paths = elements.map(pathDataOf);
-    const markup = elements.map((element, at) => fillPathSvg(paths[at]!, element.fillRule ?? 'nonzero'));
-
     const known = withResolution(params);
     if (known !== params) this.job.platform.logger.error('fill element density is null');
     const parameters = { ...known };
     const { density: wanted, densityY } = densitiesOf(parameters);
+    const gap = 10 / wanted;
+    const box = boxOfRect(Bounds.around(elements.map((element) => withSides(element, gap))).rect);
+    // A little wider, or it could lie just between two of them.
+    const paths = elements.map((element) => withWidth(pathDataOf(element), 1.1 * gap));
+    const markup = elements.map((element, at) => fillPathSvg(paths[at]!, element.fillRule ?? 'nonzero'));
     const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
     let rendered = { density, densityY: densityY * gapNum };
     if (this.raiseFillDensity) {
@@ -71,6 +73,18 @@ export class VectorProcessor {
     const markup = elements.map((member) => outlinePathSvg(pathDataOf(member))).join('');
     files.addImgProcessTask(() => files.write(folder + filename, buildSvgDocument(box, markup)));
   }
+}
+
+/** The image of a level or upright line needs both of them. It lies around the line, but not beside the bed. */
+function withSides({ x, y, width, height }: Box, least: number): Box {
+  const side = (at: number, length: number): [start: number, length: number] => {
+    if (length !== 0) return [at, length];
+    const start = at < 0 ? at - least / 2 : Math.max(0, at - least / 2);
+    return [start, at + least / 2 - start];
+  };
+  const [left, across] = side(x, width);
+  const [top, down] = side(y, height);
+  return { x: left, y: top, width: across, height: down };
 }
 
 const pathDataOf = ({ path, dPath }: CanvasElement) => path || dPath || '';

@@ -1,6 +1,8 @@
 import { commandNumber } from '../command-number';
 import type { GenerateContext } from '../context';
 import { GeneratorLogger } from '../generator-logger';
+import { isIgnored } from '../job/arrange';
+import { processingOf } from '../job/component-parts';
 import type { JobDataParser } from '../job/data-parser';
 import type { CanvasElement } from '../job/types';
 
@@ -8,12 +10,16 @@ import type { CanvasElement } from '../job/types';
 const ATTACHMENT_MODES = ['LASER_CYLINDER', 'CONVEYOR_EXTENSION', 'LASER_CONVEYOR_FEEDER'];
 
 /**
- * Makes a layer of every height when all displays of a design have one, the lowest first. Heights count from the bed, and
- * displays keep theirs in every mode: into an attachment they would lead the head.
+ * Makes a layer of every height when all that is burnt of a design has one, the lowest first. Heights count from the bed,
+ * and displays keep theirs in every mode: into an attachment they would lead the head.
  */
 export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataParser): void {
   const { canvasData, deviceData } = ctx;
-  if (ATTACHMENT_MODES.includes(deviceData.mode) || !canvasData.every(hasHeight)) return;
+  const isBurnt = (element: CanvasElement) => {
+    const display = processingOf(element, deviceData.displays);
+    return !display || !isIgnored(display);
+  };
+  if (ATTACHMENT_MODES.includes(deviceData.mode) || !canvasData.filter(isBurnt).every(hasHeight)) return;
   ctx.canvasData = canvasData.map((element) => {
     const z = commandNumber(element.style?.customZ || element.stroke?.customZ, 'customZ');
     return { ...element, z, layerTag: String(z) };

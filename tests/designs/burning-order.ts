@@ -82,7 +82,7 @@ function levelFaults(pens: readonly LaserPen[], design: LaserDesign, { burnt }: 
 export function heightFaults(pens: readonly LaserPen[], design: LaserDesign, job: LaserJob): string[] {
   const { mode, mask, shapes } = design;
   const { burnt } = job;
-  if (shapes.every(({ materialHeight }) => materialHeight !== undefined))
+  if (shapes.some(({ materialHeight }) => materialHeight !== undefined))
     return levelFaults(pens, design, job);
   const end = burnt.at(-1)?.to.Z ?? 0;
   const faults = Math.abs(end) > 1e-6 ? [`The head stays at the height ${end}`] : [];

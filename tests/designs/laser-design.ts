@@ -58,12 +58,15 @@ export function randomLaserDesign(seed: number): LaserDesign {
   const mode = FLAT_LASERS.includes(laser) ? 'LASER_PLANE' : one(MODES);
   const bed = BEDS[laser]!;
   const pens = Array.from({ length: 2 + roll(4) }, (_, at) => randomPen(roll, { laser, mode, at }));
-  const drawing = randomDrawing(roll, { bed, pens, room: ROOM[mode]?.(bed) });
+  const drawing = randomDrawing(roll, { bed, pens, room: ROOM[mode]?.(bed), hasFilledLines: true });
   const isOnPage = roll(3) === 0;
   const isPart = !isOnPage && laser !== 'FennowMax' && roll(4) === 0;
   const chosen = isPart ? choosePart(roll, drawing.shapes) : undefined;
   const hasHeights = !isOnPage && laser !== 'FennowMax' && mode === 'LASER_PLANE' && roll(4) === 0;
-  if (hasHeights) for (const shape of drawing.shapes) shape.materialHeight = [0, 3, 3, 12.5][roll(4)]!;
+  for (const shape of hasHeights ? drawing.shapes : []) {
+    const height = [0, 3, 3, 12.5][roll(4)];
+    if (shape.leftOut !== 'ignored') shape.materialHeight = height;
+  }
   const design = {
     seed,
     laser,

@@ -202,7 +202,13 @@ function areaFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {
       return [`the power is ${near[0]!.power} in place of ${power! * 10}`];
     if (covering === 1) count.add(point, map, gap);
   }
-  return count.faults(passes);
+  // At its ends, a turned engraving may lack a dot or two.
+  const missing = shapes
+    .filter(({ kind }) => kind === 'LINE')
+    .flatMap((line) => outlinesOf(line).flatMap(strokesOf))
+    .flatMap((stroke) => pointsOn(stroke, 1))
+    .find((point) => !isCut(point) && !isAtCut(point, 2 * gap) && !map.near(point, 3 * gap).length);
+  return missing ? [`no line is burnt at ${at(missing)}`] : count.faults(passes);
 }
 
 function photoFaults({ pen, shapes, burns, isCut, isAtCut }: Task): string[] {

@@ -115,6 +115,8 @@ interface DrawingOptions<P> {
   pens: P[];
   /** Some photos are cut. */
   hasMasks?: boolean;
+  /** Straight lines may be filled: they look as ever. */
+  hasFilledLines?: boolean;
   /** What the user does not do. */
   without?: readonly Step['kind'][];
 }
@@ -167,13 +169,13 @@ export const outlinesOf = ({ lines, move }: Shape): Line[] =>
 function randomShape<P extends Pen>(
   roll: Roll,
   id: string,
-  { bed, pens, hasMasks }: DrawingOptions<P>,
+  { bed, pens, hasMasks, hasFilledLines }: DrawingOptions<P>,
 ): Shape<P> {
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const pen = one(pens);
   // Some are smaller than a millimetre.
   const side = () => (pen.draws === 'line' && roll(8) === 0 ? (1 + roll(9)) / 10 : 4 + roll(bed / 5));
-  const kind = one(KINDS[pen.draws]);
+  const kind = one(KINDS[hasFilledLines && pen.draws === 'area' ? 'line' : pen.draws]);
   const drawn = DRAWN[kind](roll, [side(), side()], pen.draws === 'area');
   const at: Point = [roll(bed / 2), roll(bed / 2)];
   const mask =

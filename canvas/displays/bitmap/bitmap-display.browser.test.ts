@@ -5,7 +5,7 @@ import type { DisplayPatch } from '../../vocab/display-json';
 import { createDisplayFn } from '../all-displays';
 import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
-import type { BitmapDisplay } from './bitmap-display';
+import { BitmapDisplay } from './bitmap-display';
 
 beforeAll(loadPathGeometryKit);
 
@@ -148,9 +148,13 @@ test('a masked picture is painted and copied as far as one sees it', async () =>
   renderer.destroy();
 });
 
-test('the SVG of a masked picture shows what the mask leaves', async () => {
+test('the SVG of a picture shows its effects, and what the mask leaves', async () => {
   const bitmap = await load({ base64: picture(40, 20) });
-  expect(String(bitmap.getSVGShape().attrs['xlink:href'])).toBe(bitmap.originBase64);
+  const inSvg = () => String(bitmap.getSVGShape().attrs['xlink:href']);
+  expect(inSvg()).toBe(bitmap.originBase64);
+  bitmap.parseJSON({ colorInverted: true });
+  expect(colorAt(await load({ base64: inSvg() }), 30, 10)).toEqual([55, 255, 255, 255]);
+  bitmap.parseJSON({ colorInverted: false });
   bitmap.importMaskJSON({ type: 'RECT', offsetX: 25, offsetY: 5, width: 10, height: 10 });
   const { attrs } = bitmap.getSVGShape();
   expect(attrs).toMatchObject({ x: 25, y: 5, width: 10, height: 10 });
@@ -165,4 +169,16 @@ test('a picture that cannot be read keeps its place and its record', async () =>
   expect(bitmap.isPictureMissing).toBe(true);
   expect(bitmap.isVaild()).toBe(true);
   expect(bitmap.toJSON(new Container(), { texture: true })).toMatchObject({ base64, width: 30, height: 10 });
+});
+
+test('a picture that is too large to be written is saved with fewer pixels', async () => {
+  const image = new Image();
+  const drawing =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="70000" height="10"><path d="M0 0H9V9"/></svg>';
+  image.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`;
+  await image.decode();
+  const saved = new BitmapDisplay(image).toJSON(new Container(), { texture: true });
+  const opened = await load(saved);
+  expect(opened.isPictureMissing).toBe(false);
+  expect([opened.width, opened.height]).toEqual([70_000, 10]);
 });

@@ -35,7 +35,7 @@ import {
   resolveUpdateProcessTypes,
   strengthOfGamma,
 } from './image-attributes';
-import { imageSize, imageToDataURL, loadImage, type Picture } from './image-conversion';
+import { imageSize, loadImage, type Picture, toStoredPicture } from './image-conversion';
 import { ImageSource } from './image-source';
 import { prepareSmallCopy } from './picture-texture';
 
@@ -104,8 +104,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     if (typeof source === 'string') {
       this.parseJSON({ ...own, base64: source });
     } else {
-      this.originBase64 = imageToDataURL(source, { format: String(record.format ?? '') });
-      this.showPicture(source, statedSize(own as BitmapPatch));
+      const { picture, base64 } = toStoredPicture(source, { format: String(record.format ?? '') });
+      this.originBase64 = base64;
+      this.showPicture(picture, statedSize(own as BitmapPatch) ?? imageSize(source));
       this.parseJSON({ ...own, base64: this.originBase64 });
     }
     this.type = DisplayType.BITMAP;
@@ -361,10 +362,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return maskedPath(traced.transform(scaling(this.size.width / width, this.size.height / height)), this);
   }
 
-  /** Without a mask the picture as it was loaded, else what one sees; encoded when the SVG is written. */
+  /** What one sees; encoded when the SVG is written, unless that is the picture as it was loaded. */
   getSVGShape(): SvgShape {
     const { x, y, width, height } = this.getMaskedLocalBounds();
-    const source = new ImageSource(this.maskObject ? getMaskedImage(this) : this.originBase64);
+    const isChanged = this.maskObject || this.picture.isChanged || this.filterList.includes('dot');
+    const source = new ImageSource(isChanged ? () => getMaskedImage(this) : this.originBase64);
     return { tag: 'image', attrs: { x, y, width, height, 'xlink:href': source } };
   }
 

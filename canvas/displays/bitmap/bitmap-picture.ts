@@ -123,6 +123,11 @@ export class BitmapPicture {
     return this.shown;
   }
 
+  /** Whether one sees another picture than the stored one. */
+  get isChanged(): boolean {
+    return !this.isEmpty && this.operations.length > 0;
+  }
+
   /** A small copy, where there is one, spares the page the work of making it. */
   set(picture: Picture, small?: Picture): void {
     this.source = limitImageSize(picture);

@@ -61,6 +61,27 @@ export function imageToDataURL(
   return canvas.toDataURL(/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png', 1);
 }
 
+/** A canvas that is too large for the device writes only this. */
+const NOTHING = 'data:,';
+
+/**
+ * The picture and its data URL, both smaller where the device has no canvas of its size: phones show photos that they can't
+ * write, and a saved design would lack them.
+ */
+export function toStoredPicture(
+  source: HTMLCanvasElement | HTMLImageElement,
+  options?: { format?: string },
+): { picture: HTMLCanvasElement | HTMLImageElement; base64: string } {
+  let picture = source;
+  let base64 = imageToDataURL(source, options);
+  for (let { width, height } = imageSize(source); base64 === NOTHING && width * height > 1; ) {
+    [width, height] = [Math.round(width * 0.7), Math.round(height * 0.7)];
+    picture = imageToCanvas(source, { width, height });
+    base64 = imageToDataURL(picture, options);
+  }
+  return { picture, base64 };
+}
+
 export const imageDataToDataURL = (image: PixelImage): string => imageToDataURL(imageDataToCanvas(image));
 
 export const isImageDataURL = (text: string): boolean => /^data:(img|image)\//.test(text.trim());

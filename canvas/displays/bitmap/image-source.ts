@@ -1,9 +1,11 @@
 import type { PixelImage } from './effects/pixel-image';
 import { imageDataToCanvas, imageToCanvas, imageToDataURL } from './image-conversion';
 
-/** One picture in whatever form there is; it becomes text only when that is asked for. */
+type Paint = () => HTMLCanvasElement;
+
+/** One picture in whatever form there is; it is painted and becomes text only when that is asked for. */
 export class ImageSource {
-  constructor(readonly data: string | PixelImage | HTMLCanvasElement | HTMLImageElement) {}
+  constructor(readonly data: string | PixelImage | HTMLCanvasElement | HTMLImageElement | Paint) {}
 
   toString(): string {
     if (typeof this.data === 'string') return this.data;
@@ -18,6 +20,7 @@ export class ImageSource {
 
   toImageSource(): HTMLCanvasElement | HTMLImageElement {
     const { data } = this;
+    if (typeof data === 'function') return data();
     if (typeof data === 'string') return Object.assign(new Image(), { src: data });
     if (data instanceof HTMLCanvasElement || data instanceof HTMLImageElement) return data;
     return imageDataToCanvas(data);

@@ -21,3 +21,32 @@ test('each run of an SVG text stands where the drawing puts it', () => {
   expect(second!.y).toBe(25);
   expect([fourth!.x, fifth!.x, fourth!.style.fontSize]).toEqual([40, 50, 36]);
 });
+
+test.each([
+  ['middle', 0.5],
+  ['end', 1],
+])('the runs of a line that is anchored at its %s lie side by side', (_, part) => {
+  document.body.innerHTML =
+    '<svg xmlns="http://www.w3.org/2000/svg"><text x="50" y="20">HE<tspan>LLO</tspan></text></svg>';
+  const { children } = parseSVGTextElement(document.querySelector('text')!, new Container(), {
+    readStyle: () => ({ align: part === 1 ? 'right' : 'center', fontSize: 72 }),
+    finish: () => {},
+  });
+  const [first, second] = children as TextDisplay[];
+  const widthOf = ({ metrics }: TextDisplay) => metrics!.advWidth * metrics!.fontScale;
+  expect(second!.x).toBeCloseTo(first!.x + widthOf(first!));
+  expect(first!.x).toBeCloseTo(50 - part * (widthOf(first!) + widthOf(second!)));
+});
+
+test('a text whose middle is placed stands lower than one that is placed by its foot', () => {
+  document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text x="0" y="20">H</text>
+    <text x="0" y="20" dominant-baseline="central">H<tspan>E</tspan></text>
+    <text x="0" y="20" alignment-baseline="central">H</text></svg>`;
+  const [foot, middle, next, aligned] = [...document.querySelectorAll('text')].flatMap((element) => {
+    const reader = { readStyle: () => ({ fontSize: 72 }), finish: () => {} };
+    return parseSVGTextElement(element, new Container(), reader).children as TextDisplay[];
+  });
+  const { ascent, descent } = middle!.fontData!.fontInfo;
+  const lower = expect.closeTo(20 + (ascent + descent) / 2);
+  expect([foot!.y, middle!.y, next!.y, aligned!.y]).toEqual([20, lower, lower, lower]);
+});

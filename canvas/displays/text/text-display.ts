@@ -163,7 +163,8 @@ export class TextDisplay extends SignedGraphic {
   private buildSigns(isReused: boolean, { fontData: given, shown }: TextPatch): void {
     const text = this.textMixUppercase;
     const isGiven = !!given && Object.keys(given).length > 0;
-    const known = isGiven ? given : this.askFont();
+    // With the signs of another font goes the place that it had: its own come late, even if they are here by now.
+    const known = isGiven ? given : shown ? undefined : this.askFont();
     const fontData = known && trimFontData(known, text);
     this.isFontMissing = !fontData;
     if (!fontData) {

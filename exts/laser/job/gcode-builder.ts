@@ -142,6 +142,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
         if (ext.dataParser?.stopFlag) await ext.zqm.activeGcodeGenerate();
         const params = this.getWalkBorderParams(outline);
         const parser = this.preProcessGcodeData();
+        parser.isWalkBorder = true;
         parser.bounds = [outline.x, outline.y, outline.x + outline.width, outline.y + outline.height];
         await removeBorderProgram(platform);
         await parser.createCustomBorderElements(outline, ext.mapPower?.(params) ?? params);

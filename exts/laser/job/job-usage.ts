@@ -6,7 +6,8 @@ import { getAxisUsed, lightsOf, type Usage, usageOf } from '../series/usage';
 export class JobUsage {
   /** They hold until another program is made. */
   private given?: { lights: Usage; design?: JobDesign };
-  private isGivenForTask = false;
+  /** Somebody has named the lights of the next job. */
+  isGivenForTask = false;
 
   constructor(
     private readonly ext: Pick<SabloMaxDevice, 'config' | 'logInfo' | 'processingMode' | 'programs'>,

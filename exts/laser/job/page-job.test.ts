@@ -121,7 +121,10 @@ test.each([true, false])(
     });
     await ext.processing.parseData({ isWalkBorder: false });
     if (!hasProject) ext.dataSource = undefined;
-    const outline = { x: 1, y: 1, width: 2, height: 2, path: 'M1 1L3 1L3 3L1 3Z' };
+    const box = { x: 1, y: 1, width: 2, height: 2 };
+    // Cut by the mask of the job, the frame might be dark.
+    Object.assign(ext.deviceContext, { maskInfo: { ...box, svgText: '<svg/>', angle: 0 } });
+    const outline = { ...box, path: 'M1 1L3 1L3 3L1 3Z' };
     expect(await ext.gcodeBuilder.reGeneralWalkBorderGcode(outline)).toBe('program of borderManifest.json');
     expect(phone.jobJson('borderManifest.json').head).toMatch('M535U');
   },

@@ -53,8 +53,9 @@ function isShiftedAtEnd({ source: { elements, params } }: JobDataParser): boolea
   if (!params.isMultiFocalLen) return true;
   const byOrder = (one: ProcessElement, other: ProcessElement) =>
     one.layer_id! - other.layer_id! || one.priority_id! - other.priority_id!;
-  const { processingLightSource = '' } = [...elements].sort(byOrder).at(-1) ?? {};
-  return ['red', 'uv'].includes(processingLightSource);
+  const { processingLightSource = '', customZ } = [...elements].sort(byOrder).at(-1) ?? {};
+  // A project may ask for heights that its shapes don't have.
+  return customZ == null || ['red', 'uv'].includes(processingLightSource);
 }
 
 type Calibrated = Pick<LrTransformOptions, 'config' | 'deviceInfo'>;

@@ -155,12 +155,16 @@ test('at a height of its own, each laser has its own focus, and the head ends at
     ...item,
     element: { ...element, id: `at${customZ}`, stroke: { customZ } },
   });
-  const levelsOf = async (items: DesignItem[], deviceType = 'SabloMax') => {
-    const { program } = await generate(deviceType, items, { deviceInfo });
+  const levelsOf = async (items: DesignItem[], deviceType = 'SabloMax', settings = {}) => {
+    const { program } = await generate(deviceType, items, { deviceInfo, settings });
     return [...commandsOf(program).matchAll(/G0Z(.*)F/g)].map(([, height]) => height);
   };
   expect(await levelsOf([at(0, fill), at(5, cut)])).toEqual(['1.5', '9.5', '13']);
   expect(await levelsOf([at(0, cut), at(5, fill)])).toEqual(['1.5', '8', '14.5', '-1.5']);
+  // The project may only say that there are some.
+  expect(await levelsOf([fill, cut], 'SabloMax', { isMultiFocalLen: true })).toEqual(['1.5', '-1.5']);
+  // What isn't burnt needs no height.
+  expect(await levelsOf([at(0, cut), at(5, cut), { ...cut, processIgnore: true }])).toEqual(['8', '13']);
   // Its other programs have one focus for both.
   expect(await levelsOf([at(0, cut), at(5, fill)], 'LR360')).toEqual(['12', '17']);
 });

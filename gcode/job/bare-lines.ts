@@ -1,0 +1,89 @@
+type Point = [x: number, y: number];
+/** From one point to another, by the control points between them. */
+type Stroke = Point[];
+
+const NUMBER = /[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?/g;
+const UNKNOWN = /[^\sMLQCZ\d.,e+-]/;
+/** How many points belong to a stroke, besides its start. */
+const DEGREES: Record<string, number> = { M: 1, L: 1, Q: 2, C: 3 };
+/** In place of a curve. */
+const CHORDS = 12;
+
+/**
+ * A straight line has no area, and neither have letters that are drawn there and back, as those of some fonts. They would
+ * be missing from what is engraved: they get the width of one engraved line.
+ */
+export function withWidth(pathData: string, width: number): string {
+  const contours = pathData.split('M').slice(1);
+  // Most show it at once. Others may still be an eight.
+  const hasArea = contours.some((contour) => Math.abs(areaAround(numbersIn(contour))) > 1e-3);
+  if (hasArea || UNKNOWN.test(pathData)) return pathData;
+  const strokes = contours.flatMap((contour) => strokesOf(`M${contour}`));
+  const bands = strokes.filter(isForth).flatMap((stroke) => band(stroke, width));
+  return bands.length > 0 && areThereAndBack(strokes) ? bands.join('') : pathData;
+}
+
+const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);
+
+/** Twice the area within a line through the points. */
+function areaAround(numbers: readonly number[]): number {
+  let area = 0;
+  let [x, y] = [numbers.at(-2)!, numbers.at(-1)!];
+  for (let at = 0; at + 1 < numbers.length; at += 2) {
+    const [toX, toY] = [numbers[at]!, numbers[at + 1]!];
+    area += x * toY - y * toX;
+    [x, y] = [toX, toY];
+  }
+  return area;
+}
+
+/** With the one that closes the contour. */
+function strokesOf(contour: string): Stroke[] {
+  const strokes: Stroke[] = [];
+  let at: Point | undefined;
+  for (const [, command, text] of contour.matchAll(/([MLQC])([^MLQCZ]*)/g)) {
+    const numbers = numbersIn(text!);
+    const points = numbers.flatMap((x, index): Point[] => (index % 2 ? [] : [[x, numbers[index + 1]!]]));
+    const degree = DEGREES[command!]!;
+    for (let next = 0; next < points.length; next += degree) {
+      const to = points.slice(next, next + degree);
+      if (at) strokes.push([at, ...to]);
+      at = to.at(-1);
+    }
+  }
+  return strokes.length > 0 ? [...strokes, [at!, strokes[0]![0]!]] : [];
+}
+
+const backwards = (stroke: Stroke) => String([...stroke].reverse());
+/** True for one of two that go the same way there and back. */
+const isForth = (stroke: Stroke) => String(stroke) > backwards(stroke);
+
+function areThereAndBack(strokes: readonly Stroke[]): boolean {
+  const excess = new Map<string, number>();
+  const add = (way: string, count: number) => excess.set(way, (excess.get(way) ?? 0) + count);
+  for (const stroke of strokes) {
+    add(String(stroke), 1);
+    add(backwards(stroke), -1);
+  }
+  return ![...excess.values()].some(Boolean);
+}
+
+function band(stroke: Stroke, width: number): string[] {
+  const chords = stroke.length > 2 ? CHORDS : 1;
+  const points = Array.from({ length: chords + 1 }, (_, at) => pointOn(stroke, at / chords));
+  return points.slice(1).map(([toX, toY], at) => {
+    const [x, y] = points[at]!;
+    const half = width / 2 / (Math.hypot(toX - x, toY - y) || 1);
+    const [dx, dy] = [(y - toY) * half, (toX - x) * half];
+    return `M${x + dx},${y + dy}L${toX + dx},${toY + dy}L${toX - dx},${toY - dy}L${x - dx},${y - dy}Z`;
+  });
+}
+
+function pointOn(stroke: Stroke, part: number): Point {
+  if (stroke.length === 1) return stroke[0]!;
+  const between = stroke.slice(1).map(([x, y], at): Point => {
+    const [fromX, fromY] = stroke[at]!;
+    return [fromX + part * (x - fromX), fromY + part * (y - fromY)];
+  });
+  return pointOn(between, part);
+}
