@@ -135,3 +135,13 @@ test('of two equally near shapes the first has the design', () => {
   const [copies] = placeOnShapes([{ x: 20, y: 0, angle: 0 } as DisplayJSON], { x: 20, y: 0 }, shapes);
   expect(copies).toMatchObject([{ x: 40, y: 0 }]);
 });
+
+test('a component goes to the other shapes, too', () => {
+  const component = { type: 'COMPONENT', x: 0, y: 0, offsetX: 5, offsetY: 0, angle: 0 } as DisplayJSON;
+  const shapes = [
+    { cx: 0, cy: 0, angle: 0 },
+    { cx: 30, cy: 0, angle: 90 },
+  ];
+  const [[copy] = []] = placeOnShapes([component], { x: 0, y: 0 }, shapes);
+  expect([copy!.offsetX, copy!.offsetY]).toEqual([expect.closeTo(30), expect.closeTo(5)]);
+});

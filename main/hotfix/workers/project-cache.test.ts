@@ -72,6 +72,18 @@ test('changed displays come first, deleted ones go, and all else stays', () => {
   expect(fetchProjectCacheUpdateInfo([], before)!.projectData).toEqual(JSON.parse(before));
 });
 
+test('what is unchanged, but stands in the project itself, is not looked for in a file', () => {
+  const before = project(path('a', 'A'), picture('b', 'B'));
+  const actions = [batch('one', ['UPDATE', path('a', '')], ['UPDATE', picture('b', '')])];
+  expect(update(actions, before)).toEqual({
+    displays: [
+      ['a', 'A'],
+      ['b', 'b.avyx'],
+    ],
+    files: [['b', 'B']],
+  });
+});
+
 test('without one of the canvases there is no update at all', () => {
   const actions = [batch('one', ['ADD', path('a', 'A')]), batch('two', ['ADD', path('b', 'B')])];
   expect(fetchProjectCacheUpdateInfo(actions, project())).toBeUndefined();

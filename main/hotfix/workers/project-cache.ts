@@ -61,10 +61,12 @@ export function fetchProjectCacheUpdateInfo(
   for (const { canvasId, data } of mergeActions(actions)) {
     const canvas = projectData.canvas.find((known) => known?.id === canvasId);
     if (!Array.isArray(canvas?.displays)) return undefined;
+    const saved = new Map(canvas.displays.map((display) => [display.id, display]));
     const updated: CachedDisplay[] = [];
     const deleted = new Set<string>();
     for (const { display, action } of data) {
       if (action === 'ADD' || action === 'UPDATE') {
+        fillSaved(display, saved.get(display.id));
         const resource = takeOutContent(display);
         if (resource) waitingStableResources.push(resource);
         updated.push(display);
@@ -95,16 +97,19 @@ function mergeActions(batches: CanvasActionBatch[]): CanvasActionBatch[] {
         if (!newer) taken.set(entry.display.id, entry);
       }
     }
-    const merged = [...taken.values()];
-    for (const { display } of merged) fillUnchanged(display);
-    return { canvasId, data: merged };
+    return { canvasId, data: [...taken.values()] };
   });
 }
 
-/** An empty content is one that has not changed: it is the next older one, or at last that of the last save. */
-function fillUnchanged(display: CachedDisplay, older?: CachedDisplay): void {
+/** An empty content is one that has not changed: it is the next older one. */
+function fillUnchanged(display: CachedDisplay, older: CachedDisplay): void {
+  for (const field of CONTENT_FIELDS) if (display[field] === '') display[field] = older[field] ?? '';
+}
+
+/** Or at last that of the last save, which has short paths, and the pictures of earlier versions, in the project itself. */
+function fillSaved(display: CachedDisplay, saved?: CachedDisplay): void {
   for (const field of CONTENT_FIELDS) {
-    if (display[field] === '') display[field] = older ? (older[field] ?? '') : referenceTo(display);
+    if (display[field] === '') display[field] = saved?.[field] || referenceTo(display);
   }
 }
 

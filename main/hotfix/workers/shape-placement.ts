@@ -1,5 +1,6 @@
 import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
 import type { DisplayJSON } from '@/canvas/vocab/display-json';
+import { DisplayType } from '@/canvas/vocab/display-types';
 import { type FoundShape, findShapes } from './kernels/shape-finder';
 
 export interface ShapeMatchRequest {
@@ -44,14 +45,20 @@ export function* placeOnShapes(
     const turn = degToRad(angle);
     const turned = rotatePoint(fromCentre, turn);
     const anchor = { x: turned.x + cx, y: turned.y + cy };
+    const place = (x: number, y: number) => {
+      const offset = rotatePoint({ x: x - point.x, y: y - point.y }, turn);
+      return { x: offset.x + anchor.x, y: offset.y + anchor.y };
+    };
     yield displays.map((display) => {
-      const offset = rotatePoint({ x: display.x - point.x, y: display.y - point.y }, turn);
-      return {
+      const copy = {
         ...structuredClone(display),
-        x: offset.x + anchor.x,
-        y: offset.y + anchor.y,
+        ...place(display.x, display.y),
         angle: display.angle + angle,
       };
+      if (display.type !== DisplayType.COMPONENT) return copy;
+      // It is placed by these.
+      const { x: offsetX, y: offsetY } = place(display.offsetX, display.offsetY);
+      return { ...copy, offsetX, offsetY };
     });
   }
 }

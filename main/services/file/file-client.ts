@@ -88,6 +88,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
 
   /** What is not there counts as removed: phones take that for a failure. */
   private async removeBy(method: string, path: string): Promise<unknown> {
+    // An empty path leads there, and with it would go all that the user has.
+    if ([this.appDataDir, ''].includes(path.replace(/\/+$/, ''))) throw new Error('the app keeps its folder');
     try {
       const answer = await this.request(method, [path], 5000);
       if (answer === false) throw new Error(`the phone has not removed ${path}`);

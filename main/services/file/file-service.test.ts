@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { sleep } from '@/common/timing';
 import { MiddleCenter } from '../../bridge/hub';
 import { VyxFileHelper } from './file-service';
 
@@ -97,6 +98,16 @@ test.each([
     if (isThere) await expect(run()).rejects.toThrow('not removed');
     else await run();
   }
+});
+
+test('what has no path does not take the whole folder of the app with it', async () => {
+  const { files, requests } = connect({ getMultiCanvasShotImgPath: '' });
+  expect(await files.deleteMultiCanvasShotImg('project', 'canvas')).toBe(true);
+  for (const path of ['', '/data/app/']) {
+    await expect(files.delete(path)).rejects.toThrow();
+    await expect(files.removeSync(path)).rejects.toThrow();
+  }
+  expect(requests).toEqual([['getMultiCanvasShotImgPath', 'project', 'canvas']]);
 });
 
 test('keeps the home path that the phone answers, whatever it ends with', async () => {
@@ -234,6 +245,45 @@ test.each<[string, (files: VyxFileHelper, content: string) => Promise<unknown>]>
     'large',
     'small',
   ]);
+});
+
+test('a project that takes too long to write does not replace a newer one', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
+    if (body === 'large') await sleep(20_000);
+    return Response.json({ result: true, filePath: body });
+  });
+  const { files, requests } = connect();
+  const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
+  const large = expect(save('large')).rejects.toThrow('save file fail');
+  const small = save('small');
+  await vi.advanceTimersByTimeAsync(25_000);
+  await Promise.all([large, small]);
+  expect(requests.map(([, , content]) => content)).toEqual(['small']);
+  // Alone it may take as long as it likes.
+  const alone = save('large');
+  await vi.advanceTimersByTimeAsync(25_000);
+  await alone;
+  expect(requests.map(([, , content]) => content)).toEqual(['small', 'large']);
+});
+
+test('the copy of the open project does not come back behind its deletion', async () => {
+  let letGo = () => {};
+  const isWritten = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  vi.stubGlobal('fetch', async () => {
+    await isWritten;
+    return Response.json({ result: true, filePath: '/tmp/file' });
+  });
+  const { files, requests } = connect();
+  const saved = expect(files.autoSave2Tmp('old', 1, 2)).rejects.toThrow('save file fail');
+  const deleted = files.deleteTmp();
+  const next = files.autoSave2Tmp('new', 1, 2);
+  letGo();
+  await Promise.all([saved, deleted, next]);
+  expect(requests.map(([method]) => method)).toEqual(['deleteTmp', 'autoSave2Tmp']);
 });
 
 test('does not save a project that lost a piece', async () => {

@@ -6,11 +6,17 @@ import { uniqueTime } from './unique-time';
 /** One piece of a file, or all of them in order. */
 type Content = BodyInit | BodyInit[];
 
+const OPEN_PROJECT = 'open project';
+
 /**
  * The user's projects: their contents go to temporary files, from which the phone takes them over. Each save waits a while
  * for the one before it: what is larger takes longer, and an older state would replace the newer one.
  */
 export class ProjectFiles extends FileContents {
+  private saves = 0;
+  /** The last save that the phone has got, by what was saved. */
+  private readonly newest = new Map<string, number>();
+
   async saveVYX(
     id: unknown,
     content: Content,
@@ -19,10 +25,11 @@ export class ProjectFiles extends FileContents {
     e: unknown,
     f?: unknown,
   ): Promise<unknown> {
-    return inTurn(`project ${id}`, async () => {
-      const [vyxPath, shotPath] = await this.writeProject(content, shot);
-      return this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f);
-    });
+    return this.saveInTurn(
+      `project ${id}`,
+      () => this.writeProject(content, shot),
+      ([vyxPath, shotPath]) => this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f),
+    );
   }
 
   async saveTempVYX(
@@ -35,19 +42,27 @@ export class ProjectFiles extends FileContents {
     g: unknown,
     h?: unknown,
   ): Promise<unknown> {
-    return inTurn(`draft ${id}`, async () => {
-      const [vyxPath, shotPath] = await this.writeProject(content, shot, getWriteBase());
-      return this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h);
-    });
+    return this.saveInTurn(
+      `draft ${id}`,
+      () => this.writeProject(content, shot, getWriteBase()),
+      ([vyxPath, shotPath]) => this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h),
+    );
   }
 
   async autoSave2Tmp(content: Content, b: unknown, c: unknown): Promise<unknown> {
-    return inTurn('open project', async () => {
-      const name = `${uniqueTime()}tmp_vyxFile.vyx`;
-      const vyxPath = await this.writeTemporary(name, content, getWriteBase(globalThis.serverIp));
-      return this.request('autoSave2Tmp', [vyxPath, b, c], 5000);
-    });
+    const name = `${uniqueTime()}tmp_vyxFile.vyx`;
+    return this.saveInTurn(
+      OPEN_PROJECT,
+      () => this.writeTemporary(name, content, getWriteBase(globalThis.serverIp)),
+      (vyxPath) => this.request('autoSave2Tmp', [vyxPath, b, c], 5000),
+    );
   }
+
+  /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
+  override readonly deleteTmp = (): Promise<unknown> => {
+    this.newest.set(OPEN_PROJECT, ++this.saves);
+    return this.request('deleteTmp', [], 5000);
+  };
 
   async saveMultiCanvasShotImg(projectId: unknown, canvasId: unknown, image: BodyInit): Promise<unknown> {
     const path = await this.writeTemporary(`${uniqueTime()}_canvasShotTmpFile.png`, image);
@@ -55,7 +70,23 @@ export class ProjectFiles extends FileContents {
   }
 
   async deleteMultiCanvasShotImg(projectId: unknown, canvasId: unknown): Promise<unknown> {
-    return this.delete(await this.getMultiCanvasShotImgPath(projectId, canvasId));
+    const path = await this.getMultiCanvasShotImgPath(projectId, canvasId);
+    return path ? this.delete(path) : true;
+  }
+
+  /** One that took longer than the others wait may be an older state by now than the phone has. */
+  private saveInTurn<T>(
+    what: string,
+    write: () => Promise<T>,
+    handOver: (written: T) => Promise<unknown>,
+  ): Promise<unknown> {
+    const save = ++this.saves;
+    return inTurn(what, async () => {
+      const written = await write();
+      if (save < (this.newest.get(what) ?? 0)) throw new Error(SAVE_FAILED);
+      this.newest.set(what, save);
+      return handOver(written);
+    });
   }
 
   private async writeProject(content: Content, shot: BodyInit, base?: string): Promise<[string, string]> {

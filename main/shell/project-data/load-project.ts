@@ -112,7 +112,7 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
   Object.assign(display, {
     data: Object.fromEntries(entries),
     processingType: types.find(({ isFill }) => isFill === display.isFill)?.value,
-    processIgnore: false,
+    processIgnore: display.processIgnore === true,
   });
 }
 

@@ -602,6 +602,13 @@ describe('a stored project', () => {
     expect(entry().parameter.customize).toMatchObject({ power: 10, speed: 50 });
   });
 
+  it('leaves out of the job what was left out, also on a machine without parameters', () => {
+    start(fakeExt({ elementDataValues: {}, getProcessingTypes: () => [] }));
+    source.setProcessDataValues('processIgnore', true);
+    source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], '');
+    expect(source.display('line').processIgnore).toBe(true);
+  });
+
   it.each<[string, object | null]>([
     ['a canvas', null],
     ['its values', { mode: 'LASER_PLANE', displays: new Map() }],
