@@ -57,6 +57,11 @@ test('the native screens find a machine, connect it, rename it and let it go', a
 
   const states = ['currentInstanceId', 'currentExtId', 'currentDeviceStatus', 'currentDeviceConnected'];
   expect(pushes(...states)).toEqual([
+    // The page before may have left others.
+    ['currentInstanceId', ''],
+    ['currentExtId', ''],
+    ['currentDeviceStatus', ''],
+    ['currentDeviceConnected', false],
     ['currentInstanceId', instanceId],
     ['currentExtId', 'SabloMax'],
     ['currentDeviceStatus', 'IDLE'],

@@ -76,7 +76,8 @@ async function checkByRules(ext: SurfaceExt, action: string, ignoredKeys: string
       checkLogger.warn(`${action}: 检查项缺少规则，已跳过`, key);
       continue;
     }
-    if ((await rule.check(ext, [])) !== true) continue;
+    // The upload itself checks again.
+    if (rule.isOfJob || (await rule.check(ext, [])) !== true) continue;
     await rule.handler?.(ext);
     return blockedBy(ext, key);
   }

@@ -387,11 +387,42 @@ test('a screen of another model that closes late ends no frame of the active mac
   expect(frame.abandon).not.toHaveBeenCalled();
 });
 
+test('a step of a press calibration begins none on the press to which its user has turned', async () => {
+  const names = ['start', 'confirm', 'cancel', 'autoSet'].map((name) => `${name}VacuumCalibration`);
+  const press = (instanceId: string) => {
+    const steps = [...names, 'setVacuumCalibrationDistance'].map((name) => [name, vi.fn()]);
+    return { id: 'EW550', instanceId, ...Object.fromEntries(steps) };
+  };
+  const [first, other] = [press('A'), press('B')] as const;
+  const steps: [string, object?][] = [
+    ['autoSetVacuumCalibration'],
+    ['setVacuumCalibrationDistance', { distance: 3 }],
+    ['confirmVacuumCalibration'],
+  ];
+  const codes = async () => {
+    const answers = [];
+    for (const [step, payload] of steps) answers.push((await call(`ew/${step}`, payload)).code);
+    return answers;
+  };
+  const begin = () => call('ew/startVacuumCalibration', { mode: 'manual' });
+  load(first, other);
+  await begin();
+  load(other, first);
+  expect(await codes()).toEqual(['CANCELLED', 'CANCELLED', 'CANCELLED']);
+  for (const [step] of steps) expect(other[step]).not.toHaveBeenCalled();
+  expect((await call('ew/cancelVacuumCalibration')).code).toBe('SUCCESS');
+  await begin();
+  expect(await codes()).toEqual(['SUCCESS', 'SUCCESS', 'SUCCESS']);
+});
+
 test('what a calibration still calls behind its user changes nothing on the laser to which he has turned', async () => {
   const laser = (instanceId: string) => {
     const called = vi.fn();
     const note = (name: string) => async () => called(name);
-    const names = ['calibStartEngraving', 'calibCancelEngraving', 'calibSetOffset', 'focusCancel'];
+    const names = [
+      ...['calibStartEngraving', 'calibCancelEngraving', 'calibSetOffset'],
+      ...['focusWalkBorder', 'focusCancel'],
+    ];
     const calls = Object.fromEntries(names.map((name) => [name, note(name)]));
     const services = {
       redBlueCalibration: { engraving: { abandon: note('marks left') } },
@@ -408,6 +439,8 @@ test('what a calibration still calls behind its user changes nothing on the lase
     expect((await call(url)).code).toBe('SUCCESS');
   }
   expect((await call('lr/calibSetOffset', offsets)).code).toBe('CANCELLED');
+  // Meant to end the frame on the first one.
+  expect((await call('lr/focusWalkBorder')).code).toBe('CANCELLED');
   expect(first.called.mock.calls.flat()).toEqual(['calibStartEngraving', 'marks left', 'focus left']);
   // Its own page may have begun some.
   expect(other.called.mock.calls.flat()).toEqual(['marks left', 'focus left']);
@@ -420,11 +453,40 @@ test('what a calibration still calls behind its user changes nothing on the lase
   expect(other.called.mock.calls.flat()).toEqual(own);
 });
 
+test('nothing of the calibration of one Fennow Max is left to another', async () => {
+  const machine = (instanceId: string) => ({
+    ...{ id: 'FennowMax', instanceId, uploadCalibLaserGcode: vi.fn() },
+    setCalibData: vi.fn(async () => true),
+    writeLaserCalibSn: vi.fn(async () => true),
+    updateReactiveData: vi.fn(),
+  });
+  const [first, other] = [machine('A'), machine('B')];
+  const store = async () => [
+    (await call('fennowm/setCalibData', { offset: 'R1X1Y1Z3' })).data,
+    (await call('fennowm/writeCalibSn')).data,
+  ];
+  load(first, other);
+  await call('fennowm/openCalibration');
+  await call('fennowm/uploadCalibGcode', { focalLen: 3 });
+  load(other, first);
+  expect(await store()).toEqual([{ ok: false }, { ok: false }]);
+  await call('fennowm/closeCalibration');
+  expect(first.updateReactiveData).toHaveBeenLastCalledWith('calibModalVisible', false);
+  for (const method of [other.setCalibData, other.writeLaserCalibSn, other.updateReactiveData]) {
+    expect(method).not.toHaveBeenCalled();
+  }
+  await call('fennowm/uploadCalibGcode', { focalLen: 3 });
+  expect(await store()).toEqual([{ ok: true }, { ok: true }]);
+});
+
 test.each([
   ['pv/printCali/start', 'pv/printCali/apply', { x: 3, y: -2 }],
   ['pv/inkGuide/startNeedleBreak', 'pv/inkGuide/confirmNeedleBreak', { choices: { head1: 'ok' } }],
-])('what %s has printed is judged for that printer alone', async (print, judge, judgement) => {
-  const printer = (instanceId: string) => ({ instanceId, printCali: able(), inkGuide: able({}, 'done') });
+  ['pv/initCali/start', 'pv/initCali/retry', undefined],
+  ['pv/scanAlign/start', 'pv/scanAlign/retry', undefined],
+])('what %s has begun goes on with that printer alone', async (print, judge, judgement) => {
+  const services = { printCali: able(), initCalibration: able(), scanAlign: able() };
+  const printer = (instanceId: string) => ({ instanceId, ...services, inkGuide: able({}, 'done') });
   const [first, second, third] = [printer('A'), printer('B'), printer('C')];
   const answers = async (active: object) => {
     load(active, first, second, third);
@@ -570,6 +632,10 @@ describe('a job of a model without process manager', () => {
     load(ext);
     const state = async () => (await call('pm/getProcessingState')).data;
     const uploading = call('uploadGCodeWithCheck', {});
+    // Its user sends a job to another one of the model meanwhile, and comes back.
+    load({ ...laser(), instanceId: 'LR310:S2' });
+    await call('uploadGCodeWithCheck', {});
+    load(ext);
     expect(await state()).toMatchObject({ stage: 'IDLE', uploadProgress: 40, taskId: 'job-1', snCode: 'S1' });
     end();
     await uploading;
@@ -616,8 +682,10 @@ describe('a part of the set-up', () => {
 
 test('the checks of an action stop at the first that blocks', async () => {
   const rule = (result: unknown) => ({ check: vi.fn(async () => result), handler: vi.fn() });
-  const rules = { odd: rule(1), isWorking: rule(true), later: rule(true) };
-  const configs = { uploadGCode: { keys: () => ['unknown', 'odd', 'isWorking', 'later'] } };
+  // The job may still be made anew.
+  const ofJob = { ...rule(true), isOfJob: true };
+  const rules = { odd: rule(1), ofJob, isWorking: rule(true), later: rule(true) };
+  const configs = { uploadGCode: { keys: () => ['unknown', 'odd', 'ofJob', 'isWorking', 'later'] } };
   load({ processManager: {}, checker: { device: { configs, rules } }, resolveCheckCode: () => undefined });
 
   const check = (configKey: string, ignoredKeys: string[] = []) =>
@@ -630,6 +698,7 @@ test('the checks of an action stop at the first that blocks', async () => {
   expect((await call('debugUploadGCodeChecks')).data.checks).toEqual([
     { key: 'unknown', blocked: null, error: 'rule.check missing' },
     { key: 'odd', blocked: true },
+    { key: 'ofJob', blocked: true },
     { key: 'isWorking', blocked: true },
     { key: 'later', blocked: true },
   ]);

@@ -5,8 +5,11 @@ import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
 import { freeFormRecord } from '../core/schemas';
 import { list, optionalFlag, optionalNumber, optionalText, record, text, wrapped } from '../core/shapes';
+import { calibratedMachine } from './calibrated-machine';
 
 const pressEndpoint = endpointOf('EW550');
+/** A press begins to calibrate with any of the steps. */
+const { toCalibrate, toStore } = calibratedMachine();
 
 /** New glyphs for a material's name take a while to be made and loaded. */
 const MATERIAL_TIMEOUT = 120_000;
@@ -25,24 +28,28 @@ export const ew550Endpoints: BridgeEndpoint[] = [
     description: 'Begins to calibrate the distance; steps and result come as pushes',
     throws,
     request: z.object({ mode: z.enum(['manual', 'auto', 'auto+manual']) }),
+    target: toCalibrate,
     method: 'startVacuumCalibration',
     args: ({ mode }) => [mode],
   }),
   pressEndpoint({
     url: 'ew/autoSetVacuumCalibration',
     description: 'The machine finds the distance by itself',
+    target: toStore,
     method: 'autoSetVacuumCalibration',
   }),
   pressEndpoint({
     url: 'ew/setVacuumCalibrationDistance',
     description: 'Sets the distance, 0 to 10 mm',
     request: z.object({ distance: z.number() }),
+    target: toStore,
     method: 'setVacuumCalibrationDistance',
     args: ({ distance }) => [distance],
   }),
   pressEndpoint({
     url: 'ew/confirmVacuumCalibration',
     description: 'Keeps the distance that was set',
+    target: toStore,
     method: 'confirmVacuumCalibration',
   }),
   pressEndpoint({

@@ -1,18 +1,19 @@
 import * as z from 'zod';
+import type { Ext } from '@/ext-framework/contract/ext';
 import { findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, number, numberOrNull, record, textOrNull, wrapped } from '../core/shapes';
+import { calibratedMachine } from './calibrated-machine';
 import { operationOf } from './fennow';
+
+const { toCalibrate, toTryStoring } = calibratedMachine();
 
 const ok = { response: z.object({ ok: z.boolean() }), shape: wrapped('ok', flag) };
 const accepted = { response: z.object({ ok: z.boolean() }), shape: () => ({ ok: true }) };
 
-const openSheet = (values: [string, unknown][]) => () => {
-  const update = operationOf(requireExt(), 'updateReactiveData');
-  for (const pair of values) update(...pair);
-  return null;
-};
+/** Whose checks take it for a calibration: whoever ends that may have turned to another machine. */
+let opened: Ext | undefined;
 
 /** Nothing of it needs the machine to be there. */
 async function readPhotoAlignParams() {
@@ -53,6 +54,7 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
     url: 'fennowm/uploadCalibGcode',
     description: 'Sends the program that burns the calibration cross at a height',
     request: z.object({ focalLen: z.number() }),
+    target: toCalibrate,
     method: 'uploadCalibLaserGcode',
     guard: 'none',
     args: ({ focalLen }) => [focalLen],
@@ -62,6 +64,7 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
     url: 'fennowm/setCalibData',
     description: 'Stores an offset such as "R1X0.1Y-0.2Z12.5" on the machine',
     request: z.object({ offset: z.string() }),
+    target: toTryStoring('setCalibData'),
     method: 'setCalibData',
     guard: 'none',
     args: ({ offset }) => [offset, 'drivingLaser'],
@@ -70,6 +73,7 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'fennowm/writeCalibSn',
     description: 'The machine remembers that this head is calibrated',
+    target: toTryStoring('writeLaserCalibSn'),
     method: 'writeLaserCalibSn',
     guard: 'optional',
     ...ok,
@@ -112,14 +116,21 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
   workEndpoint({
     url: 'fennowm/openCalibration',
     description: 'The calibration begins, and its checks ask for a laser head',
-    run: openSheet([
-      ['calibType', 'LASER'],
-      ['calibModalVisible', true],
-    ]),
+    run() {
+      opened = toCalibrate();
+      const update = operationOf(opened, 'updateReactiveData');
+      update('calibType', 'LASER');
+      update('calibModalVisible', true);
+      return null;
+    },
   }),
   workEndpoint({
     url: 'fennowm/closeCalibration',
     description: 'The calibration has ended',
-    run: openSheet([['calibModalVisible', false]]),
+    run() {
+      operationOf(opened ?? requireExt(), 'updateReactiveData')('calibModalVisible', false);
+      opened = undefined;
+      return null;
+    },
   }),
 ];

@@ -4,7 +4,9 @@ import { callEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, laserMotionGuard } from '../core/schemas';
 import { flag, number, record, text, wrapped } from '../core/shapes';
-import { toCalibrate, toCancel, toStore } from './calibrated-laser';
+import { calibratedMachine } from './calibrated-machine';
+
+const { toCalibrate, toStore, toToggle, toCancel } = calibratedMachine();
 
 const point = z.object({ x: z.number(), y: z.number() });
 const readPoint = record({ x: number, y: number });
@@ -198,7 +200,7 @@ const focusEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/focusWalkBorder',
     description: 'Starts framing the calibration program; the next call ends it',
-    target: toCalibrate,
+    target: toToggle,
     method: 'focusWalkBorder',
     guard: 'none',
   }),

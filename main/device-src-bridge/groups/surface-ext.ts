@@ -7,6 +7,7 @@ import { textOrNull } from '../core/shapes';
 /** A precondition of a device action; exactly true blocks the action. */
 interface CheckRule {
   check?(ext: Ext, args: readonly unknown[]): unknown;
+  isOfJob?: boolean;
   /** Tells the user about the refusal. */
   handler?(ext: Ext): unknown;
 }

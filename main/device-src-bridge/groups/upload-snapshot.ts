@@ -1,4 +1,4 @@
-/** The progress of the one upload that this surface has started itself. */
+/** The progress of an upload that this surface has started itself. */
 export interface UploadProgressSnapshot {
   readonly instanceId: string;
   taskId: string;
@@ -6,12 +6,14 @@ export interface UploadProgressSnapshot {
   percent: number | null;
 }
 
-let current: UploadProgressSnapshot | undefined;
+/** The last one of each machine, by its instance id. */
+const uploads = new Map<string, UploadProgressSnapshot>();
 
-/** Takes the place of an older upload, whose reports no longer count. */
+/** Takes the place of an older upload to the machine, whose reports no longer count. */
 export function beginUploadSnapshot(instanceId: string): UploadProgressSnapshot {
-  current = { instanceId, taskId: '', percent: null };
-  return current;
+  const snapshot = { instanceId, taskId: '', percent: null };
+  uploads.set(instanceId, snapshot);
+  return snapshot;
 }
 
 export function updateUploadSnapshot(
@@ -24,12 +26,12 @@ export function updateUploadSnapshot(
 }
 
 export function clearUploadSnapshot(snapshot: UploadProgressSnapshot): void {
-  if (current === snapshot) current = undefined;
+  const { instanceId } = snapshot;
+  if (uploads.get(instanceId) === snapshot) uploads.delete(instanceId);
 }
 
 /** What is known of the device's upload, once it has reported progress. */
 export function readUploadSnapshot(instanceId: string): { percent: number; taskId: string } | undefined {
-  if (!current || current.percent === null || current.instanceId !== instanceId) return undefined;
-  const { percent, taskId } = current;
-  return { percent, taskId };
+  const { percent = null, taskId = '' } = uploads.get(instanceId) ?? {};
+  return percent === null ? undefined : { percent, taskId };
 }

@@ -1,11 +1,11 @@
 import * as z from 'zod';
 import { isBusinessError } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
-import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/call';
+import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import { maskedFailure } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, number, numberOr, record, type Shape, text } from '../core/shapes';
-import { ackUnlessBusy, judgedService, parking, readAck, startAck } from './uv-tasks';
+import { ackUnlessBusy, parking, readAck, resumedService, startAck } from './uv-tasks';
 
 const logger = createTaggedLogger('[pv-bridge]');
 
@@ -19,7 +19,8 @@ function readGate(...reasons: string[]): Shape<z.infer<typeof gate>> {
   };
 }
 
-const initial = { target: extMember('initCalibration') };
+const measuring = resumedService('initCalibration');
+const initial = { target: measuring.target };
 const initialAck = { ...initial, response: startAck, shape: ackUnlessBusy('init calibration') };
 
 const initialCalibrationEndpoints: BridgeEndpoint[] = [
@@ -51,12 +52,14 @@ const initialCalibrationEndpoints: BridgeEndpoint[] = [
     ...initialAck,
     url: 'pv/initCali/start',
     description: 'Begins the initial calibration',
+    target: measuring.toBegin,
     method: 'startCalibration',
   }),
   callEndpoint({
     ...initialAck,
     url: 'pv/initCali/retry',
     description: 'Takes the initial calibration up where it has failed',
+    target: measuring.toGoOn,
     method: 'retryCalibration',
   }),
   workEndpoint({
@@ -89,7 +92,8 @@ const readInitialState = record({
   hdr: record({ channel: text, step: number, totalSteps: number, power: number }),
 });
 
-const alignment = { target: extMember('scanAlign') };
+const aligning = resumedService('scanAlign');
+const alignment = { target: aligning.target };
 const alignmentAck = { ...alignment, response: startAck, shape: ackUnlessBusy('scan-align calibration') };
 
 const alignmentEndpoints: BridgeEndpoint[] = [
@@ -105,12 +109,14 @@ const alignmentEndpoints: BridgeEndpoint[] = [
     ...alignmentAck,
     url: 'pv/scanAlign/start',
     description: 'Begins to align the scanner with the heads',
+    target: aligning.toBegin,
     method: 'startCalibration',
   }),
   callEndpoint({
     ...alignmentAck,
     url: 'pv/scanAlign/retry',
     description: 'Takes the alignment up where it has failed',
+    target: aligning.toGoOn,
     method: 'retryCalibration',
   }),
   workEndpoint({
@@ -132,7 +138,7 @@ const alignmentEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-const charts = judgedService('printCali');
+const charts = resumedService('printCali');
 const print = { target: charts.target };
 const printAck = { response: startAck, shape: readAck };
 
@@ -150,7 +156,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
       ...printAck,
       url: `pv/printCali/${name}`,
       description: 'Prints the scales from which the user reads how far the heads are apart',
-      target: charts.toPrint,
+      target: charts.toBegin,
       method: 'start',
     }),
   ),
@@ -159,7 +165,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
     url: 'pv/printCali/apply',
     description: 'Takes what the user has read, whole numbers from -10 to 10',
     request: z.object({ x: z.number(), y: z.number() }),
-    target: charts.toAnswer,
+    target: charts.toGoOn,
     method: 'apply',
     args: ({ x, y }) => [x, y],
   }),

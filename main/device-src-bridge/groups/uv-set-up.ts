@@ -2,9 +2,9 @@ import * as z from 'zod';
 import { assertExtMethod, callEndpoint, extMember, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { flag, list, number, record, text, wrapped } from '../core/shapes';
-import { ackUnlessBusy, judgedService, parking, startAck } from './uv-tasks';
+import { ackUnlessBusy, parking, resumedService, startAck } from './uv-tasks';
 
-const patterns = judgedService('inkGuide');
+const patterns = resumedService('inkGuide');
 const inkGuide = { target: patterns.target };
 const guideAck = { ...inkGuide, response: startAck, shape: ackUnlessBusy('ink-guide task') };
 const judgement = z.enum(['ok', 'bad']).optional();
@@ -73,7 +73,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
     ...guideAck,
     url: 'pv/inkGuide/startNeedleBreak',
     description: 'Fills the heads and prints the pattern that shows blocked nozzles',
-    target: patterns.toPrint,
+    target: patterns.toBegin,
     method: 'startNeedleBreak',
   }),
   callEndpoint({
@@ -82,7 +82,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
     description: 'Takes what the user has seen in the pattern; "retry" asks for another one',
     request: z.object({ choices: z.object({ head1: judgement, head2: judgement }) }),
     response: z.object({ outcome: z.enum(['done', 'retry', 'exhausted']) }),
-    target: patterns.toAnswer,
+    target: patterns.toGoOn,
     method: 'confirmNeedleBreak',
     args: ({ choices }) => [choices],
     shape: wrapped('outcome', (outcome) => outcome as 'done'),

@@ -26,23 +26,23 @@ export const ackUnlessBusy =
 export const parking = z.object({ success: z.boolean(), code: z.string() });
 
 /**
- * The targets of a service that prints something for the user to judge, and of his answer. That names no printer: given to
- * another one than has printed, to which he has turned meanwhile, it would spoil its prints or pass it for set up.
+ * The targets of a service whose work goes on with a later call: a retry, or what the user has read off a print. That names
+ * no printer: another one, to which he has turned meanwhile, would begin unprepared, or have its prints spoilt.
  */
-export function judgedService(name: string) {
+export function resumedService(name: string) {
   const target = extMember(name);
   /** Since the app's start. */
-  const printed = new Set<string>();
+  const begun = new Set<string>();
   return {
     target,
-    toPrint() {
+    toBegin() {
       const service = target();
-      printed.add(requireExt().instanceId);
+      begun.add(requireExt().instanceId);
       return service;
     },
-    toAnswer() {
+    toGoOn() {
       const service = target();
-      if (!printed.size || printed.has(requireExt().instanceId)) return service;
+      if (!begun.size || begun.has(requireExt().instanceId)) return service;
       throw new BusinessError(CANCELLED, 'another device has become the active one');
     },
   };

@@ -16,6 +16,9 @@ const ROW_FIELDS = 2;
 /** The whole list goes out whenever one of its machines answers, and there may be hundreds. */
 const LIST_INTERVAL = 500;
 
+/** Behind a reload of the page the native side still holds what the page before has told. */
+const FROM_START = { immediate: true };
+
 /** The user whose device it was has gone. */
 const noDevice: ConnectStatus = {
   id: '',
@@ -78,14 +81,15 @@ export function mirrorCurrentDevice(
     void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
   });
 
-  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)));
-  watch(device.extId, (id) => tellNative((to) => to.extId(id)));
-  watch(device.deviceInfo, () => {
+  watch(device.currentInstanceId, (id) => tellNative((to) => to.currentInstance(id)), FROM_START);
+  watch(device.extId, (id) => tellNative((to) => to.extId(id)), FROM_START);
+  const tellAllOfDevice = () => {
     tellDeviceInfo();
     tellFeatureGates();
     tellMdState();
-  });
-  watch(device.currentStatus, (status) => tellNative((to) => to.currentStatus(status ?? '')));
+  };
+  watch(device.deviceInfo, tellAllOfDevice, FROM_START);
+  watch(device.currentStatus, (status) => tellNative((to) => to.currentStatus(status ?? '')), FROM_START);
   watch(
     () => device.latestConnectStatus,
     tellWhenNew(
@@ -95,6 +99,7 @@ export function mirrorCurrentDevice(
       },
       (to, status) => to.latestConnectStatus(status),
     ),
+    FROM_START,
   );
   watch(
     device.deviceData,
@@ -102,14 +107,15 @@ export function mirrorCurrentDevice(
       () => device.deviceData.value,
       (to, data) => to.deviceData(data),
     ),
+    FROM_START,
   );
-  watch(device.connected, (isConnected) => tellNative((to) => to.connected(isConnected)));
-  watch(() => device.connectStatus, tellConnectStatus, { deep: true });
+  watch(device.connected, (isConnected) => tellNative((to) => to.connected(isConnected)), FROM_START);
+  watch(() => device.connectStatus, tellConnectStatus, { deep: true, ...FROM_START });
   // A machine that is back counts as connected before it is among these.
   watch(
     () => [...device.connectedExts.values()],
     (connected) => taskLists.reconcileProcessingTaskListListeners(connected),
-    { immediate: true },
+    FROM_START,
   );
   const tellDeviceList = tellWhenNew(
     () => list.deviceList.map((row) => ({ ...row })),
@@ -119,7 +125,7 @@ export function mirrorCurrentDevice(
   watch(
     () => mqttClient.mqttConnected,
     (isConnected) => tellNative((to) => to.mqttConnected(isConnected)),
-    { immediate: true },
+    FROM_START,
   );
   watch(
     () => {
@@ -128,7 +134,7 @@ export function mirrorCurrentDevice(
     },
     ([machine, isInterrupted, reason]) =>
       tellNative((to) => to.needReset(machine, { isInterrupted, reason })),
-    { immediate: true },
+    FROM_START,
   );
 
   watch(
@@ -140,7 +146,7 @@ export function mirrorCurrentDevice(
       tellFeatureGates();
       tellMdState();
     },
-    { immediate: true },
+    FROM_START,
   );
 }
 

@@ -12,6 +12,11 @@ export class TaskListBridge {
   private readonly processingTaskListSubs = new Map<string, { unsub: () => void; snCode: string }>();
   private readonly processingTaskListSnapshots = new Map<string, DeviceTaskList>();
 
+  constructor() {
+    // Those of the page before a reload are nobody's any more.
+    this.push();
+  }
+
   /** Follows those that are connected now, and no others. */
   reconcileProcessingTaskListListeners(connected: Iterable<Ext>): void {
     const alive = new Set<string>();

@@ -100,6 +100,20 @@ test('every message of an extension reaches the native side, but for those of th
   expect(unknownTypes.map(([, , type]) => type)).toEqual(unknown);
 });
 
+test('a new page takes back what the one before it has told of machines', async () => {
+  await createService();
+  await told('');
+  expect(Object.fromEntries(notices.map(({ name, payload }) => [name, payload]))).toMatchObject({
+    currentInstanceId: '',
+    currentDeviceInfo: {},
+    currentDeviceConnected: false,
+    deviceData: {},
+    latestConnectStatus: { connected: false },
+    connectStatus: {},
+    processingTaskList: { devices: [] },
+  });
+});
+
 test('a state is told once, however often it is written anew', async () => {
   const { connect } = await createService();
   const ext = await connect(0, { allFeatureSupports: () => ({ camera: true }) });
@@ -139,6 +153,7 @@ test('the status word stands in for a process manager, and each state is told on
 
 test('the task lists of all connected devices are told together', async () => {
   const { world, connect } = await createService();
+  await told('processingTaskList');
   const processingTaskBridge = {
     onTaskListSnapshotChange(listener: (snapshot: object) => void) {
       listener({});

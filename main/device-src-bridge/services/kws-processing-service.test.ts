@@ -80,6 +80,13 @@ test('an upload is done when the job is on the device', async () => {
   expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90);
 });
 
+test('a job of which the phone can’t tell how long it takes is sent all the same', async () => {
+  vi.spyOn(processing, 'estimatedTime').mockRejectedValue(new Error('timeout'));
+  processing.uploadGCode.mockImplementation(async (_, onDone) => onDone());
+  await service.uploadGcode();
+  expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(-1);
+});
+
 test.each<[string, UploadGCode, object]>([
   [
     'a lost device',

@@ -95,7 +95,10 @@ export class KwsProcessingService implements ProcessingService {
   async uploadGcode(): Promise<void> {
     const { ext } = this;
     try {
-      await uploadJob(ext, ext.orders.begin('job'));
+      const cancelled = ext.orders.begin('job');
+      const seconds = (await this.estimatedTime()) ?? -1;
+      cancelled.throwIfAborted();
+      await uploadJob(ext, cancelled, seconds);
     } catch (error) {
       logger.error('uploadGcode error', failureRecord(error));
       throw error;
@@ -120,10 +123,8 @@ export class KwsProcessingService implements ProcessingService {
 }
 
 /** A refused check comes as a mere status, and an upload whose page was left ends without a word. */
-async function uploadJob(ext: Ext, cancelled: AbortSignal): Promise<void> {
+async function uploadJob(ext: Ext, cancelled: AbortSignal, seconds: number): Promise<void> {
   const { processing } = ext;
-  const seconds = (await processing.estimatedTime()) ?? -1;
-  cancelled.throwIfAborted();
   let isUploaded = false;
   let refusedBy: string | undefined;
   const upload = processing.uploadGCode(

@@ -114,6 +114,11 @@ export class ExtAppContext implements Contract {
     return this.options.deviceManager.getDeviceInfo(address);
   }
 
+  async getListedVersion(snCode: string): Promise<string | undefined> {
+    const devices = await this.options.onlineDeviceManager.getUserBindDevices();
+    return devices?.find(({ sn }) => sn === snCode)?.firmwareVersion;
+  }
+
   async updateDeviceInfo(): Promise<DeviceInfo | undefined> {
     return this.options.deviceManager.ext.value?.initDeviceInfo();
   }

@@ -111,7 +111,11 @@ export class BleConfigWifiViewModel
       return this.finder.scan();
     });
     this.on(events.StopScanDeviceEvent, () => this.finder.stopScan());
-    this.on(events.ConnectDeviceEvent, (device) => this.finder.connect(device));
+    this.on(events.ConnectDeviceEvent, (device) => {
+      // The native screens may choose from what an earlier set-up has found.
+      this.takeOverLink();
+      return this.finder.connect(device);
+    });
     this.on(events.DisconnectDeviceEvent, () => {
       this.binder.giveUp();
       return this.finder.disconnect();

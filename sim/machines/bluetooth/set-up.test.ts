@@ -316,6 +316,19 @@ test('the native screens pick the machine themselves and are given texts', async
   expect(model.uiEffect.setWifiFailed?.error.desc).toBe('text of t7k_app.error_bind_wifi_b5');
 });
 
+test('a machine that an earlier set-up has found is set up without another search', async () => {
+  start('current', true);
+  await send(new events.ScanDeviceEvent(), 500);
+  await send(new events.DisconnectDeviceEvent());
+  const { services } = model;
+  model.onDestroy();
+  model = new BleConfigWifiViewModel(services, true);
+  await send(new events.CheckPermissionEvent());
+  await send(new events.ConnectDeviceEvent(machine.uuid, machine.name), 2000);
+  await send(new events.StartBleConfigWifiEvent(), 10);
+  expect(model.uiState).toMatchObject({ connectStatus: 'CONNECTED', isOldDevice: false });
+});
+
 test('a link that breaks at once is no success', async () => {
   start('current', true);
   await send(new events.CheckPermissionEvent());

@@ -100,6 +100,23 @@ test.each<[string, (binding: Binding) => void, string[]]>([
     ['bindSuccess'],
   ],
   [
+    'and refuses the code of a second tap',
+    ({ binder }) => {
+      void binder.bind();
+      binder.onReply(0);
+      setTimeout(() => binder.onReply(10_011), 10);
+    },
+    ['bindSuccess'],
+  ],
+  [
+    'by the word of older firmware, which refuses the code of a second tap',
+    ({ binder }) => {
+      void binder.onLegacyBound();
+      binder.onLegacyFailed('10011');
+    },
+    ADDED,
+  ],
+  [
     'and its own word comes behind the end of its link',
     ({ binder, join }) => {
       void binder.onLinkLost();

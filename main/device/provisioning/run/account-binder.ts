@@ -168,6 +168,8 @@ export class AccountBinder {
 
   private fail(code: string): void {
     this.endWait();
+    // A machine that has joined refuses the second code of an impatient user.
+    if (this.isBound || this.isConfirming) return;
     this.run.sendEffect({ bindFailed: { code, desc: this.run.describe(bindErrorText(code)) } });
   }
 }
