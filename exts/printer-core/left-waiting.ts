@@ -2,6 +2,8 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { askToEnd } from '@/ext-framework/core/runs/offer-to-end';
 
 interface PrinterQueue<Task> {
+  /** The key of what the user is asked. */
+  question?: string;
   /** Waits for another phone. */
   isLeft(task: Task): boolean;
   /** Asks the printer, and fails without an answer. */
@@ -16,10 +18,10 @@ interface PrinterQueue<Task> {
 export function offerToEndWaiting<Task extends { id: string }>(
   ext: DeviceExtBase,
   next: Task | undefined,
-  { isLeft, readTasks, cancel }: PrinterQueue<Task>,
+  { question = 'device.common.others_print_waits', isLeft, readTasks, cancel }: PrinterQueue<Task>,
 ): void {
   if (!next || !isLeft(next)) return;
-  askToEnd(ext, 'device.common.others_print_waits', async () => {
+  askToEnd(ext, question, async () => {
     const task = (await readTasks()).find(({ id }) => id === next.id);
     if (!task) return;
     // The question may have stood there until its phone came back and began it.

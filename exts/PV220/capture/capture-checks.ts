@@ -1,10 +1,11 @@
 import { ownEntry } from '@/common/records';
-import { NO_LAN_KEY } from '../calibration/checks';
-import { findOccupiedKey } from '../checks/busy';
+import { isAtRest, NO_LAN_KEY } from '../calibration/checks';
+import { findBusyKey, findOccupiedKey } from '../checks/busy';
 import { getCurrentPallet } from '../checks/plates';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../checks/supplies';
 import { type MeshSize, PalletKind } from '../model/hardware';
+import { unlessAborted } from '../motion/cancellation';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
 import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
@@ -45,6 +46,16 @@ export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): P
 
 export function assertFree(ext: UvPrinter): void {
   const i18nKey = findOccupiedKey(ext, 'scan');
+  if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
+}
+
+/**
+ * While the head went home, another phone may have begun to print or to measure: each would move the plate away from under
+ * the other's sensor.
+ */
+export async function assertStillFree(ext: UvPrinter, signal: AbortSignal): Promise<void> {
+  const isResting = await unlessAborted(isAtRest(ext), signal);
+  const i18nKey = findBusyKey(ext, 'scan') ?? (isResting ? undefined : 'device.pv220.task_running_wait');
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
 }
 

@@ -21,6 +21,7 @@ import {
   assertFree,
   assertReady,
   assertSafeToScan,
+  assertStillFree,
   type BoardScanMode,
   type CaptureOptions,
   resolvePlateAndScanMode,
@@ -110,6 +111,7 @@ export class CaptureService {
     const isDtg = processingMode === 'DTG_PRINT';
     try {
       await this.home(signal);
+      await assertStillFree(ext, signal);
       ext.inMeasureSession = true;
       const scan = () => this.scan(scanMode, !isDtg, signal);
       const picture = await withMeasureMode(ext, signal, scan, () => this.park(signal));

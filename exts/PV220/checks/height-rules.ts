@@ -6,7 +6,7 @@ import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
 import { waitMeasureFinishSettled } from './settle';
 
-const isMeasured = ({ deviceControl }: CheckedPrinter) =>
+export const isMeasured = ({ deviceControl }: CheckedPrinter): boolean =>
   deviceControl.getLiftHeightData()?.is_detect === true;
 
 /** Its plate must not be moved, also while it is paused. */

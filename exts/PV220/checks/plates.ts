@@ -1,3 +1,4 @@
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
 import type { UvPrinter } from '../uv-printer';
@@ -16,9 +17,12 @@ export async function getCurrentPallet(ext: UvPrinter): Promise<PalletKind> {
   const { pallet: cached } = ext.deviceInfo;
   if (isKnownPallet(cached)) return cached;
   try {
-    const { pallet } = await ext.apis!.getPeripheralStatus<{ pallet?: unknown }>();
+    // Another one may be put in meanwhile.
+    const { pallet } = await askTogether(ext, async () => {
+      const { pallet: told } = await ext.apis!.getPeripheralStatus<{ pallet?: unknown }>();
+      return isKnownPallet(told) ? { pallet: told } : {};
+    });
     if (isKnownPallet(pallet)) {
-      ext.updateDeviceInfo({ pallet });
       ext.logInfo('[pv220] getCurrentPallet 回填', { cached, pallet });
       return pallet;
     }

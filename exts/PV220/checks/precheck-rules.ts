@@ -1,3 +1,4 @@
+import { hasPassed } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
@@ -6,13 +7,15 @@ import { requireSettings } from '../device/readings';
 import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
+import { isHeadAtWork } from '../motion/stop-by-mode';
 import { offerToEndUnsent } from '../queue/left-waiting';
 import type { UvInfo } from '../uv-info';
 import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
 import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
-import { hasPrint, measureBoard, measureHeight } from './height-rules';
+import { hasPrint, isMeasured, measureBoard, measureHeight } from './height-rules';
 import { currentPrintMode } from './plates';
+import { waitForMode } from './settle';
 import { wakeDeviceIfSleeping } from './sleeping';
 import { findWasteFault, isLidOpen, isWhiteStirCooldownBlocking } from './supplies';
 import { findInkIssue, findPlateFault, isDiskFull, isOtherPlateChosen } from './supply-rules';
@@ -85,6 +88,12 @@ const told =
 const ERROR = key('preprinting_error');
 const NO_HEIGHT = told(key('height_measurement_failed'), 'height measurement failed');
 
+function findOccupation(ext: CheckedPrinter): Finding {
+  if (ext.isDeviceAvailable({ action: 'print' })) return false;
+  offerToEndMode(ext);
+  return ext.resolveActionBlockReason('print') || true;
+}
+
 /** What has ended a measurement, if the user can mend it. */
 function whyNotMeasured(ext: CheckedPrinter): Finding {
   const { lid, localConnected } = ext.deviceInfo;
@@ -92,6 +101,27 @@ function whyNotMeasured(ext: CheckedPrinter): Finding {
   if (lid === true) return key('close_lid_to_process');
   return hasPrint(ext) ? key('task_running_wait') : true;
 }
+
+/**
+ * What turns or is rolled is measured without a mode of its own: between the moves that another phone has ordered for it,
+ * the printer calls itself idle for so long.
+ */
+const BETWEEN_MOVES_MS = 2000;
+
+/**
+ * Since the first checks something else may have begun, such as a picture of the plate or another phone's measurement:
+ * both would move the head in turns.
+ */
+const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
+  rule(async (ext) => {
+    if (isMeasured(ext)) return false;
+    const ordered = ext.orders.begin('job');
+    const hasRested = hasPassed(lookMs, ext.modeWatch.changedAt);
+    if (!hasRested) await waitForMode(ext, () => isHeadAtWork(ext), lookMs);
+    ordered.throwIfAborted();
+    if (ext.runs.isUnderWay()) return key('task_running_wait');
+    return findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
+  }, NO_HEIGHT);
 
 /** What a new printer still lacks. */
 export function initSetupBlockKey(info: UvInfo): string | undefined {
@@ -120,11 +150,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
     if (findGap()) await requireSettings(ext).catch(() => undefined);
     return findGap();
   }),
-  detectOccupied: rule((ext) => {
-    if (ext.isDeviceAvailable({ action: 'print' })) return false;
-    offerToEndMode(ext);
-    return ext.resolveActionBlockReason('print') || true;
-  }, told(ERROR)),
+  detectOccupied: rule(findOccupation, told(ERROR)),
   detectInkTank: rule(findInkIssue, ERROR),
   detectWasteTank: rule(findWasteFault),
   detectTaskQueue: rule(async (ext) => {
@@ -155,6 +181,6 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   }),
   detectCanvasPallet: rule(isOtherPlateChosen, told(key('plate_validation_failed_tip'))),
   detectPallet: rule(findPlateFault),
-  detectBigBoardHeight: rule(async (ext) => !(await measureBoard(ext)) && whyNotMeasured(ext), NO_HEIGHT),
-  detectHeight: rule(async (ext) => !(await measureHeight(ext)) && whyNotMeasured(ext), NO_HEIGHT),
+  detectBigBoardHeight: measuredBy(measureBoard),
+  detectHeight: measuredBy(measureHeight, BETWEEN_MOVES_MS),
 };

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
 import { withModeDefaults } from '../job/mode-defaults';
+import { ModeWatch } from '../state/mode-watch';
 import { ShownPrint } from '../state/shown-print';
 import type { UvInfo } from '../uv-info';
 import type { CheckedPrinter } from './checked-printer';
@@ -58,6 +59,7 @@ function createPrinter(situation: Situation = {}) {
   } as UvInfo;
   for (const [name, value] of Object.entries(page)) ext.updateReactiveData(name, value);
   Object.assign(ext, {
+    modeWatch: new ModeWatch(),
     shownPrint: new ShownPrint(ext),
     apis,
     currentModeData: withModeDefaults({ mode, ...settings }),
@@ -178,7 +180,9 @@ const refusals: [rule: string, message: string, situation: Situation & { type?: 
 
 test.each(refusals)('%s refuses a print', async (rule, message, { type, ...situation }) => {
   const { ext } = createPrinter(situation);
-  await expect(start(ext, type)).rejects.toMatchObject({ code: -1, key: rule, message });
+  const refused = expect(start(ext, type)).rejects.toMatchObject({ code: -1, key: rule, message });
+  await vi.runAllTimersAsync();
+  await refused;
 });
 
 test.each(['UV_PRINT', 'ROTATE_ATTACHMENT', 'ROLL_MATERIAL'])('a ready printer prints %s', async (mode) => {

@@ -215,7 +215,10 @@ export class PreparedJob {
     }
   }
 
-  /** What is added to the measured height, as the plate may lie askew. In mm. */
+  /**
+   * What is added to the measured height, as the plate may lie askew. In mm. The heads stay further away than that: without
+   * it a print is only less sharp.
+   */
   async getXyAxisAdjustHeight(yPosition: number, heightMeasureChoice: unknown): Promise<number> {
     const { calibDataManager, cisScanManager } = this.ext;
     const logger = this.ext.createLogger('[下位机RIP]');

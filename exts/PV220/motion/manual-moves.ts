@@ -9,7 +9,7 @@ import type { Axis } from './motion-error';
 type MovedPrinter = Parameters<typeof assertAwake>[0] &
   Parameters<typeof isLidOpen>[0] &
   Parameters<typeof readAccessories>[0] &
-  Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo' | 'runs'>;
+  Pick<UvPrinter, 'resolveActionBlockReason' | 'formatMsg' | 'logInfo' | 'runs' | 'height'>;
 
 export interface AxisMove {
   axis: Axis;
@@ -44,9 +44,13 @@ export class ManualMoves {
       watch.check();
       // The finger was gone before the printer was ready.
       if (stops !== control.stops) return { success: false };
-      if (!reason) return await order();
-      ext.logInfo(`[pv220] ${name} blocked`, reason);
-      return { success: false, reason };
+      if (reason) {
+        ext.logInfo(`[pv220] ${name} blocked`, reason);
+        return { success: false, reason };
+      }
+      // The plate may come out of the printer, where another thing is put on it without a lid being opened.
+      if (axis !== 'x' && axis !== 'z') ext.height.forget();
+      return await order();
     } finally {
       watch.end();
     }

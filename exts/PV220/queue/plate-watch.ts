@@ -1,8 +1,9 @@
 import { watch, watchEffect } from 'vue';
 import { isKnownPallet } from '../checks/plates';
 import { UvDeviceState } from '../model/device-states';
-import type { UvInfo } from '../uv-info';
+import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
+import { StoredRecords } from './stored-records';
 
 /** An opened lid may have it pause ahead of a print, too. */
 const begunModes: readonly unknown[] = [UvDeviceState.WORK_PLAY, UvDeviceState.WORK_DRYING];
@@ -50,19 +51,27 @@ export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened
   );
 }
 
-/** Answers whether another plate lies there than when a print was last at work: its heads would strike a higher one. */
-export function watchPrintedPlate(ext: Pick<UvPrinter, 'deviceInfo'>): (taskId: string) => boolean {
-  let printed: Pick<UvInfo, 'taskId' | 'pallet'> = {};
+/**
+ * Answers whether another plate lies there than when a print was last at work: its heads would strike a higher one. A
+ * paused print may outlast the app.
+ */
+export function watchPrintedPlate(
+  ext: Pick<UvPrinter, 'deviceInfo' | 'instanceId' | 'storage' | 'logWarn'>,
+): (taskId: string) => boolean {
+  const printed = new StoredRecords<{ id: string; pallet: PalletKind }>(ext, 'printedPlate');
   watchEffect(
     () => {
       const { currentDeviceMode, taskId, pallet } = ext.deviceInfo;
-      if (currentDeviceMode === UvDeviceState.WORK_PLAY && isKnownPallet(pallet))
-        printed = { taskId, pallet };
+      if (currentDeviceMode !== UvDeviceState.WORK_PLAY || !taskId || !isKnownPallet(pallet)) return;
+      const [last] = printed.all;
+      if (last?.id === taskId && last.pallet === pallet) return;
+      if (last) printed.remove(last.id);
+      printed.put({ id: taskId, pallet });
     },
     { flush: 'sync' },
   );
   return (taskId) => {
     const { pallet } = ext.deviceInfo;
-    return taskId === printed.taskId && isKnownPallet(pallet) && pallet !== printed.pallet;
+    return isKnownPallet(pallet) && printed.all.some((last) => last.id === taskId && last.pallet !== pallet);
   };
 }

@@ -1,7 +1,7 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake } from '@/common/sleep-watch';
 import { hasPassed, sleep } from '@/common/timing';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
@@ -155,7 +155,7 @@ export abstract class SourceTransfers extends QueueLists {
   protected abstract onNotSent(): void;
 
   private tell(reason: string): void {
-    this.ext.message.warning(reason);
+    this.ext.message.warning(pageTextOf(this.ext, reason));
     showNativeWarning(this.ext, reason);
   }
 

@@ -63,6 +63,17 @@ test('a printer that can not be read for once prints where it did before', async
   expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject({ smallBoard });
 });
 
+test('where the heads are is not stored without a correction that the printer may have', async () => {
+  const correctionOf = (common?: object) => createPrinter(common).documents.getCisToPrintheadDistOffset();
+  expect(await correctionOf()).toBe(0);
+  expect(await correctionOf({ cisToPrintheadDistOffset: 0.4 })).toBe(0.4);
+  const { documents, ext } = createPrinter({}, 'B');
+  ext.apis!.getComCaliFile = async () => {
+    throw new Error('busy');
+  };
+  await expect(documents.getCisToPrintheadDistOffset()).rejects.toThrow('UNAVAILABLE');
+});
+
 test('scans of the first calibration follow the printer, if its layout is known', async () => {
   const defaults = {
     scanPara: { dpi: 1, length: 2, speed: 3 },

@@ -164,8 +164,10 @@ export class CommonCalibration {
 
   // What it says.
 
+  /** A calibration stores what comes of it: fails when nobody can tell whether there is one. */
   async getCisToPrintheadDistOffset(): Promise<number> {
-    return toNumber((await this.ensureComDoc())?.cisToPrintheadDistOffset) ?? 0;
+    const doc = (await this.ensureComDoc()) ?? (await this.readComDocToSend());
+    return toNumber(doc?.cisToPrintheadDistOffset) ?? 0;
   }
 
   async getXyAxisCalibration(): Promise<boolean> {

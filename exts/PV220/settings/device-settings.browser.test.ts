@@ -44,6 +44,8 @@ test('the page follows the printer, and says nothing of one out of reach', async
     sku: 2,
     currentDeviceMode: 'WorkPause',
     temp: 24,
+    // A sensor that is not read yet.
+    humity: null as never,
     inkRoad1: tanks('CMYKVW', {
       0: { exist: false },
       1: { level: 3 },
@@ -83,9 +85,10 @@ test('the page follows the printer, and says nothing of one out of reach', async
   expect(set).toHaveBeenCalledWith('tempUnit', 'F');
   expect(setConfigs).toHaveBeenCalledWith({ data: { tempUnit: 'F' } });
 
-  ext.updateDeviceInfo({ sku: 0 });
+  ext.updateDeviceInfo({ sku: 0, printerHeadParam: [{ ink_road: 1, work_state: 1, temp: null as never }] });
   await vi.waitFor(() =>
     expect(shown()).toMatchObject({
+      'Printhead 1': 'Working',
       'Printhead 2': '--',
       'Ink · Print head 2': '--',
       'Moisturizer · Print head 2': '--',

@@ -36,7 +36,7 @@ export function printHeadRows(
   return [1, 2].map((road) => {
     const isAbsent = road === 2 && sku === UvSku.SINGLE_UV;
     const head = isAbsent ? undefined : known.find(({ ink_road }) => ink_road === road);
-    const { temp = NO_READING_TEMP } = head ?? {};
+    const temp = head?.temp ?? NO_READING_TEMP;
     const reading = temp === NO_READING_TEMP ? '' : `(${format(temp, unit)})`;
     return { title: t(key(`printhead_${road}`)) + reading, value: t(stateKey(head)) };
   });

@@ -16,7 +16,7 @@ export function statusRows(ext: UvPrinterExt, { unit, choose }: TempUnitChoice):
   const { t } = ext.appContext;
   const isLost = ext.isDeviceDisconnected();
   const info = ext.deviceInfo;
-  const { sku, moisturizing, temp = 0, humity = '--' } = info;
+  const { sku, moisturizing } = info;
 
   const row = (id: string, title: string, value: string, refresh?: () => Promise<unknown>) =>
     WidgetBuilder.Label({
@@ -51,8 +51,8 @@ export function statusRows(ext: UvPrinterExt, { unit, choose }: TempUnitChoice):
         row(`printHead${at + 1}`, title, value, at ? undefined : readHeads),
       ),
     ),
-    row('temp', 'device.pv210.temperature_2', formatTemp(temp, unit), readAll),
-    row('humidity', 'device.pv210.humidity', String(humity), readAll),
+    row('temp', 'device.pv210.temperature_2', formatTemp(info.temp ?? 0, unit), readAll),
+    row('humidity', 'device.pv210.humidity', String(info.humity ?? '--'), readAll),
     WidgetBuilder.RadioGroup({
       id: 'tempUnitRadio',
       labelProps: { title: 'device.pv210.temperature_unit' },

@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { askTogether, updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId } from '../model/hardware';
 import { logPushHandler } from '../push/trace';
 import type { UvInfo } from '../uv-info';
@@ -8,7 +9,7 @@ import type { PushData, UvPrinter } from '../uv-printer';
 
 const ASK_AGAIN_MS = 3000;
 
-type AskedParts = 'apis' | 'device' | 'updateDeviceInfo' | 'logError';
+type AskedParts = 'apis' | 'device' | 'updateDeviceInfo' | 'logError' | 'off' | 'on';
 
 /** Something was plugged on or taken off. */
 export function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<void> {
@@ -20,14 +21,13 @@ export function accessoryStatusHandler(ext: UvPrinter, data: PushData): Promise<
 export async function readAccessories(ext: Pick<UvPrinter, AskedParts>): Promise<boolean> {
   const { device } = ext;
   try {
-    const record = await ext.apis!.deviceInfo<UvInfo>();
-    // It is newer than what an app that still connects has asked before.
-    if (ext.device === device) ext.updateDeviceInfo(record);
+    // Of two things that are plugged on, the first one's answer may come last.
+    await askTogether(ext, () => ext.apis!.deviceInfo<UvInfo>());
     return true;
   } catch (error) {
     ext.logError('readAccessories', failureRecord(error));
     // The carriage must not run into what nobody knows of.
-    if (ext.device === device) ext.updateDeviceInfo({ extPluginData: undefined });
+    if (ext.device === device) updateMeanwhile(ext, { extPluginData: undefined });
     return false;
   }
 }
@@ -56,5 +56,5 @@ export function accessoryThermalReportHandler(ext: UvPrinter, data: PushData): v
       ? { ...plugin, info: { ...plugin.info, thermalStatus } }
       : plugin,
   );
-  if (extPluginData) ext.updateDeviceInfo({ extPluginData });
+  if (extPluginData) updateMeanwhile(ext, { extPluginData });
 }

@@ -75,6 +75,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   ext.dispatchFirmwareUpgradeDeviceState(mode);
   const watch = ext.modeWatch;
   watch.reports++;
+  if (mode !== ext.deviceInfo.currentDeviceMode) watch.changedAt = Date.now();
   watch.takeRest = undefined;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');

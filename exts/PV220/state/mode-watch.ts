@@ -9,6 +9,8 @@ type Confirmation = 'pause' | 'idle';
 export class ModeWatch {
   /** How often the printer has told what it is at. */
   reports = 0;
+  /** When it was last found at something else than before. */
+  changedAt = 0;
   /** While a height is measured, the head also stands still. */
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */

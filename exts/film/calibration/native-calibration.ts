@@ -3,7 +3,7 @@ import type { FilmPrinter } from '../film-printer';
 
 type CalibratedPrinter = Pick<
   FilmPrinter,
-  'connected' | 'isCloudOnly' | 'isDeviceStartup' | 'reactiveData' | 'assertNotBusy' | 'calibration'
+  'connected' | 'isCloudOnly' | 'isDeviceStartup' | 'reactiveData' | 'assertNotBusy' | 'calibration' | 'runs'
 >;
 
 /** The calibration as native screens ask for it. They get a refusal as a failure, and its course as messages. */
@@ -28,8 +28,11 @@ export class NativeCalibration {
   }
 
   async cancel(): Promise<void> {
-    const { calibration } = this.ext;
-    calibration.completePrintCalib('failed');
+    const { calibration, runs } = this.ext;
+    const isKnown = runs.isUnderWay('calibration') || runs.owes('calibration');
+    // Who was refused one, or only leaves its page, cancels it, too: that of another phone goes on.
+    const isOwn = isKnown || !(await calibration.stopped);
+    if (isOwn) calibration.completePrintCalib('failed');
     const isStopped = await calibration.stopped;
     // It may have been begun on the settings page, whose dialog would show it for ever.
     calibration.toggleCalibrationModal(false);

@@ -47,7 +47,7 @@ import {
 } from '../tables/print-defaults';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { FilmTaskController } from '../task-list/film-task-controller';
-import { offerToEndUnstarted, readPrintingTime } from '../task-list/printer-queue';
+import { offerToEndLeft, readPrintingTime } from '../task-list/printer-queue';
 import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
 import { isAtPrinter } from '../task-list/reconcile';
 import { Availability } from './availability';
@@ -253,7 +253,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     // Through the cloud it tells no list.
     const isBusy = printTasks?.some(({ status }) => status !== 'FINISHED') ?? this.isInPVProcessing;
     if (isBusy && isShown) this.message.warning('device.process.device_is_working');
-    if (isBusy && isOrdered) offerToEndUnstarted(this, tasks.find(isAtPrinter));
+    if (isBusy && isOrdered) offerToEndLeft(this, tasks.find(isAtPrinter));
     return isBusy;
   }
   hasDeviceProcessingTask = () => this.checkDeviceIsBusy(false);

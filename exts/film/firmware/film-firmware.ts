@@ -56,6 +56,11 @@ export class FilmPrinterFirmware extends FirmwareService {
     return isNew;
   }
 
+  /** The cloud does not say how far the boards are, and nobody may switch the printer off before their end. */
+  override async isToldByCloud(): Promise<boolean> {
+    return false;
+  }
+
   /** The heater's board is in the roaster. */
   private get judgedBoards(): readonly string[] {
     const { config, deviceInfo } = this.ext as FilmPrinter;

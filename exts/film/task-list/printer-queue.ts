@@ -14,6 +14,7 @@ import { isAtPrinter, type PrinterTasks } from './reconcile';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
+const PAUSED = 'PAUSED';
 
 /** What the printer tells of its queue now; nothing when it is slow. */
 export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<PrinterTasks | undefined> {
@@ -63,17 +64,27 @@ export function refuseUntold(): never {
 
 /** The printer is at another print. */
 export function refuseBehind(ext: FilmPrinter, ahead?: FilmTaskRecord): never {
-  offerToEndUnstarted(ext, ahead);
+  offerToEndLeft(ext, ahead);
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
 }
 
-/** Another phone may have left its print waiting there. */
-export function offerToEndUnstarted(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
+/** Another phone may have left its print there, waiting or paused. */
+export function offerToEndLeft(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
+  const isPaused = ahead?.currentStatus === PAUSED;
+  // Who gives up one that waits has not agreed to lose one that has begun since.
+  const due = isPaused ? PAUSED : 'WAIT_START';
   offerToEndWaiting(ext, ahead, {
-    isLeft: ({ clientId, currentStatus }) => clientId !== ext.clientId && currentStatus === 'WAIT_START',
+    ...(isPaused && { question: 'device.common.others_print_paused' }),
+    isLeft: ({ clientId, currentStatus }) => clientId !== ext.clientId && currentStatus === due,
     readTasks: async () => (await askQueue(ext, LOOK_LIMIT_MS))?.tasks ?? refuseUntold(),
-    cancel: (taskId) => ext.taskController.cancelTask(taskId),
+    cancel: (taskId) => (isPaused ? endPaused(ext, taskId) : ext.taskController.cancelTask(taskId)),
   });
+}
+
+/** Its user may have paused it to reach into the printer, whose head goes home then. */
+async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
+  if (ext.gapOpenCheck()) throw new Error('a lid is open');
+  await ext.processor.cancelPrint(taskId);
 }
 
 /**

@@ -271,6 +271,19 @@ test('a calibration of a phone that is gone refuses a print, and the user can en
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
 });
 
+test('who was refused a calibration and leaves its page does not end that of another phone', async () => {
+  const ext = await startApp(MODEL);
+  const other = await startApp(MODEL, { isOtherPhone: true });
+  vi.spyOn(other.calibration, 'handleCalibrationSocketInfo').mockResolvedValue(undefined);
+  await other.startAutoCalibration();
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_CALIBRATIPON'));
+  await expect(ext.startAutoCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await ext.cancelCalibration();
+  expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_CALIBRATIPON' } });
+  await other.cancelCalibration();
+  expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } });
+});
+
 test('a command without a task fails while nobody can tell which is meant', async () => {
   hideQueue();
   const { processManager } = await startApp(MODEL);
@@ -364,6 +377,32 @@ test('who is held up by a print that another phone has left waiting can end it, 
   expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']);
   await expect(ext.processManager.start(next)).rejects.toMatchObject(isBusy);
   expect(ask).toHaveBeenCalledTimes(2);
+});
+
+test('who is held up by a print that another phone has left paused can end it, but not below an open lid', async () => {
+  const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  const told = vi.spyOn(ext.message, 'error');
+  await send(other);
+  const next = await send(ext);
+  await other.processManager.start();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING', 'WAIT_PRINT']));
+  await other.processManager.pause();
+  const askAgain = () =>
+    expect(ext.processManager.start(next)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await askAgain();
+  const [question] = ask.mock.lastCall!;
+  expect(question).toMatchObject({ content: 'device.common.others_print_paused' });
+  machine.setSwitches({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.gapState).toContain(1));
+  question.onPositiveClick!();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('device.common.not_ended'));
+  expect(await states()).toEqual(['PAUSED', 'WAIT_PRINT']);
+  machine.setSwitches({ lidOpen: false });
+  await vi.waitFor(() => expect(ext.deviceInfo.gapState).not.toContain(1));
+  await askAgain();
+  ask.mock.lastCall![0].onPositiveClick!();
+  await vi.waitFor(async () => expect(await tasks()).toMatchObject([{ id: next }]));
 });
 
 test.each([

@@ -81,6 +81,8 @@ test.each([
   ['PV230', PV230],
   ['PV210 of old firmware', PV210, startOldPrinter],
 ])('a %s tells what it is, and carries out what pages ask', async (name, Model, start?) => {
+  // A clock that gets faster in the middle would end the link: its signs of life would come too late.
+  onTestFinished(startFastClock());
   const { ext, machine } = await connect(Model, await start?.());
   expect(ext.instanceId).toBe(`${name.slice(0, 5)}:${machine.model.sn}`);
   await vi.waitFor(() =>
@@ -105,7 +107,6 @@ test.each([
   machine.setSwitches({ refuses: false });
 
   // The first cleaning lasts until the second one is asked for.
-  onTestFinished(startFastClock());
   onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
   times.job = 100 * JOB_MS;
   expect(await ext.cleanPrintHead({ action: 'powerful', head: 2 })).toEqual({ success: true });

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import type { MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { startTestPrinter } from './test-printer';
@@ -58,6 +59,22 @@ test('nothing comes between the steps of a cleaning', async () => {
   expect(await states()).toEqual([]);
 });
 
+test('nor does a print measure there what lies on the plate', async () => {
+  const { ext } = await connectPrepared();
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  Object.assign(ext, { startPrintingCheck: () => prePrintingCheck(ext, () => undefined) });
+  const { cleanPrintHead: clean } = ext.apis!;
+  const measure = vi.spyOn(ext.apis!, 'startMeasure');
+  let refusal: unknown;
+  vi.spyOn(ext.apis!, 'cleanPrintHead').mockImplementationOnce(async (request) => {
+    refusal = await ext.processManager.startTask();
+    return clean(request as never);
+  });
+  expect(await ext.cleanPrintHead(standard)).toEqual({ success: true });
+  expect(refusal).toMatchObject({ msg: 'device.pv220.task_running_wait' });
+  expect(measure).not.toHaveBeenCalled();
+});
+
 /** Another phone's print begins behind the answer to the named request. The result is what the printer is ordered from then on. */
 function printBehind(
   { apis, deviceInfo }: Ext,
@@ -85,7 +102,7 @@ test('a photo leaves the head to a print that another phone has begun between tw
   const { ext } = await connectPrepared();
   const orders = printBehind(ext, 'printHeadPositionCtrl');
   expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
-  expect(orders.filter((path) => /control\/|scan\/start/.test(path))).toEqual([]);
+  expect(orders).toEqual([]);
 });
 
 test('a calibration that comes too late for that does not break off the care for its heads', async () => {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
 import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
+import { deviceStateHandler } from '@/exts/PV220/state/device-state';
 import { sleepPhone } from '../fast-clock';
 import { giveJob, preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
@@ -44,6 +45,21 @@ test('for a bottle a raised plate is lowered first, and a forgotten garment plat
   expect(await measureHeight(ext)).toBe(false);
   expect(move.mock.calls[0]).toMatchObject([{ data: { coor: { z: 0 } } }]);
   expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ z: 80 });
+});
+
+test('a bottle that another phone measures is left to that, also between two of its moves', async () => {
+  const { ext } = await connect();
+  const other = (await connect()).ext.apis!;
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  const move = vi.spyOn(ext.apis!, 'motionAbsoluteMove');
+  vi.spyOn(ext.deviceControl, 'getLiftHeightData').mockImplementationOnce(() => {
+    for (const mode of ['Motion', 'Idle']) deviceStateHandler(ext, { mode });
+    void other.motionAbsoluteMove({ data: { coor: { z: 50 }, speed: 600 } });
+    return undefined;
+  });
+  await expect(prePrintingCheck(ext, () => 'printed')).rejects.toMatchObject({ key: 'detectHeight' });
+  expect(move).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
 test.each(['the link was lost', 'the app has started anew'])(
@@ -89,6 +105,8 @@ test('a known height is measured anew only when something else may lie there', a
     return moves.length > 0;
   };
   expect(await measures()).toBe(true);
+  // The plate stays in the printer.
+  expect(await ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })).toEqual({ success: true });
   expect(await measures()).toBe(false);
   const changes = {
     // It has looked at one place of the plate only.
@@ -97,6 +115,10 @@ test('a known height is measured anew only when something else may lie there', a
       vi.spyOn(ext.fileHelper, 'read2Buffer').mockImplementation(pattern as never);
       expect(await ext.nozzleInspection({ head: 1, plate: 'big' })).toEqual({ success: true });
       vi.mocked(ext.fileHelper.read2Buffer).mockRestore();
+    },
+    // The plate may have come out of its door.
+    move: async () => {
+      expect(await ext.deviceCtrlStepMove({ axis: 'y', dir: -1 })).toEqual({ success: true });
     },
     lid: async () => {
       turn({ lidOpen: true });
@@ -229,6 +251,23 @@ test('a printer that has measured is known to be idle, also when it refuses to t
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(idle));
 });
 
+test('a plate that another phone has begun to measure since the first checks is left to that', async () => {
+  const { ext } = await connectPrepared();
+  const other = await connect();
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  Object.assign(ext, { startPrintingCheck: () => prePrintingCheck(ext, () => undefined) });
+  const { getPrinterHeadInfo } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getPrinterHeadInfo').mockImplementationOnce(async (request) => {
+    await other.ext.apis!.startMeasure();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Measure'));
+    return getPrinterHeadInfo(request) as never;
+  });
+  const moves = watchHead();
+  expect(await ext.processManager.startTask()).toMatchObject({ msg: 'device.pv220.measuring' });
+  expect([moves, machine.ways.phase!()]).toEqual([[], 'measure']);
+  await other.ext.apis!.finishMeasure();
+});
+
 test.each([
   ['the lid is open', 'processingUpload', { lidOpen: true }, {}],
   ['the lid was opened', 'processingUpload', { lidOpen: true }, { lidOpen: false }],
@@ -344,6 +383,20 @@ test('a paused print goes on only on the plate on which it was begun', async () 
   await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
   await ext.processManager.continueProcess();
   expect(await states()).toEqual(['PRINTING']);
+});
+
+test('nor does it go on upon another plate after a new start of the app', async () => {
+  const phone = await connect({ plate: SMALL });
+  giveJob(phone.ext);
+  await phone.ext.processManager.startTask();
+  await vi.waitFor(() => expect(phone.ext.deviceInfo.currentDeviceMode).toBe('WorkPlay'));
+  await phone.ext.processManager.pause();
+  await phone.close();
+  const { ext } = await connect({ plate: GARMENT }, phone.stored);
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('PAUSE_PROCESS'));
+  const message = 'device.pv220.plate_validation_failed_tip';
+  await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ message });
+  expect(await states()).toEqual(['PAUSED']);
 });
 
 test('behind a held print that is cancelled the next one does not begin on another plate', async () => {

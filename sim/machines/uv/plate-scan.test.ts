@@ -70,6 +70,22 @@ test('a cancelled scan ends at each of its steps, and no other one begins ahead 
   expect(await manager.getBigBoardBgImg()).not.toBeNull();
 });
 
+test('a plate that another phone has begun to measure while the head went home is left to that', async () => {
+  const { ext } = await connect({ plate: 2 });
+  const { startMeasure, finishMeasure } = (await connect({ plate: 2 })).ext.apis!;
+  const { printHeadPositionCtrl: goHome } = ext.apis!;
+  vi.spyOn(ext.apis!, 'printHeadPositionCtrl').mockImplementationOnce(async (request) => {
+    const answer = await goHome(request);
+    await startMeasure();
+    return answer as never;
+  });
+  const move = vi.spyOn(ext.apis!, 'motionAbsoluteMove');
+  const refusal = { success: false, i18nKey: 'device.pv220.measuring' };
+  expect(await ext.setBackgroundImg()).toMatchObject(refusal);
+  expect([move.mock.calls, machine.ways.phase!()]).toEqual([[], 'measure']);
+  await finishMeasure();
+});
+
 test('what is wrong with the sensor is told once', async () => {
   const { ext } = await connect({ plate: 2, sensorDirty: true });
   const told = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { getCurrentPallet } from '@/exts/PV220/checks/plates';
 import { PalletKind } from '@/exts/PV220/model/hardware';
 import { taskFolder } from '@/exts/PV220/queue/task-folders';
 import { joinExtension, loseWork } from '../join-extension';
@@ -52,6 +53,52 @@ test('the carriage keeps clear of a rotary attachment that was put in while the 
   onTestFinished(() => turn({ rotary: false }));
   await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 });
   await vi.waitFor(async () => expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ y: 350 }));
+});
+
+test('the carriage keeps clear of a rotary attachment when an older answer comes last', async () => {
+  const { ext } = await connect();
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toEqual([]));
+  const { deviceInfo: ask } = ext.apis!;
+  const older = vi.spyOn(ext.apis!, 'deviceInfo').mockImplementationOnce(async () => {
+    const answer = await ask();
+    turn({ rotary: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(2));
+    return answer;
+  });
+  turn({ rollStand: true });
+  await vi.waitFor(() => expect(older).toHaveBeenCalledTimes(2));
+  await older.mock.results[0]!.value;
+  await after(100);
+  expect(ext.deviceControl.getAxisLimits('y').max).toBe(350);
+});
+
+test('the carriage keeps clear of a rotary attachment when a laminator tells of its heat meanwhile', async () => {
+  const { ext } = await connect();
+  turn({ laminator: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
+  const { deviceInfo: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'deviceInfo').mockImplementationOnce(async () => {
+    machine.notice('/v1/project/laminator/thermal-report', '', { info: { code: 2 } });
+    const hot = [{ info: { thermalStatus: 2 } }];
+    await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toMatchObject(hot));
+    return ask();
+  });
+  turn({ rotary: true });
+  await vi.waitFor(() => expect(ext.deviceControl.getAxisLimits('y').max).toBe(350));
+});
+
+test('the carriage keeps clear of a garment plate that is put in while the printer is asked for its plate', async () => {
+  const { ext } = await connect({ plate: PalletKind.BIG });
+  ext.updateDeviceInfo({ pallet: undefined });
+  const { getPeripheralStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async () => {
+    const answer = await ask();
+    turn({ plate: PalletKind.DTG });
+    await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(PalletKind.DTG));
+    return answer;
+  });
+  expect(await getCurrentPallet(ext)).toBe(PalletKind.DTG);
+  expect(ext.deviceControl.getAxisLimits('z').max).toBe(80);
 });
 
 test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary attachment', async (ms) => {

@@ -17,6 +17,7 @@ import { scanZAxisLiftHeight } from '../../motion/lift-height';
 import { formatErrorDetail } from '../../motion/motion-error';
 import { type ComScanConfig, resolveComScanConfig } from '../../scan/com-scan-config';
 import { CisProcessMode } from '../../scan/scan-modes';
+import { failAs } from '../failures';
 import { InitCaliError, InitCaliErrorCode } from './init-errors';
 import type { InitPrinter } from './init-printer';
 import { assertSmallPlate, scanPlate } from './plate-scan';
@@ -144,10 +145,10 @@ export async function runPrintPlaneHeightPhase(
   const base = await measurePlate(ext, signal);
   ext.logInfo(`${TAG} base plate height measured`, base);
   await attempt(ext, 'persist initHeightMeasureZ failed', () => calibDataManager.setInitHeightMeasureZ(base));
-  const offset =
-    (await attempt(ext, 'read cisToPrintheadDistOffset failed, fallback 0', () =>
-      calibDataManager.getCisToPrintheadDistOffset(),
-    )) ?? 0;
+  const offset = await failAs(
+    (detail) => new InitCaliError(InitCaliErrorCode.CALIB_DATA_UNAVAILABLE, detail),
+    () => calibDataManager.getCisToPrintheadDistOffset(),
+  );
   const { focus, measured } = PLANE_DISTANCES;
   const distanceAt = (z: number) => Math.round((z - base + focus + offset - measured) * 1000) / 1000;
   const finalZ = await findSharpPlane(ext, signal, { config, start: base + FIRST_PLANE_LIFT, distanceAt });
