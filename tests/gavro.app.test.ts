@@ -24,8 +24,13 @@ test('the native editor sees the bed and runs its job, and the pages drive the m
   await page.evaluate(() => {
     location.hash = '#/deviceSetting';
   });
-  await page.getByRole('switch', { name: 'Stop when the device is tilted' }).click();
+  const tiltStop = page.getByRole('switch', { name: 'Stop when the device is tilted' });
+  await tiltStop.click();
   await expect.poll(() => machine.configs.slantEnable).toBe(true);
+  await expect.poll(() => tiltStop.getAttribute('aria-checked')).toBe('true');
+  // Another phone switches it off, of which the machine doesn't tell.
+  machine.configs.slantEnable = false;
+  await expect.poll(() => tiltStop.getAttribute('aria-checked')).toBe('false');
   await page.evaluate(() => {
     location.hash = '#/device-service-debug/feature';
   });

@@ -121,6 +121,8 @@ export interface ExtAppContext {
   info(): DeviceInfo;
   getConnectorInfo(): DeviceInfo;
   getDeviceInfo(address: string): unknown;
+  /** The firmware that a machine of the account has told the cloud. */
+  getListedVersion(snCode: string): Promise<string | undefined>;
   updateDeviceInfo(): Promise<unknown>;
   updateDeviceSettingInfo(): void;
   closeConnect(): unknown;

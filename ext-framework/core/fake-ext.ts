@@ -35,6 +35,7 @@ export function fakeContexts({ appContext, deviceContext }: FakeExtOptions = {})
     dialog: { error: quiet, info: quiet, success: quiet, warning: quiet },
     handleArgs: <T>(args: T) => args,
     correctTime: async () => undefined,
+    getListedVersion: async () => undefined,
     router: { currentRoute: ref({ name: 'editor' }) },
     utils: { storage: () => ({ get() {}, set() {} }), gtmDeviceException: quiet, taskManager: {} },
     ...appContext,

@@ -267,4 +267,17 @@ export class FirmwareService extends FirmwareChecks {
     logger.info('fm:checkFirmwareVersion', { version, target, isNew });
     return isNew;
   }
+
+  /** New firmware may ask for the machine's button, and tells the phone nothing until then. */
+  async isToldByCloud(): Promise<boolean> {
+    const { ext, mainFirmware, upgradeSource } = this;
+    const { snCode } = ext.deviceInfo;
+    const target = upgradeSource?.versionMap?.[mainFirmware];
+    // What hangs on the machine has versions of its own.
+    if (!snCode || !target || this.chosenFiles.some(({ id }) => id !== mainFirmware)) return false;
+    const version = await ext.appContext.getListedVersion(snCode);
+    const isNew = Boolean(version) && isInstalled(version!, target);
+    if (isNew) this.installedVersion = version;
+    return isNew;
+  }
 }

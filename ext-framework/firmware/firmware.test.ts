@@ -306,6 +306,20 @@ describe('an update', () => {
     );
   });
 
+  test.each([
+    { listed: '40.52.021.00.ht0', step: 'success' },
+    { listed: '40.52.020.00.ht0', step: 'failed' },
+  ])(
+    'whose machine lets the phone in no more: $step when the cloud tells $listed',
+    async ({ listed, step }) => {
+      offered = [mainPackage()];
+      const made = createMachine();
+      made.firmwareOf.mockRejectedValue(new Error('device refused the app (code 406)'));
+      vi.spyOn(made.ext.appContext, 'getListedVersion').mockResolvedValue(listed);
+      expect(await install(made)).toMatchObject({ step });
+    },
+  );
+
   test.each([20, 100, 3600])('ends well after %i s in which the phone slept', async (seconds) => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [undefined, undefined, undefined, '40.52.021.00.ht0'] });

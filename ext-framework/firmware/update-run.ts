@@ -125,6 +125,7 @@ export class UpdateRun {
       } catch (error) {
         if (isVerifyDataMissing(error)) throw error;
         failure = error;
+        if (await firmware.isToldByCloud()) return;
         continue;
       }
       const isDue = !firmware.isBurnAckMissing || attempt * way.pauseMs >= way.settleMs;

@@ -6,12 +6,15 @@ import { blueLaserAlarm } from './reports';
 
 const { device, data } = sabloMaxChecker;
 
-/** Of a job that was made elsewhere only the native screens know the lights. */
+/** Of a job that was made elsewhere only the native screens know the lights, until it is on its way. */
 async function usesBlue(ext: SabloMaxDevice): Promise<boolean> {
-  const { lightUsed } = ext;
-  if (Object.keys(lightUsed).length > 0) return Boolean(lightUsed.blue);
+  const { isInGrave, jobUsage, lightUsed, programs } = ext;
+  const known = Object.keys(lightUsed);
+  // Else they are those of the job before.
+  const isOfJob = programs.design || isInGrave || jobUsage.isGivenForTask;
+  if (known.length > 0 && isOfJob) return known.includes('blue');
   const { lights } = await resolveCurrentCanvas(ext.canvasId, ext.createLogger('[检测]'));
-  return lights.includes('blue');
+  return (lights.length > 0 ? lights : known).includes('blue');
 }
 
 export const lr360Checker: LaserChecker = {

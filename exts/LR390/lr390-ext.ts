@@ -4,6 +4,7 @@ import type { WalkBorderParams } from '@/gcode/job/types';
 import { mergeInfos } from '../laser/api/answers';
 import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
 import type { LaserPictures } from '../laser/pictures/pictures';
+import { smokingFanMissing } from './alarms';
 import { Lr390Camera } from './camera';
 import { lr390Checker } from './checks';
 import { lr390Definition } from './definition';
@@ -46,5 +47,14 @@ export class Lr390Ext extends SabloMaxDevice {
   override async getAddonStatus(): Promise<LaserInfo> {
     const { smokingFanStatus, gapStatus } = this.apis!;
     return mergeInfos(await Promise.all([smokingFanStatus!<LaserInfo>(), gapStatus!<LaserInfo>()]));
+  }
+
+  /** Also of a fan that has gone while nobody heard of it: the job goes on, and its smoke stays in the machine. */
+  override updateDeviceInfo(info: LaserInfo): void {
+    const { smokingFanStatus: before } = this.deviceInfo;
+    super.updateDeviceInfo(info);
+    const { smokingFanStatus: isThere } = info;
+    if (isThere) this.deviceErrorManager.withdrawError(smokingFanMissing.code);
+    else if (isThere === false && before !== false && this.isInGrave) this.onReceiveError(smokingFanMissing);
   }
 }

@@ -78,6 +78,40 @@ test('an alarm of the UV laser waits for the next job, until the machine is conn
   expect(await upload()).toBe('sent');
 });
 
+test('a job that loses its exhaust fan is told of it until that is back', () => {
+  const ext = createLaser();
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  const withdraw = vi.spyOn(ext.deviceErrorManager, 'withdrawError');
+  const hear = (type: string) =>
+    ext.deviceCmdParsing({ data: { level: 'notice', module: 'SMOKING_FAN', type } });
+  hear('DEVICE_REMOVE');
+  expect(raise).not.toHaveBeenCalled();
+  hear('DEVICE_ADD');
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  hear('DEVICE_REMOVE');
+  expect(raise).toHaveBeenCalledWith(expect.objectContaining({ code: 'SMOKING_FAN' }));
+  withdraw.mockClear();
+  hear('DEVICE_ADD');
+  expect(withdraw).toHaveBeenCalledWith('SMOKING_FAN');
+});
+
+test('so it is when the fan was taken off, or put back, while the phone slept', async () => {
+  const fan = { smokingFanStatus: true };
+  const ext = createLaser('CLASS-1', { smokingFanStatus: () => ({ ...fan }) });
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  const withdraw = vi.spyOn(ext.deviceErrorManager, 'withdrawError');
+  await ext.onConnected();
+  for (const isThere of [false, true]) {
+    ext.onDisconnect();
+    fan.smokingFanStatus = isThere;
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+    withdraw.mockClear();
+    await ext.onConnected();
+    expect(withdraw.mock.calls.flat().includes('SMOKING_FAN')).toBe(isThere);
+  }
+  expect(raise.mock.calls).toEqual([[expect.objectContaining({ code: 'SMOKING_FAN' })]]);
+});
+
 const powers = { customFocusPower: 120, smallWalkBorderPower: 35, largeWalkBorderPower: 125 };
 const refuse = () => Promise.reject(new Error('only in the LAN'));
 

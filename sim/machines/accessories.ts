@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { PublishedPackage } from '../cloud/packages';
+import type { Job } from './job';
 import type { Machine, Report } from './machine';
 import { MachineRefusal } from './request';
 
@@ -50,6 +51,7 @@ export class MachineAccessories {
   /** Of the last burning, also after its end. */
   private burntShare = 1;
   private afterJob?: ReturnType<typeof setTimeout>;
+  private begun?: Job;
   private readonly mac: string;
 
   constructor(private readonly machine: Machine) {
@@ -177,6 +179,10 @@ export class MachineAccessories {
     if (module !== 'STATUS_CONTROLLER' || info === 'framing' || !this.isPurifierLinked) return;
     if (type === 'WORK_STARTED') {
       clearTimeout(this.afterJob);
+      const { current } = this.machine.job;
+      // The line stands at the beginning of the program, which a job that goes on has behind it.
+      if (this.begun === current) return;
+      this.begun = current;
       const gear = this.machine.program?.motion.match(/^M9039 (\S+)/m)?.[1];
       if (gear) this.setGear(gear);
     } else if (type === 'WORK_STOPED' || type === 'WORK_FINISHED') {

@@ -4,6 +4,7 @@ import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import { processGuards } from '@/exts/FennowMax/checks/guards';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
+import type { FakePlatform } from '@/gcode/job/fake-platform';
 import { connect, FRAME } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { loseWork } from './join-extension';
@@ -84,6 +85,87 @@ test.each(['for long', 'so shortly that the cloud has kept its link'])(
     }
     const key = 'device.fennowmini.heighten_install_success_distance';
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.objectContaining({ key })));
+  },
+);
+
+test.each([
+  ['page', prepare],
+  [
+    'native side',
+    async (_: FennowMaxExt, phone: FakePlatform) => {
+      phone.files.set('task/gcode.txt', 'G90\nG0Z30\nG1X40Y10S1000F600\n');
+    },
+  ],
+])(
+  'a job that the %s has made with the riser in does not drive the head into material that lies nearer without it',
+  async (_, make) => {
+    const { ext, phone, set, link } = await connect();
+    let made = 0;
+    const makeAnew = async () => {
+      await make(ext, phone);
+      phone.times.set('task/gcode.txt', ++made);
+    };
+    onTestFinished(() => set({ riser: false }));
+    set({ riser: true, baseboard: false });
+    await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+    await makeAnew();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    set({ riser: false, baseboard: true });
+    const warning = (name: string) => ['ext:native:toast', { text: `device.${name}`, type: 'warning' }];
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmini.heighten_remove')));
+    expect(await send(ext)).toBe('support');
+    expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed'));
+    // Behind a mere check the job may still be made anew.
+    await ext.checkDataBeforeProcess();
+    link.loseLink();
+    await link.findLink();
+    expect(await send(ext)).toBe('support');
+    await makeAnew();
+    // The board is taken out to be cleaned.
+    for (const baseboard of [false, true]) {
+      set({ baseboard });
+      await vi.waitFor(() => expect(ext.page.drawerStatus).toBe(baseboard));
+    }
+    expect(await send(ext)).toBe('success');
+    // The machine's button would begin it all the same.
+    told.mockClear();
+    set({ riser: true, baseboard: false });
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed')));
+  },
+);
+
+test.each([
+  ['ahead of', 'support', 'idle'],
+  ['during', undefined, 'ready'],
+])(
+  'who puts a riser in %s the transfer of a job is told that it was made without',
+  async (time, refusal, phase) => {
+    const { ext, machine, phone, set } = await connect();
+    onTestFinished(() => set({ riser: false }));
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const warning = { text: 'device.fennowmax.support_changed', type: 'warning' };
+    const putIn = async () => {
+      set({ riser: true, baseboard: false });
+      await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+    };
+    const { uploadGcode } = ext.apis!;
+    ext.apis!.uploadGcode = async (request) => {
+      if (time === 'during') await putIn();
+      return uploadGcode!(request);
+    };
+    await prepare(ext);
+    phone.times.set('task/gcode.txt', 1);
+    let failure: { key?: string } = {};
+    const transfer = async (send: () => Promise<true>) => {
+      if (time !== 'during') await putIn();
+      await send().catch((error) => {
+        failure = error;
+      });
+    };
+    await ext.uploadGCode(transfer, () => undefined);
+    expect(failure.key).toBe(refusal);
+    await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
+    expect(machine.job.phase).toBe(phase);
   },
 );
 

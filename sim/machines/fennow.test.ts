@@ -539,6 +539,7 @@ test('so they are when the app is closed and started anew, but not a job', async
   machine.pressButton();
   machine.job.finish();
   await vi.waitFor(() => expect(next.ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
   expect(await sendDesign(next.ext)).toBe('success');
   next.link.close();
   const { ext: last } = await connect(NEW, phone);
@@ -626,6 +627,14 @@ test('who opens the settings sees what another phone has switched off, also when
   machine.configs.workingMode = 'HANDLE';
   await ext.renewSettings();
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
+});
+
+test('a fire safety set that would not put out a fire is told on the native screens, too', async () => {
+  const { ext, machine } = await connect();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  machine.notice('FIRE_EXTINGUISHER_1_5', 'NEED_MAINTAIN', '2');
+  const warning = { text: 'device.fennowmax.fire_box.maintain', type: 'warning' };
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
 test('a second dongle, with which no accessory is reached, is told', async () => {

@@ -103,6 +103,19 @@ test('it follows the change of its head, also while the machine does not know it
   expect(messages('ext:cm420:laserHeadInfo').at(-1)).toMatchObject({ type: 'LASER_RED_3W', sn: 'RED3SIM' });
 });
 
+test('an older answer that comes last does not bring the former head back', async () => {
+  const { ext } = await connect('blue');
+  const { getLaserHeadInfo: ask } = apisOf(ext);
+  vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockImplementationOnce(async () => {
+    const answer = await ask();
+    switchTo({ module: HEADS.inkjet });
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toMatch('PRINT'));
+    return answer as never;
+  });
+  expect((await ext.getLaserHeadInfo()).type).toMatch('PRINT');
+  expect(ext.deviceInfo.laserHeadInfo?.type).toMatch('PRINT');
+});
+
 test('it forgets the head that was changed when the new one is not told at once', async () => {
   const { ext } = await connect();
   vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValueOnce(new Error('no answer'));
@@ -259,6 +272,24 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
   });
 
+  test.each(['report', 'answer'])('nor with one of which no %s came through', async (lost) => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    if (lost === 'report') Object.assign(machine.ways.switches!, { module: 3 });
+    else {
+      vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValue(new Error('no answer'));
+      switchTo({ module: 3 });
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo).toBeUndefined());
+    }
+    await expect(ext.processManager.startProcess()).rejects.toMatchObject(refusal);
+    vi.restoreAllMocks();
+    switchTo({ module: HEADS.blue });
+    await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toBe('LASER_BLUE_10W'));
+    await ext.processManager.startProcess();
+    expect(machine.job.phase).toBe('running');
+  });
+
   test('that was made for another head is not sent, until the editor has made it anew', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
@@ -366,6 +397,22 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
+  test('that another phone begins while the machine is asked what it is at does not pass for idleness', async () => {
+    const { ext } = await connect();
+    Object.assign(machine, { program: { motion: JOB } });
+    machine.distort = (name, answer) => {
+      if (name !== 'GET /project/running/status') return answer;
+      machine.distort = undefined;
+      const asTold = structuredClone(answer);
+      machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+      machine.job.start();
+      const isHeard = vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+      return isHeard.then(() => asTold);
+    };
+    await ext.initDeviceInfo();
+    expect(ext.deviceInfo.status).toEqual({ workStatus: 'WorkPlay' });
+  });
+
   test('that was cancelled without a link, before its name was heard, ends with the next connection', async () => {
     const ext = createExt();
     const link = linkApp(ext as never, machine);
@@ -443,6 +490,20 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
     await ext.processManager.start();
     expect(machine.job.phase).toBe('running');
+  });
+
+  test('does not begin by itself below a flame alarm', async () => {
+    const { ext } = await connect();
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    const { uploadGcodeFile: send } = ext.apis!;
+    vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (...args) => {
+      switchTo({ flame: true });
+      return send!(...args);
+    });
+    onTestFinished(() => switchTo({ flame: false }));
+    const upload = ext.processManager.uploadGCode({ autoStart: 1 });
+    await expect(upload).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    expect(machine.job.phase).toBe('idle');
   });
 
   test('does not begin by itself when the lid is opened while it is on its way', async () => {

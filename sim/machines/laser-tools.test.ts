@@ -199,6 +199,7 @@ test('the pointers are aligned as the motion takes it', async () => {
 
 test('a job that a loss of power has broken off goes on when the user wants it', async () => {
   const machine = machineOf('LR360');
+  machine.accessories.isPaired = true;
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 't1' });
   machine.pressButton();
@@ -207,6 +208,8 @@ test('a job that a loss of power has broken off goes on when the user wants it',
   await connect(machine, LR360Ext);
   dialog.warning.mock.lastCall![0].onPositiveClick();
   await vi.waitFor(() => expect(machine.job).toMatchObject({ phase: 'paused', current: { taskId: 't1' } }));
+  // It has lost its power, too, and the program starts it only once.
+  await vi.waitFor(() => expect(machine.accessories.gear).toBe('C2'));
   machine.job.stop();
 });
 

@@ -10,7 +10,8 @@ import { createSabloOnPhone, JOB } from './sablo-phone';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
-const machines = await startTestMachines();
+// On a busy computer a cancel takes a while, too, and has to come before the laser is warm.
+const machines = await startTestMachines({ job: 60_000, frame: 60_000, heat: 2000, done: 20 });
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
   vi.spyOn(console, 'debug').mockImplementation(() => undefined);
@@ -191,6 +192,16 @@ test('a machine that was switched off and on, of which the cloud knew nothing, h
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
 });
 
+test('an alarm that another phone has switched off while the LAN was lost is not shown as on', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(() => void Object.assign(machine.configs, { flameAlarm: true }));
+  await ext.deviceSettings.setSwitch('flameAlarm', true);
+  ext.onConnectStatusChange(false, true);
+  machine.configs.flameAlarm = false;
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(ext.deviceInfo.flameAlarm).toBe(false));
+});
+
 test('leaving ends a frame, also behind a job whose end was not heard', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
@@ -272,6 +283,20 @@ describe('a job', () => {
     await expect(ext.processingJob.uploadJob({ gcodePath: 'gone' })).rejects.toMatchObject({
       code: 'LR310_GCODE_FILE_UNAVAILABLE',
     });
+  });
+
+  test('is not refused for a key that was put back while the machine was asked for it', async () => {
+    const { ext, machine } = await connect();
+    machine.setSwitches({ keyInserted: false });
+    const { getPeripheralStatus: ask } = ext.deviceCommandPort;
+    vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
+      const answer = await ask();
+      machine.setSwitches({ keyInserted: true });
+      await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(true));
+      return answer;
+    });
+    await ext.events.onActive();
+    expect(ext.addonStatus.UsbKeyLockStatus).toBe(true);
   });
 
   test('is not refused for a lid and a key of before the LAN was lost, also when the first question is', async () => {
@@ -444,6 +469,18 @@ describe('a job', () => {
     };
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     await expect(send(ext)).rejects.toMatchObject({ message: expect.stringContaining('asleep') });
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test('does not start by itself below a flame alarm', async () => {
+    const { ext, machine } = await connect();
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /filetransfer/upload') machine.setSwitches({ flame: true } as object);
+      return answer;
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    const job = { gcodePath: 'task/gcode.txt', autoStart: true };
+    await expect(ext.processingJob.uploadJob(job)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
     expect(machine.job.phase).toBe('idle');
   });
 

@@ -9,6 +9,7 @@ import { ACCESSORY_INFO_KEYS } from '../accessory-timing';
 import type { Clock } from '../clock';
 import { AutoGear } from './auto-gear';
 import { debounced } from './debounced';
+import { JobGear } from './job-gear';
 import {
   AccessoryType,
   accessoryName,
@@ -37,6 +38,7 @@ type LinkedAccessories = Map<string, AccessoryEntry> | null;
 /** Keeps what is known of one machine's purifier up to date, and raises the purifier's alarms. */
 export class PurifierWatch {
   readonly autoGear: AutoGear;
+  readonly jobGear: JobGear;
 
   /** A purifier reports in bursts. */
   readonly handlePurifierReport = debounced((text: string) => this.takePurifierReport(text), REPORT_QUIET_MS);
@@ -65,6 +67,7 @@ export class PurifierWatch {
   ) {
     this.autoGear = new AutoGear(ext, this);
     this.alarms = new PurifierAlarms(ext);
+    this.jobGear = new JobGear(ext, this, this.alarms);
   }
 
   /** Accessories report with a bare text, on every channel and under any module. */
@@ -171,9 +174,10 @@ export class PurifierWatch {
     // It may have left meanwhile.
     if (purifierOf(ext)?.id !== entry.id) return false;
     mergePurifierInfo(ext, info);
-    const hasAnswered = info.purifierGear !== undefined;
-    if (hasAnswered) alarms.takeFound(info.exception);
-    return hasAnswered;
+    if (info.purifierGear === undefined) return false;
+    alarms.takeFound(info.exception);
+    this.jobGear.takeFound();
+    return true;
   }
 
   async handleAccessoryReport(board: string, action: string): Promise<void> {
@@ -190,6 +194,7 @@ export class PurifierWatch {
       this.forget();
     } else if (action === 'CONNECT') {
       alarms.withdraw(alarm);
+      this.jobGear.noteChange();
       await this.lookForAccessories();
       if (!isPurifier) return;
       this.trackLink('connect');
@@ -199,6 +204,7 @@ export class PurifierWatch {
 
   /** What it has said last would make half a purifier of none. */
   private forget(): void {
+    if (purifierOf(this.ext)) this.jobGear.noteChange();
     this.handlePurifierReport.cancel();
     this.updateFilterLife.cancel();
     clearPurifierInfo(this.ext);

@@ -23,8 +23,8 @@ afterEach(() => {
 const entry = parsePartList('1,AA:01,452124528,1;')[0]!;
 const unlinked = parsePartList('1,AA:01,452124528,0;')[0]!;
 
-function createPrinter({ list = [entry] }: { list?: AccessoryEntry[] } = {}) {
-  const ext = createFakeExt({ definition: { deviceExceptions: { ...accessoryExceptions } } });
+function createPrinter({ list = [entry], id = 'PV210' }: { list?: AccessoryEntry[]; id?: string } = {}) {
+  const ext = createFakeExt({ definition: { id, deviceExceptions: { ...accessoryExceptions } } });
   installAccessoryService(ext, createFakeClock());
   const { accessInfo, purifier } = ext.accessories!;
   const commands = {
@@ -148,6 +148,67 @@ test.each([
   hear('EXT_DONGLE', 'DISCONNECT');
   expect(alarms).toEqual([alarm]);
 });
+
+test.each<[string | undefined, string, MachineState, string[], string[], string?]>([
+  [undefined, 'C0', 'START_PROCESS', ['C2'], []],
+  ['C0', 'C0', 'START_PROCESS', ['C2'], []],
+  ['C0', 'C0', 'START_PROCESS', ['C2'], [], 'EXT_DONGLE'],
+  ['A3', 'A3', 'START_PROCESS', ['A3'], []],
+  ['C0', 'A0', 'START_PROCESS', ['C2'], ['PURIFIER DISCONNECT']],
+  // The user has switched it off.
+  ['A0', 'A0', 'START_PROCESS', [], []],
+  [undefined, 'A0', 'IDLE', [], []],
+])(
+  'a laser’s purifier that was in gear %s, and %s behind its start, comes without one in %s',
+  async (before, after, currentStatus, sent, told, board = 'EXT_PURIFIER') => {
+    const { ext, commands, alarms, hear } = createPrinter({ id: 'LR360' });
+    ext.connected = true;
+    ext.deviceInfo = { currentStatus };
+    const come = async (purifierGear: string) => {
+      commands.getPurifierInfo.mockResolvedValue({ purifierGear });
+      hear(board, 'CONNECT');
+      await vi.runAllTimersAsync();
+    };
+    if (before) {
+      await come('C0');
+      mergePurifierInfo(ext, { purifierGear: before });
+      hear('EXT_DONGLE', 'DISCONNECT');
+      hear('EXT_PURIFIER', 'DISCONNECT');
+      alarms.length = 0;
+    }
+    commands.setPurifierGear.mockImplementation(async () => {
+      commands.getPurifierInfo.mockResolvedValue({ purifierGear: after });
+      return '';
+    });
+    await come('A0');
+    expect(commands.setPurifierGear.mock.calls.flat()).toEqual(sent);
+    expect(alarms).toEqual(told);
+  },
+);
+
+test.each<[MachineState, string, boolean]>([
+  ['START_PROCESS', 'A2', true],
+  ['START_PROCESS', 'A2', false],
+  ['BEFORE_START', 'C2', true],
+])(
+  'a purifier that has left a job in %s, and come back while the phone slept, is started in %s (heard: %s)',
+  async (currentStatus, gear, isHeard) => {
+    const list = [entry];
+    const { ext, purifier, commands, hear } = createPrinter({ id: 'LR360', list });
+    await purifier.refreshAccessoryList();
+    ext.updateDeviceInfo({ currentStatus });
+    if (isHeard) hear('EXT_PURIFIER', 'DISCONNECT');
+    else {
+      list[0] = unlinked;
+      await purifier.refreshAccessoryList();
+      list[0] = entry;
+    }
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+    commands.getPurifierInfo.mockResolvedValue({ purifierGear: 'A0' });
+    await purifier.refreshAccessoryList();
+    expect(commands.setPurifierGear.mock.calls).toEqual([[gear]]);
+  },
+);
 
 test.each<[string, AccessoryEntry[], string | undefined, MachineState, string[]]>([
   ['left', [unlinked], undefined, 'START_PROCESS', ['PURIFIER DISCONNECT']],

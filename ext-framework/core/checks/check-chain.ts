@@ -6,6 +6,8 @@ export interface CheckRule<E = DeviceExtBase> {
   check(ext: E, args: readonly unknown[]): unknown;
   /** It needs nothing of the checks before it: such neighbours ask the machine side by side. */
   isIndependent?: boolean;
+  /** It judges the prepared job, which may still be made anew behind a mere check. */
+  isOfJob?: boolean;
   /** Tells the user about the refusal; a text in return becomes the message of the failure. */
   handler?(ext: E): unknown;
   /** The native side shows no message of its own. */

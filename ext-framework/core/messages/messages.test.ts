@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createFakeExt } from '../fake-ext';
 import { toAlarmLevel, toDeviceAlarm } from './device-alarm';
 import { errorHelpHtml } from './error-help';
-import { showNativeWarning } from './native-warning';
+import { warnOnAllScreens } from './native-warning';
 
 test.each([
   ['Warnning', 'warning'],
@@ -37,16 +37,21 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
 });
 
-test('a warning of another device than the current one says whose it is', () => {
+test('a warning of another device than the current one says whose it is, on the page, too', () => {
   const ext = createFakeExt({ appContext: { instanceId: '' } });
-  ext.deviceInfo = { name: 'Mine' };
+  ext.deviceInfo = { name: 'Mine <1>' };
   const told = vi.spyOn(ext, 'emitExtMsg');
-  showNativeWarning(ext, 'lid');
+  const shown = vi.spyOn(ext.ui, 'showGlobalMessage');
+  warnOnAllScreens(ext, 'lid');
   Object.assign(ext.appContext, { instanceId: 'PV210:other' });
-  showNativeWarning(ext, 'lid');
+  warnOnAllScreens(ext, 'lid');
   expect(told.mock.calls.map(([, payload]) => (payload as { text: string }).text)).toEqual([
     'lid',
-    'Mine: lid',
+    'Mine <1>: lid',
+  ]);
+  expect(shown.mock.calls.map(([{ contentI18nKey }]) => contentI18nKey)).toEqual([
+    'lid',
+    'Mine &#60;1&#62;: lid',
   ]);
 });
 

@@ -1,3 +1,4 @@
+import { escapeHtml } from '@/common/escape-html';
 import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 
@@ -6,7 +7,7 @@ export const NOT_STOPPED = 'device.common.not_stopped';
 
 /** For what the user has to know wherever he is: the native screens lie over what the page shows. */
 export function warnOnAllScreens(ext: DeviceExtBase, key: string): void {
-  ext.message.error(key);
+  ext.message.error(pageTextOf(ext, key));
   showNativeWarning(ext, key);
 }
 
@@ -20,17 +21,29 @@ export function warnNotStopped(ext: DeviceExtBase): void {
   if (!hasPassed(AT_ONCE_MS, toldAt.get(ext) ?? 0)) return;
   toldAt.set(ext, Date.now());
   const options = { duration: LONG_ENOUGH };
-  ext.showMessage({ key: NOT_STOPPED, contentI18nKey: NOT_STOPPED, type: 'error', options });
+  const contentI18nKey = pageTextOf(ext, NOT_STOPPED);
+  ext.showMessage({ key: NOT_STOPPED, contentI18nKey, type: 'error', options });
   showNativeWarning(ext, NOT_STOPPED);
 }
 
-/** Shows a text over the native screens. Beside another current device it says whose it is. */
-export function showNativeWarning(ext: DeviceExtBase, key: string, args?: Record<string, unknown>): void {
-  const { appContext, instanceId, deviceInfo } = ext;
+/** Beside another current device, whose button the user may press, a warning says whose it is. */
+function otherNameOf({ appContext, instanceId, deviceInfo }: DeviceExtBase): string | undefined {
   const isOther = appContext.instanceId && appContext.instanceId !== instanceId;
+  return isOther ? (deviceInfo.name ?? '') : undefined;
+}
+
+/** For the page's messages, which take markup. */
+export function pageTextOf(ext: DeviceExtBase, key: string): string {
+  const name = otherNameOf(ext);
+  return name === undefined ? key : `${escapeHtml(name)}: ${ext.formatMsg(key)}`;
+}
+
+/** Shows a text over the native screens. */
+export function showNativeWarning(ext: DeviceExtBase, key: string, args?: Record<string, unknown>): void {
+  const name = otherNameOf(ext);
   const text = ext.formatMsg(key, args);
   ext.emitExtMsg('ext:native:toast', {
-    text: isOther ? `${deviceInfo.name ?? ''}: ${text}` : text,
+    text: name === undefined ? text : `${name}: ${text}`,
     type: 'warning',
   });
 }

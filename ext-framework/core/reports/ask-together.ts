@@ -39,6 +39,20 @@ export async function hearWhileAsking<T>(
   }
 }
 
+function takeAnswer(ext: Pick<AskedExt, 'updateDeviceInfo'>, info: object, question: number): void {
+  answeredQuestion = question;
+  try {
+    ext.updateDeviceInfo(info);
+  } finally {
+    answeredQuestion = Number.POSITIVE_INFINITY;
+  }
+}
+
+/** For what is no news to who asks at this moment: a failed question, or a report of a part of the field. */
+export function updateMeanwhile(ext: Pick<AskedExt, 'updateDeviceInfo'>, fields: object): void {
+  takeAnswer(ext, fields, 0);
+}
+
 /** Keeps what the machine answers, as far as it is still true. */
 export async function askTogether<T extends object>(ext: AskedExt, ask: () => Promise<T>): Promise<T> {
   const { device } = ext;
@@ -46,11 +60,6 @@ export async function askTogether<T extends object>(ext: AskedExt, ask: () => Pr
   const info = renew(answer);
   // What a connection answers after its end would pass for the state of the next one.
   if (ext.device !== device) return info;
-  answeredQuestion = question;
-  try {
-    ext.updateDeviceInfo(info);
-  } finally {
-    answeredQuestion = Number.POSITIVE_INFINITY;
-  }
+  takeAnswer(ext, info, question);
   return info;
 }

@@ -52,8 +52,13 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     if (step === DOWNLOAD) taps.renew();
     if (firmware.isShowFirmwareUpdate || (step !== SUCCESS && step !== FAILED)) return;
     close();
-    if (step === SUCCESS) toast('success', 'ipad.firmware.succeeded');
-    else toast('error', failureText(status.error || 'update'));
+    if (step === SUCCESS) tellAway('success', 'ipad.firmware.succeeded');
+    else tellAway('error', failureText(status.error || 'update'));
+  }
+
+  /** Whoever takes it for another machine's may switch that one off while it still installs. */
+  function tellAway(icon: string, message: string) {
+    toast(icon, [ext.deviceInfo.name, translate(message)].filter(Boolean).join(': '));
   }
 
   function close() {

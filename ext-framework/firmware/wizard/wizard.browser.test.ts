@@ -78,9 +78,10 @@ test('an offer goes with the page on which it was made', async () => {
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
 });
 
-test('a hidden update that fails says so, and nothing else, also after a double tap', async () => {
+test('a hidden update that fails says whose it was, and nothing else, also after a double tap', async () => {
   const taps = holdTapClock();
-  const { firmware, upload, showOvdToast } = openWizard();
+  const { ext, firmware, upload, showOvdToast } = openWizard();
+  ext.updateDeviceInfo({ name: 'Mine' });
   const update = await button('device.firmware.update_now');
   update.click();
   update.click();
@@ -95,7 +96,7 @@ test('a hidden update that fails says so, and nothing else, also after a double 
   await vi.waitFor(() => expect(firmware.run.status.step).toBe('upload'));
   upload.reject(new Error('refused'));
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
-  expect(showOvdToast.mock.calls).toEqual([[{ icon: 'error', message: 'device.firmware.failed' }]]);
+  expect(showOvdToast.mock.calls).toEqual([[{ icon: 'error', message: 'Mine: device.firmware.failed' }]]);
 });
 
 test.each([

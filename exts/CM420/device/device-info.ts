@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
 import type { Cm420Apis } from '../api/requests';
 import { headOf } from '../heads';
@@ -42,41 +43,31 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   ext.runQuietly('findNewHead', () => findNewHead(ext, sn));
 }
 
+const quietly = (ext: Cm420Ext, read: Promise<unknown>) =>
+  read.catch((error) => ext.logWarn('initDeviceInfo', failureText(error)));
+
 /** Through the cloud the machine's last reports come first, as it may be slow to answer. */
 async function readByCloud(ext: Cm420Ext): Promise<void> {
   ext.hasNewerStatus = false;
   await ext.apis!.getAllDeviceInfo!();
-  const quietly = (read: Promise<unknown>) =>
-    read.catch((error) => ext.logWarn('initDeviceInfo', failureText(error)));
-  await Promise.all([quietly(ext.settings.getConfigs()), quietly(ext.readings.getWorkingInfo())]);
+  await Promise.all([quietly(ext, ext.settings.getConfigs()), quietly(ext, ext.readings.getWorkingInfo())]);
 }
 
 /** Each answer counts as it comes: until the last one the machine may tell something newer, such as a job's start. */
 async function readByLan(ext: Cm420Ext): Promise<void> {
-  const { device, apis } = ext;
-  const take = (fields: Cm420Info) => {
-    // What a connection answers after its end would pass for the state of the next one.
-    if (ext.device === device) ext.updateDeviceInfo(fields);
-  };
-  const ask = async (name: keyof Cm420Apis, fieldsOf: (answer: PlainRecord) => Cm420Info) => {
-    try {
-      const answer = await apis![name]!<PlainRecord | undefined>();
-      if (answer) take(fieldsOf(answer));
-    } catch (error) {
-      ext.logWarn('initDeviceInfo', name, failureText(error));
-    }
-  };
-  const askWhatItIs = async () => {
-    const info = shapeDeviceInfo(await apis!.deviceInfo<PlainRecord>({}));
+  const ask = (name: keyof Cm420Apis, fieldsOf: (answer: PlainRecord) => Cm420Info) =>
+    askTogether(ext, async () => fieldsOf((await ext.apis![name]!<PlainRecord | undefined>()) ?? {}));
+  const whatItIs = ask('deviceInfo', (answer) => {
+    const info = shapeDeviceInfo(answer);
     const version = String(info.version || packageVersionOf(info) || UNKNOWN_VERSION);
     const name = textOf(info.deviceName) || textOf(info.name);
-    take({ ...info, ...(name && { name }), ...ext.versionFields(version) });
-  };
-  await Promise.all([
-    askWhatItIs(),
-    ext.settings.getConfigs().catch((error) => ext.logWarn('initDeviceInfo', failureText(error))),
+    return { ...info, ...(name && { name }), ...ext.versionFields(version) };
+  });
+  const others = [
+    ext.settings.getConfigs(),
     ask('workingInfo', (workingInfo) => ({ workingInfo })),
     ask('getRunningStatus', ({ state }: RunningStatus) => (state ? { status: { workStatus: state } } : {})),
-    ext.readings.getLidState().catch((error) => ext.logWarn('initDeviceInfo', failureText(error))),
-  ]);
+    ext.readings.getLidState(),
+  ];
+  await Promise.all([whatItIs, ...others.map((read) => quietly(ext, read))]);
 }

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { askTogether, updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { ProgramHead } from '@/ext-framework/processing/job/program-head';
 import {
   type HeadInfo,
@@ -21,13 +22,13 @@ export class MountedHead {
   private probes = 0;
   readonly program: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt<'fileHelper' | 'storage'>) {
+  constructor(private readonly ext: PartExt<'device' | 'fileHelper' | 'off' | 'on' | 'storage'>) {
     this.program = new ProgramHead(ext);
   }
 
   async getLaserHeadInfo(): Promise<HeadInfo> {
-    const laserHeadInfo = await this.read();
-    this.ext.updateDeviceInfo({ laserHeadInfo });
+    // Another one may be put in meanwhile, whose answer comes first.
+    const { laserHeadInfo } = await askTogether(this.ext, async () => ({ laserHeadInfo: await this.read() }));
     this.tell(laserHeadInfo);
     return laserHeadInfo;
   }
@@ -38,7 +39,7 @@ export class MountedHead {
       return await this.getLaserHeadInfo();
     } catch (error) {
       this.ext.logError('[head] not read', failureText(error));
-      this.ext.updateDeviceInfo({ laserHeadInfo: undefined });
+      updateMeanwhile(this.ext, { laserHeadInfo: undefined });
       return undefined;
     }
   }
@@ -51,7 +52,11 @@ export class MountedHead {
 
   /** For what depends on the head: asks again when its answer got lost, or came before the machine knew the head. */
   async recall(): Promise<void> {
-    if (!isHeadTypeTransient(this.ext.deviceInfo.laserHeadInfo?.type)) return;
+    if (isHeadTypeTransient(this.ext.deviceInfo.laserHeadInfo?.type)) await this.askAgain();
+  }
+
+  /** For what may burn: of one that was exchanged no report may have come through. */
+  async askAgain(): Promise<void> {
     await this.getLaserHeadInfo().catch((error) => this.ext.logWarn('recallHead', failureText(error)));
   }
 

@@ -4,7 +4,7 @@ import { endStages } from '@/ext-framework/contract/job-stages';
 import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import {
@@ -81,34 +81,45 @@ const inkjetJob: JobKind = {
   parameter: { filetype: 'ZIP', filename: 'gcode.zip' },
 };
 
-const uploadChecks = withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>;
+/** Which checks there are depends on the head. */
+function askForHead(guard: JobGuard<Cm420Ext>): JobGuard<Cm420Ext> {
+  return {
+    async run(ext, ...action) {
+      await ext.head.askAgain();
+      return guard.run(ext, ...action);
+    },
+    async runSoft(ext, ...action) {
+      await ext.head.askAgain();
+      return guard.runSoft(ext, ...action);
+    },
+  };
+}
+
+const uploadChecks = askForHead(withDeviceChecks('uploadGCode') as unknown as JobGuard<Cm420Ext>);
 
 /** A job of the Gavro: a file, and a record that tells the machine what to do with it. */
 export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420UploadOptions> {
   protected readonly uploadChecks: JobGuard<Cm420Ext> = {
-    run: async (ext, action, options) => {
-      const upload = this.unlessCancelled(action);
-      await ext.head.recall();
-      return uploadChecks.run(ext, upload, options);
-    },
-    runSoft: async (ext, action, ...rest) => {
-      const upload = this.unlessCancelled(action);
-      await ext.head.recall();
-      return uploadChecks.runSoft(ext, upload, ...rest);
-    },
+    run: (ext, action, options) => uploadChecks.run(ext, this.unlessCancelled(action), options),
+    runSoft: (ext, action, ...rest) => uploadChecks.runSoft(ext, this.unlessCancelled(action), ...rest),
   };
   /** Ahead of every start, too: since the last check somebody may have opened the lid. */
-  protected readonly startChecks = withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>;
+  protected readonly startChecks = askForHead(
+    withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>,
+  );
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
   }
 
-  /** The job would be burnt with another power, or not at all. One that the machine still looks at may be any. */
+  /**
+   * The job would be burnt with another power, or not at all. One that the machine still looks at, or doesn't tell, may be
+   * any.
+   */
   async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
     const sentFor = await this.ext.tasks.headOf(taskId);
     const { type } = headOf(this.ext);
-    return sentFor !== '' && type !== undefined && type !== sentFor;
+    return sentFor !== '' && type !== sentFor;
   }
 
   /** A job that was cancelled while it was checked gets no task. */
@@ -144,7 +155,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     ext.frame.follow('CANCEL_PROCESS');
     const { type } = headOf(ext);
     // It was changed since the checks, and the machine would be told a guess.
-    if (type && isHeadTypeTransient(type)) {
+    if (isHeadTypeTransient(type)) {
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
     await ext.tasks.noteHead(type ?? '');
@@ -158,7 +169,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       onProgress?.(total > 0 ? loaded / total : 0);
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
     const smokeFan = await this.smokeFanSpeedParam();
-    if (autoStart) await this.assertReady(ignoreKeys);
+    if (autoStart) await this.assertReady(ignoreKeys, upload);
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
     // Another one may have been put in while the file was on its way.
@@ -175,15 +186,15 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
     // The order that was sent is over, and lapses no more.
-    await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys));
+    await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));
     throwIfUploadCanceled(signal, 'startProcess 前');
     ext.orders.assertAwake('job');
     await this.startJob('', ignoreKeys.includes('gapClose'));
   }
 
   /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
-  private assertReady(ignoreKeys: string[]): Promise<unknown> {
-    return this.startChecks.run(this.ext, async () => undefined, {
+  private assertReady(ignoreKeys: string[], upload: UploadAttempt): Promise<unknown> {
+    return this.startChecks.run(this.ext, async () => assertNoFlameSince(this.ext, upload), {
       ignoreKeys: [...ignoreKeys, 'laserTemperature'],
     });
   }
@@ -245,7 +256,6 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');
-    await this.ext.head.recall();
     return this.startChecks.run(this.ext, () => {
       ordered.throwIfAborted();
       return super.continueProcess();

@@ -4,7 +4,12 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
-import { LONG_ENOUGH, showNativeWarning, warnNotStopped } from '@/ext-framework/core/messages/native-warning';
+import {
+  LONG_ENOUGH,
+  pageTextOf,
+  showNativeWarning,
+  warnNotStopped,
+} from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -222,7 +227,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     if (!ext.connected) {
       if (!mayBurn) return;
       const text = 'device.fennowmax.calibration_may_go_on';
-      ext.emitError(text, 'error', {}, { options: { duration: LONG_ENOUGH } });
+      ext.emitError(pageTextOf(ext, text), 'error', {}, { options: { duration: LONG_ENOUGH } });
       showNativeWarning(ext, text);
       return;
     }

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { ProgramHead } from '@/ext-framework/processing/job/program-head';
 import type { FennowInfo } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 
@@ -17,13 +18,17 @@ const parts = [
 export class FittedParts {
   /** The machine was asked and has not told everything: a part that seems to be missing may be there. */
   isUnknown = false;
+  private readonly program: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt<'device' | 'off' | 'on'>) {}
+  constructor(private readonly ext: PartExt<'device' | 'fileHelper' | 'off' | 'on' | 'storage'>) {
+    this.program = new ProgramHead(ext, 'programSupport');
+  }
 
   async updateConnectInfo(): Promise<void> {
     try {
       await askTogether(this.ext, () => this.ext.apis!.connectInfo!<FennowInfo>());
       this.isUnknown = parts.some((part) => this.ext.deviceInfo[part] === undefined);
+      await this.followSupport();
     } catch (error) {
       this.isUnknown = true;
       this.ext.logError('updateConnectInfo', failureText(error));
@@ -33,6 +38,24 @@ export class FittedParts {
   /** While nobody hears of it, the lid may be opened and a part be taken out. */
   forget(): void {
     this.ext.updateDeviceInfo(Object.fromEntries(parts.map((part) => [part, undefined])));
+  }
+
+  /** By which the material lies nearer to the head or further away. While nothing is in its place, nobody measures. */
+  private get support(): string | undefined {
+    const { drawerStatus, heightenStatus } = this.ext.deviceInfo;
+    const isKnown = drawerStatus !== undefined && heightenStatus !== undefined;
+    return isKnown && (drawerStatus || heightenStatus) ? `${drawerStatus} ${heightenStatus}` : undefined;
+  }
+
+  /** Belongs behind each word on the base board or the riser. */
+  followSupport(): Promise<void> {
+    return this.program.follow(this.support);
+  }
+
+  /** The job was made before: the head might be driven into the material. */
+  async isProgramForAnother(): Promise<boolean> {
+    const { support } = this;
+    return support !== undefined && (await this.program.isForAnother(support));
   }
 
   /** Pages and checks follow what the material lies on. */

@@ -95,12 +95,12 @@ const uploadKeys = ({ deviceInfo }: FennowMaxExt) => [
   'gap',
   'isNeedHeightenOrDrawer',
   'checkHeadProcess',
-  'programHead',
-  'calibration',
   'drivingLockProcess',
   'isNeedSmokingFan',
   ...(deviceInfo.needMeasureStep ? [] : ['calibSnCode']),
 ];
+/** Of the prepared job, which may still be made anew behind a mere check. */
+const jobKeys = ['support', 'programHead', 'calibration', 'materialHeight'];
 const uploadOptions = { prepare: refreshHead, silentKeys: noNativeToastKeys };
 
 /** What is checked before each action, in the order of checking. */
@@ -149,10 +149,9 @@ export const actionGuards = {
   heightSetting: guardBy(['connect', 'idle', 'usbKey', 'gapByMode', 'drivingLock', 'checkHeadByMode']),
   autoMeasureHeight: guardBy(['connect', 'idle', 'usbKey', 'gap', 'drivingLockUnMode', 'checkMeasureRange']),
   uploadGCode: guardBy(uploadKeys, uploadOptions),
-  // Ahead of it the page may still make the job anew.
-  uploadGCodeProcess: guardBy((ext) => [...uploadKeys(ext), 'materialHeight'], uploadOptions),
-  /** Again at the transfer: it may have waited long for another preparation, and another head be in since. */
-  transferJob: guardBy(['checkHeadProcess', 'programHead'], { silentKeys: noNativeToastKeys }),
+  uploadGCodeProcess: guardBy((ext) => [...uploadKeys(ext), ...jobKeys], uploadOptions),
+  /** Again at the transfer: it may have waited long for another preparation, and another head or a riser be in since. */
+  transferJob: guardBy(['checkHeadProcess', 'programHead', 'support'], { silentKeys: noNativeToastKeys }),
   resetHome: guardBy(['connect', 'idle', 'usbKey', 'heightenOrDrawerCheck', 'gap']),
   processTaskParam: guardBy(['flammability']),
   calibProcess: guardBy(

@@ -1,9 +1,11 @@
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 type Rule = CheckRule<FennowMaxExt>;
 
 const BOARD_OR_RISER = 'device.fennowmini.border_heighten_tip';
+const SUPPORT_CHANGED = 'device.fennowmax.support_changed';
 
 /** Before a part counts as open or missing, a machine whose answer got lost is asked again. */
 export const partRule = ({ check, ...rule }: Rule): Rule => ({
@@ -21,6 +23,12 @@ const hasSupport = ({ page }: FennowMaxExt) =>
   page.drawerStatus || (page.heightenStatus && page.heightenDoorStatus);
 
 const isRiserOpen = ({ page }: FennowMaxExt) => page.heightenStatus && !page.heightenDoorStatus;
+
+/** The native screens have no text of their own for it. */
+export function tellOtherSupport(ext: FennowMaxExt): string {
+  showNativeWarning(ext, SUPPORT_CHANGED);
+  return ext.emitError(SUPPORT_CHANGED);
+}
 
 /** The material lies on the base board, or in a riser in its place. */
 export const supportRules: Readonly<Record<string, Rule>> = {
@@ -54,5 +62,9 @@ export const supportRules: Readonly<Record<string, Rule>> = {
       }
       return true;
     },
+  },
+  support: {
+    check: ({ fitted }) => fitted.isProgramForAnother(),
+    handler: tellOtherSupport,
   },
 };

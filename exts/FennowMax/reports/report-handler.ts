@@ -1,7 +1,9 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, ownEntry } from '@/common/records';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
+import { heldStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { tellOtherSupport } from '../checks/support-rules';
 import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { boardIds } from '../installation';
@@ -198,6 +200,7 @@ export class FennowMaxCmdHandler {
   private takeDrawer(drawerStatus: boolean, isOpened: boolean): void {
     this.ext.updateDeviceInfo({ drawerStatus });
     this.ext.updateReactiveData('drawerStatus', drawerStatus);
+    this.followSupport();
     if (drawerStatus) this.drawerRemovedToastShown = false;
     if (!isOpened || this.drawerRemovedToastShown) return;
     this.drawerRemovedToastShown = true;
@@ -222,9 +225,22 @@ export class FennowMaxCmdHandler {
     const { data, message } = report;
     if (message && ext.processingMode === 'LASER_PLANE') {
       ext.emitError(message.key, message.type, {}, { options: { uniqueId: message.key } });
+      showNativeWarning(ext, message.key);
     }
     ext.updateDeviceInfo(data);
     ext.updateReactiveData(Object.entries(data));
+    if ('heightenStatus' in data) this.followSupport();
+  }
+
+  private followSupport(): void {
+    const { ext } = this;
+    const follow = async () => {
+      await ext.fitted.followSupport();
+      // The machine's own button begins a job that waits there, or is on its way.
+      const isHeld = heldStages.includes(ext.deviceInfo.currentStatus ?? '') || ext.orders.isSending('job');
+      if (isHeld && (await ext.fitted.isProgramForAnother())) tellOtherSupport(ext);
+    };
+    follow().catch((error) => ext.logError('followSupport', failureText(error)));
   }
 
   private takeHomingInterrupt(cause: string): void {
@@ -251,5 +267,6 @@ export class FennowMaxCmdHandler {
     const isLinked = code === 'U1';
     const key = `device.fennowmax.fire_box.${isLinked ? 'linked' : 'maintain'}`;
     this.ext.emitError(key, isLinked ? 'info' : 'warning', { code });
+    if (!isLinked) showNativeWarning(this.ext, key, { code });
   }
 }

@@ -3,7 +3,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { toState } from '../states';
-import type { Lr310Ext } from './lr310-ext';
+import type { AddonStatus, Lr310Ext } from './lr310-ext';
 
 /** What a Sablo does when it connects, leaves, changes its road or raises an alarm. */
 export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
@@ -45,6 +45,8 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     this.ext.addonStatus = {};
     // Without power it answers none of them: one behind the other would take too long.
     await Promise.all([this.syncStatus(phase), this.readParts(phase), this.checkHome(phase)]);
+    // What another phone has switched off unheard would be shown as on. The cloud's copy, which was asked for before, may be old.
+    void this.attempt(`${phase}: load device settings`, () => this.ext.deviceSettings.getSettings());
     // A change that comes meanwhile starts nothing by itself.
     if (this.ext.deviceInfo.localConnected !== localConnected) await this.onTransportChange();
   }
@@ -69,7 +71,14 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     const { ext } = this;
     if (!ext.connected) return;
     await this.attempt(`${phase}: load peripheral status`, async () => {
-      ext.updateAddonStatus((await ext.deviceCommandPort.getPeripheralStatus()) ?? {});
+      let known: AddonStatus;
+      let told: AddonStatus | null;
+      // What the machine has reported meanwhile, such as an opened lid, may be newer than its answer.
+      do {
+        known = ext.addonStatus;
+        told = await ext.deviceCommandPort.getPeripheralStatus();
+      } while (ext.addonStatus !== known);
+      ext.updateAddonStatus(told ?? {});
       this.log(`${phase}: peripheral snapshot`, ext.addonStatus.gapStatus);
     });
   }

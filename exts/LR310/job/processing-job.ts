@@ -4,7 +4,7 @@ import { sleep } from '@/common/timing';
 import { isOrderLapsed, isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { type OnWhole, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
@@ -128,7 +128,10 @@ export class Lr310ProcessingJob {
       (moment) => {
         assertStillFree(this.ext);
         this.taskBeforeHeat = undefined;
-        if (autoStart) this.assertMayStart(mayBeOpen);
+        if (autoStart) {
+          assertNoFlameSince(this.ext, upload);
+          this.assertMayStart(mayBeOpen);
+        }
         onOrder(moment);
       };
     this.ext.updateDeviceInfo({ taskId });

@@ -36,7 +36,7 @@ export const readLidSensors =
 export const readPurifier = ({ exist }: { exist?: boolean } = {}) => ({ purifierExist: exist });
 
 /** Each network once, the strongest first. Hidden ones have no name. */
-export function readNetworks(networks: { ssid: string; level: number }[]): string[] {
+export function readNetworks(networks: { ssid: string; level: number }[] = []): string[] {
   const byLevel = networks.filter(({ ssid }) => ssid).sort((a, b) => b.level - a.level);
   return [...new Set(byLevel.map(({ ssid }) => ssid))];
 }

@@ -31,6 +31,7 @@ it.each([
     ],
     ['b', 'a'],
   ],
+  ['listWifi', undefined, []],
   [
     'workingInfo',
     { worktime: 5400, standbyTime: 36_000, numOfflineWorking: 1, numOnlineWorking: 2 },

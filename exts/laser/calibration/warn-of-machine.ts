@@ -1,10 +1,16 @@
 import { withTimeout } from '@/common/timing';
-import { LONG_ENOUGH, showNativeWarning, warnNotStopped } from '@/ext-framework/core/messages/native-warning';
+import {
+  LONG_ENOUGH,
+  pageTextOf,
+  showNativeWarning,
+  warnNotStopped,
+} from '@/ext-framework/core/messages/native-warning';
 import type { LaserWith } from '../device/laser-with';
 
 /** It outlasts the page, which leaves with the machine. The native screens, which also lead calibrations, lie over it. */
 export function warnOfLostMachine(ext: LaserWith, text: string): void {
-  ext.showMessage({ key: text, contentI18nKey: text, type: 'warning', options: { duration: LONG_ENOUGH } });
+  const contentI18nKey = pageTextOf(ext, text);
+  ext.showMessage({ key: text, contentI18nKey, type: 'warning', options: { duration: LONG_ENOUGH } });
   showNativeWarning(ext, text);
 }
 

@@ -32,6 +32,18 @@ test('behind a photo of material no pointer shines once another phone has switch
   expect(powers).not.toContain(20);
 });
 
+test('behind a sleep no pointer shines into the job that another phone has begun meanwhile', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const controlLaserHead = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead } });
+  (ext.camera as unknown as { relightLater(): void }).relightLater();
+  sleepPhone(45);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(controlLaserHead).not.toHaveBeenCalled();
+});
+
 test('a photo of a camera that hangs upside down fails when the kit does not turn it', async () => {
   const scaled = vi.fn(async () => true);
   const deviceContext = {

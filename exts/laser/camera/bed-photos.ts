@@ -1,4 +1,4 @@
-import { sleep, TimeoutError, withTimeout } from '@/common/timing';
+import { sleep, startLimit, TimeoutError, withTimeout } from '@/common/timing';
 import { hasWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -38,7 +38,7 @@ interface MaterialView {
 
 /** Photos of the bed: as backdrop of the design, for the recognition of material, and for calibrations. */
 export class BedPhotos extends CameraShots {
-  private relight?: ReturnType<typeof setTimeout>;
+  private endRelight?: () => void;
   private backdrop = '';
   /** The last photo shows how the camera hangs: it is not bent by the consistency calibration. */
   isUnbent = false;
@@ -192,13 +192,13 @@ export class BedPhotos extends CameraShots {
 
   /** Not into a job that has begun meanwhile, and behind the next photo or move. */
   protected relightLater(): void {
-    clearTimeout(this.relight);
-    this.relight = setTimeout(() => {
+    this.endRelight?.();
+    this.endRelight = startLimit(RELIGHT_MS, () => {
       const { connected, isInProcessing, runs, control } = this.ext;
       if (!connected || isInProcessing) return;
       if (runs.isUnderWay()) return this.relightLater();
       control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
-    }, RELIGHT_MS);
+    });
   }
 
   // For the recognition of material, and for calibrations.

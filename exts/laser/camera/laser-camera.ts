@@ -5,7 +5,7 @@ import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/co
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
-import { runUnlessCancelled, withDeviceChecks } from '../checks/guard';
+import { moveUnlessCancelled, withDeviceChecks } from '../checks/guard';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
 
@@ -30,7 +30,7 @@ export class LaserCamera extends BedPhotos {
   /** Answers the thickness in mm, or nothing when the lid has been opened. */
   autoFocus(showsMessage = true): Promise<number | null> {
     const isStopped = this.ext.control.moves.watchCancel();
-    return runUnlessCancelled(focusChecks, this.ext, MOVE, async () => {
+    return moveUnlessCancelled(focusChecks, this.ext, async () => {
       const { ext } = this;
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
@@ -213,7 +213,7 @@ export class LaserCamera extends BedPhotos {
   /** Tells the user how it went. */
   async zCalibration(): Promise<void> {
     const { ext } = this;
-    await runUnlessCancelled(zeroChecks, ext, MOVE, async () => {
+    await moveUnlessCancelled(zeroChecks, ext, async () => {
       const text = 't7k_automeasuring';
       ext.showMessage({ key: 'loading', type: 'loading', contentI18nKey: text, options: { duration: 0 } });
       try {
@@ -229,7 +229,7 @@ export class LaserCamera extends BedPhotos {
   }
 
   zCalibrationForBridge(): Promise<number> {
-    return runUnlessCancelled(zeroChecks, this.ext, MOVE, async () => {
+    return moveUnlessCancelled(zeroChecks, this.ext, async () => {
       try {
         return await this.zCalibrationCore();
       } catch (error) {

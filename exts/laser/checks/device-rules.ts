@@ -43,6 +43,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   checkSize: { check: async (ext) => (await jobSize(ext)) >= MAX_JOB_SIZE },
   /** The job would be burnt out of focus, or too long. */
   calibration: {
+    isOfJob: true,
     check: (ext) => {
       const { design } = ext.programs;
       return design?.calibration !== undefined && design.calibration !== ext.calibrationFor(design);
@@ -50,6 +51,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
     handler: tell('device.process.calibrated_since'),
   },
   headHeight: {
+    isOfJob: true,
     check: ({ jobHeight, programs }) => jobHeight.isWrongFor(programs.design),
     handler: tell('device.process.wrong_head_height'),
   },

@@ -1,5 +1,6 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { type ActionGuard, type CheckedExt, guardsOf } from '@/ext-framework/core/checks/guard';
+import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import type { CheckedAction, DataCheckGroup, DeviceCheckKey } from './check-keys';
 
 export const { withCheckKeys, withDeviceChecks, withDataChecks } = guardsOf<
@@ -20,4 +21,15 @@ export function runUnlessCancelled<T>(
     if (isCancelled()) raiseCommonError(CommonError.OPERATION_FAIL);
     return action();
   });
+}
+
+/** The same for moves of the head. By the time the phone wakes somebody may have a hand in the machine, too. */
+export async function moveUnlessCancelled<T>(
+  guard: ActionGuard,
+  ext: CheckedExt,
+  action: () => Promise<T>,
+): Promise<T> {
+  const check = () => runUnlessCancelled(guard, ext, MOVE, async () => undefined);
+  await ext.runs.aheadOfMove(check);
+  return action();
 }

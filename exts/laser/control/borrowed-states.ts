@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import { waitingMarks } from '@/ext-framework/processing/delivery/waiting-marks';
 import type { LaserOffsets } from '../calibration/calibration-record';
@@ -65,7 +65,7 @@ export function laserStates(ext: BorrowableLaser) {
   let isToldOff = false;
   const sayAlarmIsOff = () => {
     const text = 'device.lr320.flame_alarm_still_off';
-    ext.message.error(text);
+    ext.message.error(pageTextOf(ext, text));
     if (!isToldOff) showNativeWarning(ext, text);
     isToldOff = true;
   };

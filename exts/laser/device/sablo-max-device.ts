@@ -233,10 +233,12 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     const answer = await super.init(link, type);
     this.overrideApis({
       // An interrupted job goes on with it, whichever the phone has shown last.
-      setPowerResume: (send, { delivery }, request) =>
-        request?.params?.action === 'start'
-          ? this.powerFailure.goOn(() => delivery.start(() => send!(request), ''))
-          : this.powerFailure.answer(() => send!(request)),
+      setPowerResume: async (send, { delivery }, request) => {
+        if (request?.params?.action !== 'start') return this.powerFailure.answer(() => send!(request));
+        const answer = await this.powerFailure.goOn(() => delivery.start(() => send!(request), ''));
+        void this.accessories?.purifier.jobGear.followResumedJob();
+        return answer;
+      },
     });
     return answer;
   }

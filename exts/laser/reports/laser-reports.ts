@@ -86,18 +86,18 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       VALUE_CHANGE(ext, { info }) {
         // Behind it the bed is lit as the user has it: by what is known here.
         if (ext.runs.isUnderWay(OTHER_VIEW) || ext.runs.owes('bedView')) return;
-        const toPercent = (value: unknown) => ext.utils.convertingLight(value, true) || 0;
         if (ext.config.fillLightNumber === 1) {
-          ext.updateDeviceInfo({ fillLight: toPercent(info) });
+          ext.updateDeviceInfo({ fillLight: ext.utils.convertingLight(info, true) || 0 });
           return;
         }
         const { front, back } = fieldsOf(info);
-        const fillLight = toPercent(back);
-        ext.updateDeviceInfo({
-          fillLightBrightFront: toPercent(front),
-          fillLightBrightBack: fillLight,
-          fillLight,
-        });
+        const [frontLight, backLight] = [front, back].map(numberOf);
+        // The other one is as it was.
+        const changed = {
+          ...(frontLight !== undefined && { fillLightBrightFront: frontLight }),
+          ...(backLight !== undefined && { fillLightBrightBack: backLight }),
+        };
+        ext.updateDeviceInfo(ext.utils.convertLightFromeConfig(changed));
       },
     },
     MACHINE_LOCK: (ext, { type }) => {

@@ -125,6 +125,18 @@ describe('what reports change', () => {
     expect(ext.deviceInfo).toMatchObject(info);
   });
 
+  it('of two lights only those that are told', () => {
+    const lr360 = createFakeLaser(LR360Ext);
+    hear(lr360, notice('FILL_LIGHT', 'VALUE_CHANGE', { front: 138, back: 138 }));
+    hear(lr360, notice('FILL_LIGHT', 'VALUE_CHANGE', { front: 255 }));
+    hear(lr360, notice('FILL_LIGHT', 'VALUE_CHANGE', { front: null, back: 0 }));
+    expect(lr360.deviceInfo).toMatchObject({
+      fillLightBrightFront: 100,
+      fillLightBrightBack: 0,
+      fillLight: 0,
+    });
+  });
+
   it.each([
     [{ globalOffsetZ: 0 }, 0],
     [{ globalOffsetZ: null }, 1.2],
@@ -329,6 +341,18 @@ describe('alarms', () => {
     expect(await check(lr360, [])).toBe(true);
     hear(lr360, notice('LASER_HEAD', 'ELEMENT_RECOVER', 'blue'));
     expect(await check(lr360, [])).toBe(false);
+  });
+
+  it.each(['red', 'blue'])('of the blue laser do not judge a %s job by the one before', async (light) => {
+    const parameter = { customize: { processingLightSource: light } };
+    const displays = [{ processingType: 'LINE', data: { LINE: { parameter } } }];
+    const device = { data: { value: [['one', { displays }]] } };
+    vi.stubGlobal('QoApi', { kwsProcessingService: { exportAllDeviceJson: async () => ({ device }) } });
+    const lr360 = createFakeLaser(LR360Ext);
+    lr360.errorStatus.blueLaserAbnormality = true;
+    lr360.jobUsage.takeLights([light === 'red' ? 'blue' : 'red']);
+    const { check } = lr360.checker.device.rules.blueLaserAbnormality!;
+    expect(await check(lr360, [])).toBe(light === 'blue');
   });
 });
 

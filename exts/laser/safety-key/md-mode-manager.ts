@@ -5,6 +5,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import { askToEnableSafetyKey } from './ask-to-enable';
@@ -138,8 +139,11 @@ export class MdModeManager {
   /** The mode only changes here once it has changed in the machine. */
   async syncMode(mdMode: boolean): Promise<void> {
     if (mdMode) this.assertKnown();
-    await sendSettings(this.ext, { data: { kv: { mdMode } } });
+    const { ext } = this;
+    const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, { data: { kv: { mdMode } } }));
     this.updateMode(mdMode);
+    // Another phone has switched it meanwhile, before or behind the machine's word on this.
+    if (renew({ mdMode }).mdMode !== mdMode) void ext.renewSettings();
     trackEvent('switch', { name: 'openMD', value: mdMode });
   }
 

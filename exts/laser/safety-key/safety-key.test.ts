@@ -1,4 +1,5 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -56,6 +57,20 @@ it('the mode changes only when the machine has taken it', async () => {
   expect(setConfigs).toHaveBeenLastCalledWith({ data: { kv: { mdMode: true } } });
 });
 
+it('a mode that another phone switches off behind our order is not shown as on', async () => {
+  let answer = () => {};
+  const setConfigs = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+  const { ext } = createKeyLaser({ setConfigs, getConfigs: () => ({ mdMode: false }) });
+  const change = ext.md.setMDModeCore(true);
+  ext.updateDeviceInfo({ mdMode: false });
+  answer();
+  await change;
+  await vi.waitFor(() => expect([ext.md.supportAndEnable, ext.deviceInfo.mdMode]).toEqual([false, false]));
+});
+
 it('old firmware, which has no such mode, gets neither the setting nor a stop for a start', async () => {
   const apis = { setConfigs: vi.fn(), cancelPrint: vi.fn() };
   const { ext } = createKeyLaser();
@@ -104,3 +119,17 @@ it('an edition that is told as a number is none with the key', () => {
   ext.md.checkSupportMD();
   expect(ext.md.supportMD.value).toBe(false);
 });
+
+it.each(['autoFocus', 'zCalibration'] as const)(
+  'a phone that has slept while the mode was asked for begins no %s',
+  async (name) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { ext } = createKeyLaser({ getConfigs: async () => sleepPhone(45) });
+    const begin = vi.spyOn(ext.runs, 'begin');
+    const run = expect(ext.camera[name]()).rejects.toThrow('asleep');
+    await vi.runAllTimersAsync();
+    await run;
+    expect(begin).not.toHaveBeenCalled();
+  },
+);
