@@ -130,6 +130,17 @@ test('a design is placed on every shape like the marked one, turned as the shape
   ).toEqual([]);
 });
 
+test('on a shape that is turned by half, the design lies exactly as on the marked one', () => {
+  const shapes = [ell(20, 20, 0), ell(200, 150, 180)];
+  const { data: bitmap } = paint(220, 170, (x, y) => shapes.some((shape) => shape(x + 0.5, y + 0.5)));
+  const displaysJSON = [{ id: 'a', x: 20, y: 20, angle: 0 } as DisplayJSON];
+  const [[copy] = []] = getShapeMatchResult({
+    displaysJSON,
+    options: { x: 40, y: 50, bitmap, w: 220, h: 170 },
+  });
+  expect([copy!.x, copy!.y]).toEqual([expect.closeTo(200, 1), expect.closeTo(150, 1)]);
+});
+
 test('of two equally near shapes the first has the design', () => {
   const shapes = [10, 30].map((cx) => ({ cx, cy: 0, angle: 0 }));
   const [copies] = placeOnShapes([{ x: 20, y: 0, angle: 0 } as DisplayJSON], { x: 20, y: 0 }, shapes);

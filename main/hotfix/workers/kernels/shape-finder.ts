@@ -29,7 +29,8 @@ export function findShapes(point: Point, picture: Picture): FoundShape[] {
   return found.blobs.flatMap((blob) => {
     if (blob !== template && Math.abs(blob.area / template.area - 1) > AREA_TOLERANCE) return [];
     const angle = blob === template ? 0 : turnBetween(outline, outlineOf(blob, found));
-    return angle === undefined ? [] : [{ cx: blob.x, cy: blob.y, angle }];
+    // Blobs count whole pixels: the middle of the first one lies half a pixel from the corner.
+    return angle === undefined ? [] : [{ cx: blob.x + 0.5, cy: blob.y + 0.5, angle }];
   });
 }
 
