@@ -1,3 +1,4 @@
+import { pickFields } from '@/common/plain-data';
 import type {
   ComponentOperation,
   ComponentPatch,
@@ -51,6 +52,7 @@ export function wrapInComponent(
     y: offsetY,
     offsetX,
     offsetY,
+    ...pickFields(template.at(-1)!, ['zOrder', 'layerTag', 'layerColor']),
   };
   changes.run({ needRecord: false }, () => {
     const made = importRecords(context, [component], { ignoreUpdateZOrder: true, needRecord: false });

@@ -63,6 +63,15 @@ test('a selection becomes one component, which lies where its last display was',
   expect(canvas.canUndo).toBe(false);
 });
 
+test('a component lies as high as what it is made of, and on its layer', () => {
+  const { canvas } = driver;
+  const layer = { layerTag: '#fe0002', layerColor: '#fe0002' };
+  canvas.selectSpecDisplays(['top']);
+  canvas.updateSelectedAttributes(layer);
+  canvas.batchComponent({ props: {}, operations: [] });
+  expect(driver.records()).toMatchObject([{ type: 'RECT' }, { type: 'COMPONENT', ...layer }]);
+});
+
 test('found shapes come on top, in lists as they were found', () => {
   const { canvas } = driver;
   const [one, other] = DESIGN;

@@ -2,6 +2,7 @@ import type { CanvasContext } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import { hasPicture } from '../displays/component/composed-display';
+import { isFilled, lookOf } from '../displays/compound-path';
 import type { Display } from '../displays/display';
 import type { OutlinedDisplay } from '../displays/display-paths';
 import { createDisplayFn } from '../displays/factory';
@@ -46,8 +47,9 @@ const lowestOf = (displays: readonly Display[]) => [...displays].sort(byOrder)[0
 
 /** Whether the result of the operation is filled. */
 export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
-  if (FILLED_TOGETHER.includes(op)) return displays.every(({ isFill }) => isFill);
-  return op === BoolOp.DIFFERENCE && !!lowestOf(displays)?.isFill;
+  if (FILLED_TOGETHER.includes(op)) return displays.every(isFilled);
+  const bottom = lowestOf(displays);
+  return op === BoolOp.DIFFERENCE && !!bottom && isFilled(bottom);
 }
 
 /** The outline of each display with the way to the frame: the world, another matrix, or only to the display's parent. */
@@ -90,7 +92,7 @@ export function getBoolInfo(
     selectedIds: displays.map(({ id }) => id),
     isFill: judgeIsFill(op, displays),
     bottomIndex: displays.indexOf(bottom),
-    ...{ layerTag, layerColor, visible, inheritAttr },
+    ...{ layerTag, layerColor, visible, inheritAttr: { ...inheritAttr, ...lookOf(bottom) } },
   };
   if (mode === 'clipper')
     info.pointsList = operands.map((display) => display.getRealPoints?.(context.view) ?? []);

@@ -155,3 +155,12 @@ test.each([
   const plain = (path: string) => path.replace(/\s/g, '');
   expect([way].flat().map(plain)).toEqual([expected].flat());
 });
+
+test('a component becomes a path that is filled as its parts were', () => {
+  const { canvas } = driver;
+  const template = [rect('part', 0, 1, { isFill: true })];
+  driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template, offsetX: 12, offsetY: 12 }]);
+  canvas.selectSpecDisplays(['a', 'component']);
+  expect(canvas.getBoolEleInfo('union', undefined, { mode: 'skia' }).isFill).toBe(true);
+  expect(canvas.toPath(['component'])).toMatchObject([{ type: 'PATH', isFill: true }]);
+});

@@ -24,6 +24,15 @@ export function displaysToPathInfos(displays: readonly OutlinedDisplay[], contai
   });
 }
 
+/** What shows of a component is its parts: it has no look of its own. */
+const leavesOf = (display: Display): Display[] =>
+  display.type === DisplayType.COMPONENT ? display.displays.flatMap(leavesOf) : [display];
+
+export const isFilled = (display: Display): boolean => leavesOf(display).some(({ isFill }) => isFill);
+
+export const lookOf = (display: Display): Display['displayStyle'] =>
+  copyData((leavesOf(display)[0] ?? display).displayStyle);
+
 type MakeDisplay = (record: DisplayPatch) => Display | undefined;
 const makePath: MakeDisplay = (record) => createDisplayFn(DisplayType.PATH, record);
 
@@ -40,13 +49,13 @@ export function buildCompoundPathDisplay(
   if (!first || !last) return undefined;
   const { viewType, layerColor, layerTag } = first;
   const own: DisplayPatch = {
-    ...copyData(first.displayStyle),
+    ...lookOf(first),
     viewType,
     layerColor,
     layerTag,
     groupTag: last.groupTag,
     zOrder: last.zOrder,
-    isFill: displays.some(({ isFill }) => isFill),
+    isFill: displays.some(isFilled),
   };
   if (displays.length === 1) own.sourceId = first.id;
   return combineDisplayPaths(displays, container, { ...record, ...own }, extraMatrix, makeDisplay);

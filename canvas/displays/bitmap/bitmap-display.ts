@@ -365,7 +365,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   /** What one sees; encoded when the SVG is written, unless that is the picture as it was loaded. */
   getSVGShape(): SvgShape {
     const { x, y, width, height } = this.getMaskedLocalBounds();
-    const isChanged = this.maskObject || this.picture.isChanged || this.filterList.includes('dot');
+    const isChanged = this.maskObject || this.picture.isChanged;
     const source = new ImageSource(isChanged ? () => getMaskedImage(this) : this.originBase64);
     return { tag: 'image', attrs: { x, y, width, height, 'xlink:href': source } };
   }

@@ -125,7 +125,7 @@ export class BitmapPicture {
 
   /** Whether one sees another picture than the stored one. */
   get isChanged(): boolean {
-    return !this.isEmpty && this.operations.length > 0;
+    return !this.isEmpty && (this.operations.length > 0 || !!this.sprite.filters?.length);
   }
 
   /** A small copy, where there is one, spares the page the work of making it. */

@@ -1,5 +1,5 @@
 import type { PixelImage } from './effects/pixel-image';
-import { imageDataToCanvas, imageToCanvas, imageToDataURL } from './image-conversion';
+import { imageDataToCanvas, imageToCanvas, toStoredPicture } from './image-conversion';
 
 type Paint = () => HTMLCanvasElement;
 
@@ -9,8 +9,7 @@ export class ImageSource {
 
   toString(): string {
     if (typeof this.data === 'string') return this.data;
-    const source = this.toImageSource();
-    return imageToDataURL(source);
+    return toStoredPicture(this.toImageSource()).base64;
   }
 
   toCanvas(): HTMLCanvasElement {

@@ -6,6 +6,8 @@ import { removeDisplays } from '../../core/remove-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { loadImage } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
+import { applyWorldMatrixToAll } from '../../displays/transforms';
+import { matrixOf, scaling, translation } from '../../geometry/matrix';
 import type { Rect, Size } from '../../geometry/types';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { loadResources } from '../project/load-resources';
@@ -29,7 +31,7 @@ const INHERITED = [
   ...['fill', 'stroke', 'refId'],
 ];
 const OF_PICTURES = [
-  ...['filterAttrsMap', 'filterList', 'sharpness', 'saturation', 'brightness', 'contrast'],
+  ...['filterAttrsMap', 'filterList', 'isGray', 'sharpness', 'saturation', 'brightness', 'contrast'],
   ...['temperature', 'tone', 'grayValue', 'colorInverted'],
 ];
 
@@ -109,7 +111,12 @@ export async function replaceContent(
     moveDisplays(view, next, { x: box.x, y: box.y, displaysAsGroup: true, isUpright });
     const sourceSize = item.sourceData!.imgSize ?? view.getGroupBounds(next, true);
     adjustDisplay(view, next, { sourceSize, targetSize: box, fitType, align, isUpright });
-    rotateDisplays(next, { angle: box.angle, pivot: view.toScreen(box.center), displaysAsGroup: true });
+    const pivot = view.toScreen(box.center);
+    const { x, y } = pivot;
+    if (box.isMirrored) {
+      applyWorldMatrixToAll(next, matrixOf(translation(-x, -y), scaling(1, -1), translation(x, y)));
+    }
+    rotateDisplays(next, { angle: box.angle, pivot, displaysAsGroup: true });
     handOverMask(old[0], next[0]);
     const left = old.filter(({ destroyed }) => !destroyed);
     // The order may have been numbered anew since its attributes were read.

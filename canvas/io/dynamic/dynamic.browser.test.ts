@@ -65,6 +65,31 @@ test('a turned picture becomes a drawing, turned alike, in one step; what cannot
   await expect(canvas.updateDynamicDisplay({} as never)).rejects.toThrow('dynamicDisplays is not array');
 });
 
+test('a picture is grey, mirrored and turned like the one that it replaces', async () => {
+  canvas.selectSpecDisplays(['other']);
+  canvas.updateSelectedAttributes({ angle: 30, isGray: true });
+  canvas.flipSelected({ flipX: true });
+  const matrix = () => {
+    const { a, b, c, d } = canvas.getViewportDisplayObjects('all', { ids: ['other'] })[0]!.localTransform;
+    return [a, b, c, d].map((value) => value.toFixed(3));
+  };
+  const before = matrix();
+  const sourceData = { imgSize: { width: 40, height: 20 }, base64: picture(40, 20) };
+  await canvas.updateDynamicDisplay([{ id: 'other', type: 'BITMAP', sourceData }]);
+  expect(matrix()).toEqual(before);
+  expect(canvas.getMultiDisplayJSON(['other'])).toMatchObject([{ isGray: true }]);
+});
+
+test('a turned display keeps its corner while it is fitted into a box', () => {
+  const displays = canvas.getViewportDisplayObjects('all', { ids: ['other'] });
+  const [sourceSize, targetSize] = [
+    { width: 40, height: 20 },
+    { width: 20, height: 10 },
+  ];
+  canvas.adjustDisplay(displays, { sourceSize, targetSize });
+  expect(box('other')).toEqual([110, 30, 10, 20]);
+});
+
 test('a drawing of a mirrored shape takes the place of a picture', async () => {
   const imgSize = { width: 40, height: 20 };
   const shape = '<rect width="40" height="20" transform="scale(-1 1)"/>';

@@ -1,9 +1,9 @@
-import { moveDisplays, resizeDisplays, type UnitOptions } from '../../commands/transform-units';
+import { resizeDisplays, type UnitOptions } from '../../commands/transform-units';
 import type { CanvasView } from '../../core/canvas-context';
 import type { Display } from '../../displays/display';
 import type { Transformed } from '../../displays/display-tree';
-import { matrixIn } from '../../displays/transforms';
-import { applyMatrix } from '../../geometry/matrix';
+import { applyWorldMatrixToAll, matrixIn } from '../../displays/transforms';
+import { applyMatrix, translation } from '../../geometry/matrix';
 import { radToDeg } from '../../geometry/points';
 import { fitSizeByMode } from '../../geometry/sizes';
 import type { Point, Rect, Size } from '../../geometry/types';
@@ -23,6 +23,8 @@ export interface UnturnedBox extends Rect {
   center: Point;
   /** Degrees that it is turned by about the centre. */
   angle: number;
+  /** Whether it was turned upside down like a sheet of glass before that. */
+  isMirrored?: boolean;
 }
 
 export function unturnedBox(display: Display, view: CanvasView): UnturnedBox {
@@ -33,7 +35,15 @@ export function unturnedBox(display: Display, view: CanvasView): UnturnedBox {
   const width = box.width * Math.hypot(a, b);
   const height = box.height * Math.hypot(c, d);
   const angle = radToDeg(Math.atan2(b, a));
-  return { x: center.x - width / 2, y: center.y - height / 2, width, height, center, angle };
+  return {
+    x: center.x - width / 2,
+    y: center.y - height / 2,
+    width,
+    height,
+    center,
+    angle,
+    isMirrored: a * d < b * c,
+  };
 }
 
 function fittedSize({ sourceSize, targetSize, fitType }: AdjustOptions): Size {
@@ -67,6 +77,6 @@ export function adjustDisplay(
     left: { x: 0, y: 0 },
     top: { x: 0, y: 0 },
   };
-  const { x, y } = view.getGroupBounds([...displays], true);
-  moveDisplays(view, [...displays], { x: x + offsets[align].x, y: y + offsets[align].y, ...unit });
+  const { x, y } = offsets[align];
+  applyWorldMatrixToAll([...displays], translation(x * view.zoom, y * view.zoom));
 }

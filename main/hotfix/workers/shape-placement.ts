@@ -1,6 +1,5 @@
 import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
 import type { DisplayJSON } from '@/canvas/vocab/display-json';
-import { DisplayType } from '@/canvas/vocab/display-types';
 import { type FoundShape, findShapes } from './kernels/shape-finder';
 
 export interface ShapeMatchRequest {
@@ -50,15 +49,16 @@ export function* placeOnShapes(
       return { x: offset.x + anchor.x, y: offset.y + anchor.y };
     };
     yield displays.map((display) => {
-      const copy = {
+      const { x, y, offsetX = x, offsetY = y } = display;
+      // A component is placed by its origin, all others by the corner of their box.
+      const origin = place(offsetX, offsetY);
+      return {
         ...structuredClone(display),
-        ...place(display.x, display.y),
+        ...place(x, y),
+        offsetX: origin.x,
+        offsetY: origin.y,
         angle: display.angle + angle,
       };
-      if (display.type !== DisplayType.COMPONENT) return copy;
-      // It is placed by these.
-      const { x: offsetX, y: offsetY } = place(display.offsetX, display.offsetY);
-      return { ...copy, offsetX, offsetY };
     });
   }
 }

@@ -88,8 +88,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
 
   /** What is not there counts as removed: phones take that for a failure. */
   private async removeBy(method: string, path: string): Promise<unknown> {
-    // An empty path leads there, and with it would go all that the user has.
-    if ([this.appDataDir, ''].includes(path.replace(/\/+$/, ''))) throw new Error('the app keeps its folder');
+    this.assertNotAppFolder(path);
     try {
       const answer = await this.request(method, [path], 5000);
       if (answer === false) throw new Error(`the phone has not removed ${path}`);
@@ -101,7 +100,14 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   }
 
   async removeFileSync(path: string): Promise<void> {
-    await this.request('removeFileSync', [toHomePath(path)], 5000);
+    const fullPath = toHomePath(path);
+    this.assertNotAppFolder(fullPath);
+    await this.request('removeFileSync', [fullPath], 5000);
+  }
+
+  /** An empty path leads there, and with it would go all that the user has. */
+  private assertNotAppFolder(path: string): void {
+    if ([this.appDataDir, ''].includes(path.replace(/\/+$/, ''))) throw new Error('the app keeps its folder');
   }
 
   emptyAppDirSync(path: string, _flag?: boolean): Promise<unknown> {

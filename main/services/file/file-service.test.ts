@@ -107,6 +107,7 @@ test('what has no path does not take the whole folder of the app with it', async
     await expect(files.delete(path)).rejects.toThrow();
     await expect(files.removeSync(path)).rejects.toThrow();
   }
+  await expect(files.removeFileSync('')).rejects.toThrow();
   expect(requests).toEqual([['getMultiCanvasShotImgPath', 'project', 'canvas']]);
 });
 

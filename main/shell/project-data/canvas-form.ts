@@ -25,9 +25,10 @@ export function setDeviceMode(
   { value: mode, processingTypeList }: ModeChoice,
 ): void {
   const record = records.record();
-  const { material = 0, thickness = null, perimeter = null, diameter = null } = record.data;
+  const { material = 0, plansFor, thickness = null, perimeter = null, diameter = null } = record.data;
   record.mode = mode;
-  record.data = overlay(records.ext.defaultDeviceValues[mode], { material, thickness, perimeter, diameter });
+  const workpiece = { material, plansFor, thickness, perimeter, diameter };
+  record.data = overlay(records.ext.defaultDeviceValues[mode], workpiece);
   const moved: DisplayConfig[] = [];
   for (const [id, display] of Object.entries(record.displays)) {
     const offered = processingTypeList.filter(({ imageType }) => imageType === imageTypeOf(display.type));

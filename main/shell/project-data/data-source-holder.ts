@@ -11,6 +11,7 @@ const logger = createLogger('[project-data]');
 function valuesOf(ext: Ext): ExtensionValues {
   const { elementDataValues } = ext;
   return {
+    id: ext.id,
     defaultDeviceValues: ext.deviceDataValues,
     defaultElementValue:
       typeof elementDataValues === 'function' ? elementDataValues.bind(ext) : elementDataValues,

@@ -27,6 +27,7 @@ const engraving = { power: 10, speed: 100, repeat: 1, laser: 'blue', powerMinMax
 /** A machine with two lasers and two knives, as far as the project's data asks it. */
 export function fakeExt(changes: Partial<Ext> = {}): Ext {
   return {
+    id: 'Fake',
     deviceDataValues: {
       LASER_PLANE: { material: 0, focalLen: 5 },
       LASER_CYLINDER: { material: 0, rotaryAttachmentType: 'roller' },

@@ -61,9 +61,9 @@ export function setProjectData(
       const liveDisplay = live.get(displayId);
       if (!liveDisplay) continue;
       const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(liveDisplay.type) });
+      restoreFlag(display);
       if (Object.keys(display.data ?? {}).length) {
         restoreType(display, types, Boolean(liveDisplay.isFill), setIds);
-        restoreFlag(display);
         records.completeValues(display, table);
       } else {
         fillEmptyDisplay(display, types, table);
@@ -112,7 +112,6 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
   Object.assign(display, {
     data: Object.fromEntries(entries),
     processingType: types.find(({ isFill }) => isFill === display.isFill)?.value,
-    processIgnore: display.processIgnore === true,
   });
 }
 

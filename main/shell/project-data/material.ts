@@ -17,6 +17,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   const { id, thickness = null, diameter = null, processingData = {} } = material;
   const canvas = records.record();
   records.materials[records.canvasId] = id > 0 ? material : undefined;
+  canvas.data.plansFor = records.ext.id;
   if (!isUpdate) {
     const perimeter = diameter === null ? null : diameter * Math.PI;
     Object.assign(canvas.data, { material: id, diameter, perimeter, thickness });
@@ -62,7 +63,10 @@ function chooseKnife(records: ProjectRecords, processingData: PlansByType): void
   if (moved.length) records.emit(DataSourceEvent.KNIFE_COMBINE_MATERIAL_TOAST);
 }
 
-/** Materials that have come from the library once more: values that a canvas has already stay. */
+/**
+ * Materials that have come from the library once more: values that a canvas has already stay, unless they are those for
+ * another model of machine. With them a strong laser would burn as long as a weak one.
+ */
 export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: MaterialRecord[]): void {
   const table = records.typeTable;
   for (const [canvasId, { mode, data: canvasData, displays }] of Object.entries(records.data)) {
@@ -70,10 +74,15 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
     if (!material?.id) continue;
     records.materials[canvasId] = material;
     const { processingData } = material;
+    const { id: model } = records.ext;
+    const isForeign = (canvasData.plansFor ?? model) !== model;
+    canvasData.plansFor = model;
     for (const [type, entry] of Object.values(displays).flatMap(entriesOf)) {
+      if (isForeign) restoreSpeed(entry);
       const { data } = recommendForEntry(table, type, entry, { processingData, mode });
       if (Object.keys(data).length) {
-        const official = overlay(table.defaults[type], data, entry.parameter?.official);
+        const known = entry.parameter?.official;
+        const official = overlay(table.defaults[type], ...(isForeign ? [known, data] : [data, known]));
         entry.parameter = { ...entry.parameter, official };
       } else {
         dropOfficial(entry);

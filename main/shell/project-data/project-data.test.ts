@@ -160,6 +160,7 @@ describe('the device form', () => {
     source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
     expect(source.currentDeviceModeData).toEqual({
       mode: 'LASER_CYLINDER',
+      plansFor: 'Fake',
       rotaryAttachmentType: 'roller',
       material: 7,
       thickness: 3,
@@ -315,6 +316,31 @@ describe('the material', () => {
       parameter: { customize: { power: 1, speed: 200 } },
     });
     expect(entry().parameter.official).toBeUndefined();
+  });
+
+  const own = { ...line, id: 'own' };
+  it.each([
+    ['while the design is open', () => {}],
+    [
+      'before a stored design is opened',
+      () => source.setProjectData(source.projectData, [{ id: 'c1', displays: [line, own] }], [], ''),
+    ],
+  ])('brings the plans for another model of machine that is chosen %s, once', (_, open) => {
+    source.elements = [own];
+    source.setProcessParamValues('line', 'repeat', 5);
+    source.setMaterial(wood);
+    source.setProcessParamValues('own', 'power', 70);
+    DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+    open();
+    const plans = { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5, speed: 300, laser: 'blue' }] };
+    source.batchUpdateOfficialMaterial([{ ...wood, processingData: plans }]);
+    source.batchUpdateOfficialMaterial([wood]);
+    // What the plan leaves open is the user's.
+    expect(entry().parameter.official).toMatchObject({ power: 5, speed: 300, repeat: 5 });
+    expect(entry('own')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 70 } },
+    });
   });
 
   it('leaves its values behind as the user’s own when it is taken away', () => {

@@ -16,8 +16,13 @@ export const DataSourceEvent = {
   UPDATE_FORM_DATA: 'updateFormData',
 } as const;
 
-/** The form values that describe the workpiece and so outlive a change of the mode. */
-export const projectDeviceKeys = Object.values(nameSet('material', 'thickness', 'perimeter', 'diameter'));
+/**
+ * The form values that describe the workpiece and so outlive a change of the mode. `plansFor` is the model of machine that
+ * the material's values are for.
+ */
+export const projectDeviceKeys = Object.values(
+  nameSet('material', 'plansFor', 'thickness', 'perimeter', 'diameter'),
+);
 
 /** Parameters of the tool rather than of the processing type. */
 export const brushParamKeys: readonly string[] = [

@@ -12,6 +12,8 @@ import { type PlansByType, PlanType } from './project-types';
 
 /** What the project takes from the extension of the current device. */
 export interface ExtensionValues {
+  /** The model of the device. */
+  id: string;
   defaultDeviceValues: Partial<Record<ProcessMode, DeviceFormValues>>;
   defaultElementValue?: ElementDefaults | (() => ElementDefaults);
   getSpeedScope?: Ext['getSpeedScope'];
