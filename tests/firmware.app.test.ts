@@ -18,12 +18,16 @@ const NEW = '40.56.023.00.ht0';
 
 afterEach(() => expect(errors).toEqual([]));
 
-test('a user reads what is new, taps once and comes back to a machine that runs it', async () => {
-  laser.setSwitches({ newFirmware: true, keepsOldFirmware: true });
-  await button('打开设备列表').click();
+async function openUpdate(): Promise<void> {
   await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
   await page.getByRole('button', { name: 'Basic information' }).click();
   await checkForUpdates.click();
+}
+
+test('a user reads what is new, taps once and comes back to a machine that runs it', async () => {
+  laser.setSwitches({ newFirmware: true, keepsOldFirmware: true });
+  await button('打开设备列表').click();
+  await openUpdate();
   await page.getByText('Frames follow the outline more closely.').waitFor();
   await button('Update now').click();
   await page.getByText('Updating: 98%').waitFor();
@@ -37,4 +41,14 @@ test('a user reads what is new, taps once and comes back to a machine that runs 
   await page.getByText('The device runs the new firmware.').waitFor();
   expect(laser.firmware.version).toBe(NEW);
   await button('Done').click();
+});
+
+test('new firmware that lets nobody in before the machine’s button is pressed has arrived all the same', async () => {
+  laser.setSwitches({ newFirmware: true });
+  laser.on('switched', (name) => {
+    if (name === 'power') laser.admission.forgetUsers();
+  });
+  await openUpdate();
+  await button('Update now').click();
+  await page.getByText('The device runs the new firmware.').waitFor();
 });

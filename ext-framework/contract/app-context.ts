@@ -121,7 +121,7 @@ export interface ExtAppContext {
   info(): DeviceInfo;
   getConnectorInfo(): DeviceInfo;
   getDeviceInfo(address: string): unknown;
-  /** The firmware that a machine of the account has told the cloud. */
+  /** The firmware that a machine of the account tells the cloud; nothing of one that is offline there. */
   getListedVersion(snCode: string): Promise<string | undefined>;
   updateDeviceInfo(): Promise<unknown>;
   updateDeviceSettingInfo(): void;

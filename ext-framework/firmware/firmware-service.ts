@@ -39,6 +39,8 @@ export class FirmwareService extends FirmwareChecks {
   isBurnAckMissing = false;
   /** What the machine told at the end of the last update. */
   installedVersion?: string;
+  /** What it told the cloud ahead of the update. */
+  private listedBefore?: Promise<string | undefined>;
   /** Waits between the steps; tests drive it. */
   clock = { sleep };
 
@@ -268,16 +270,26 @@ export class FirmwareService extends FirmwareChecks {
     return isNew;
   }
 
+  /** Belongs ahead of the upload. */
+  noteListedVersion(): void {
+    this.listedBefore = this.readListedVersion();
+  }
+
+  private async readListedVersion(): Promise<string | undefined> {
+    const { appContext, deviceInfo } = this.ext;
+    return deviceInfo.snCode && appContext.getListedVersion(deviceInfo.snCode);
+  }
+
   /** New firmware may ask for the machine's button, and tells the phone nothing until then. */
   async isToldByCloud(): Promise<boolean> {
-    const { ext, mainFirmware, upgradeSource } = this;
-    const { snCode } = ext.deviceInfo;
+    const { mainFirmware, upgradeSource } = this;
     const target = upgradeSource?.versionMap?.[mainFirmware];
     // What hangs on the machine has versions of its own.
-    if (!snCode || !target || this.chosenFiles.some(({ id }) => id !== mainFirmware)) return false;
-    const version = await ext.appContext.getListedVersion(snCode);
-    const isNew = Boolean(version) && isInstalled(version!, target);
-    if (isNew) this.installedVersion = version;
-    return isNew;
+    if (!target || this.chosenFiles.some(({ id }) => id !== mainFirmware)) return false;
+    const [before, version] = await Promise.all([this.listedBefore, this.readListedVersion()]);
+    // The version of before says nothing of this update, even where it is no older.
+    if (!version || version === before || !isInstalled(version, target)) return false;
+    this.installedVersion = version;
+    return true;
   }
 }

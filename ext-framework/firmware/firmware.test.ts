@@ -306,17 +306,26 @@ describe('an update', () => {
     );
   });
 
+  const [OLD, NEW] = ['40.52.020.00.ht0', '40.52.021.00.ht0'];
   test.each([
-    { listed: '40.52.021.00.ht0', step: 'success' },
-    { listed: '40.52.020.00.ht0', step: 'failed' },
+    { listed: [OLD, NEW], renewsBoards: false, end: ['success', 80] },
+    { listed: [OLD, NEW], renewsBoards: true, end: ['success', 575] },
+    { listed: [OLD, OLD], renewsBoards: false, end: ['failed', 575] },
+    // It is installed once more, and may be broken by now.
+    { listed: [NEW, NEW], renewsBoards: false, end: ['failed', 575] },
   ])(
-    'whose machine lets the phone in no more: $step when the cloud tells $listed',
-    async ({ listed, step }) => {
+    'whose machine lets the phone in no more: $end when the cloud tells $listed, with boards: $renewsBoards',
+    async ({ listed: [before, after], renewsBoards, end }) => {
       offered = [mainPackage()];
       const made = createMachine();
+      made.firmware.way = { ...made.firmware.way, renewsBoards };
       made.firmwareOf.mockRejectedValue(new Error('device refused the app (code 406)'));
-      vi.spyOn(made.ext.appContext, 'getListedVersion').mockResolvedValue(listed);
-      expect(await install(made)).toMatchObject({ step });
+      vi.spyOn(made.ext.appContext, 'getListedVersion')
+        .mockResolvedValueOnce(before)
+        .mockResolvedValue(after);
+      const start = Date.now();
+      const { step } = await install(made);
+      expect([step, (Date.now() - start) / 1000]).toEqual(end);
     },
   );
 

@@ -8,10 +8,11 @@ afterEach(() => void vi.useRealTimers());
 
 class TestFirmware extends PackageFirmware {
   isInstalling = false;
+  state = 'Idle';
   override way: UpdateWay = { ...standardWay, settleMs: 5000, isInstalling: () => this.isInstalling };
   protected override readonly upgradeState = 'Upgrade';
   protected override readonly limits = { upload: 60_000, leave: 300_000, poll: 3000 };
-  protected override askForState = async () => this.listener?.('Idle');
+  protected override askForState = async () => this.listener?.(this.state);
   private listener: StateListener | null = null;
   protected override listenToStates(listener: StateListener | null): void {
     this.listener = listener;
@@ -20,6 +21,20 @@ class TestFirmware extends PackageFirmware {
 
 const done = async () => ({ code: 0 });
 const refuse = () => Promise.reject({ code: 7 });
+
+function createMachine(apis: object) {
+  const file = { id: 'package', name: 'package.zip', url: '', md5: '', fileSize: 1, checked: true };
+  const ext = createFakeExt({
+    definition: { firmwareContentId: file.id },
+    parts: { firmware: (owner) => new TestFirmware(owner) },
+  });
+  Object.assign(ext, { apis });
+  const firmware = ext.firmware as TestFirmware;
+  const versionMap = { [file.id]: '1.2.3.4' };
+  firmware.checkResult = { shouldUpdate: true, files: [file], versionMap } as never;
+  vi.spyOn(firmware, 'download').mockResolvedValue([{ ...file, blob: new Blob(['1']) }]);
+  return { ext, firmware };
+}
 
 test.each([
   { what: 'takes all', send: done, notify: done, step: 'success' },
@@ -34,19 +49,28 @@ test.each([
   { what: 'installs for another phone', send: done, notify: refuse, isInstalling: true, step: 'success' },
 ])('a machine that $what and then tells the new version: $step', async (row) => {
   const { send, notify, isInstalling = false, step } = row;
-  const file = { id: 'package', name: 'package.zip', url: '', md5: '', fileSize: 1, checked: true };
-  const ext = createFakeExt({
-    definition: { firmwareContentId: file.id },
-    parts: { firmware: (owner) => new TestFirmware(owner) },
-  });
-  Object.assign(ext, { apis: { updateFirmware: send, notifyFirmwareUpgrade: notify } });
-  const firmware = ext.firmware as TestFirmware;
+  const { firmware } = createMachine({ updateFirmware: send, notifyFirmwareUpgrade: notify });
   firmware.isInstalling = isInstalling;
-  firmware.checkResult = { shouldUpdate: true, files: [file] } as never;
-  vi.spyOn(firmware, 'download').mockResolvedValue([{ ...file, blob: new Blob(['1']) }]);
   vi.spyOn(firmware, 'checkFirmwareVersion').mockResolvedValue(true);
   const ended = firmware.run.start();
   await vi.runAllTimersAsync();
   await ended;
   expect(firmware.run.status.step).toBe(step);
+});
+
+test('a machine that comes back still installing is waited for, though the cloud tells its new version', async () => {
+  const { ext, firmware } = createMachine({ updateFirmware: done, notifyFirmwareUpgrade: done });
+  Object.assign(ext, { connected: false, deviceInfo: { snCode: 'SN' } });
+  firmware.state = 'Upgrade';
+  vi.spyOn(ext.appContext, 'getListedVersion').mockResolvedValueOnce('1.2.3.3').mockResolvedValue('1.2.3.4');
+  vi.spyOn(firmware, 'checkFirmwareVersion').mockResolvedValue(true);
+  const ended = firmware.run.start();
+  await vi.advanceTimersByTimeAsync(10_000);
+  ext.connected = true;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(firmware.run.status.step).toBe('upload');
+  firmware.state = 'Idle';
+  await vi.runAllTimersAsync();
+  await ended;
+  expect(firmware.run.status.step).toBe('success');
 });

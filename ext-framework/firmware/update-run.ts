@@ -65,6 +65,7 @@ export class UpdateRun {
     const files = await this.download();
     // Since the update began, no other move does.
     await firmware.ext.runs.whenOver(MOVE);
+    firmware.noteListedVersion();
     this.show({ step: UPLOAD, progress: way.upload.from });
     await firmware.upload({ files, onProgress: this.follow(way.upload) });
     this.show({ step: UPDATING });
@@ -95,11 +96,12 @@ export class UpdateRun {
   }
 
   /**
-   * Only the machine's own word counts: it must tell the new version. While the phone sleeps nobody asks it, so that
-   * time doesn't count.
+   * Only the machine's own word counts: it must tell the new version, or have told the cloud when it lets the phone in no
+   * more. While the phone sleeps nobody asks it, so that time doesn't count.
    */
   private async verify(): Promise<void> {
-    const { limitMs } = this.firmware.way;
+    const { firmware } = this;
+    const { limitMs } = firmware.way;
     let fail!: () => void;
     const late = new Promise<never>((_, reject) => {
       fail = () => reject(new Error('fm:checkUpdated timeout'));
@@ -107,6 +109,9 @@ export class UpdateRun {
     const time = measureAwake(limitMs, fail);
     try {
       await Promise.race([this.askForVersion(() => time.elapsed < limitMs), late]);
+    } catch (error) {
+      // By now its boards are through as well.
+      if (firmware.ext.connected || !(await firmware.isToldByCloud())) throw error;
     } finally {
       time.end();
     }
@@ -125,7 +130,7 @@ export class UpdateRun {
       } catch (error) {
         if (isVerifyDataMissing(error)) throw error;
         failure = error;
-        if (await firmware.isToldByCloud()) return;
+        if (!way.renewsBoards && (await firmware.isToldByCloud())) return;
         continue;
       }
       const isDue = !firmware.isBurnAckMissing || attempt * way.pauseMs >= way.settleMs;

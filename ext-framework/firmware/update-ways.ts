@@ -19,6 +19,8 @@ export interface UpdateWay {
   oldAnswers: number;
   /** An old version says nothing while the machine still installs. */
   isInstalling?(ext: DeviceExtBase): boolean;
+  /** Behind its own version its boards are renewed, and nobody may switch it off before their end. */
+  renewsBoards?: boolean;
   /** The upload needs the LAN. */
   needsLan: boolean;
   download: ProgressScale;

@@ -26,6 +26,7 @@ export class FilmPrinterFirmware extends FirmwareService {
     limitMs: FIRMWARE_VERIFY_TIMEOUT_MS,
     attempts: Number.POSITIVE_INFINITY,
     oldAnswers: Number.POSITIVE_INFINITY,
+    renewsBoards: true,
   };
 
   /** While the files were on their way, the printer may have begun to clean its heads, or to work for another phone. */
@@ -54,11 +55,6 @@ export class FilmPrinterFirmware extends FirmwareService {
     if (isNew) this.installedVersion = version;
     logger.info('[checkFirmwareVersion] 最终检查结果', { version, target, old, isNew });
     return isNew;
-  }
-
-  /** The cloud does not say how far the boards are, and nobody may switch the printer off before their end. */
-  override async isToldByCloud(): Promise<boolean> {
-    return false;
   }
 
   /** The heater's board is in the roaster. */

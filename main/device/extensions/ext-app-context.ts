@@ -116,7 +116,7 @@ export class ExtAppContext implements Contract {
 
   async getListedVersion(snCode: string): Promise<string | undefined> {
     const devices = await this.options.onlineDeviceManager.getUserBindDevices();
-    return devices?.find(({ sn }) => sn === snCode)?.firmwareVersion;
+    return devices?.find(({ sn, isOnline }) => isOnline && sn === snCode)?.firmwareVersion;
   }
 
   async updateDeviceInfo(): Promise<DeviceInfo | undefined> {
