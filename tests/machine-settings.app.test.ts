@@ -45,6 +45,10 @@ test('the settings show what another phone has changed, of which the machine has
   await button('Device settings').click();
   const moveStop = page.getByTestId('setting-stop-move-switch');
   await expect.poll(() => moveStop.getAttribute('aria-checked')).toBe('false');
+  // The page is open still.
+  laser.configs.flameAlarm = false;
+  const flameAlarm = page.getByTestId('setting-flame-alarm-switch');
+  await expect.poll(() => flameAlarm.getAttribute('aria-checked')).toBe('false');
 });
 
 test('a machine at work is not removed: nobody could stop it any more', async () => {

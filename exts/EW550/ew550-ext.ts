@@ -87,6 +87,8 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   );
   /** The firmware can take glyphs that its own font lacks. */
   fontSupportDeclared = false;
+  /** What was known when the cloud was asked for the last reports. */
+  private knownBefore: PlainRecord = {};
 
   constructor(
     { config = ew550Definition, ...contexts }: ExtContexts & { config?: Ew550Definition },
@@ -112,6 +114,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   override async initDeviceInfo(): Promise<Ew550Info> {
     const { device } = this;
     this.hasNewerStatus = false;
+    this.knownBefore = { ...this.deviceInfo };
     await this.apis!.getAllDeviceInfo!();
     this.firmware.endLostUpdate();
     // Nothing else tells that the connection is back, unless it was lost meanwhile.
@@ -122,10 +125,13 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return deviceInfo;
   }
 
-  override updateMqttDeviceInfo({ deviceInfo, statusInfo, ...frames }: CloudFrames): void {
+  override updateMqttDeviceInfo({ deviceInfo, configInfo = {}, statusInfo }: CloudFrames): void {
     if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
+    // By what the press has told since, a slot may hold another material.
+    const known: PlainRecord = { ...this.deviceInfo };
+    const isStillSo = ([name]: [string, unknown]) => known[name] === this.knownBefore[name];
     super.updateMqttDeviceInfo({
-      ...frames,
+      configInfo: Object.fromEntries(Object.entries(configInfo).filter(isStillSo)),
       statusInfo: statusInfo && this.withKnownState(statusInfo as Ew550Status),
       deviceInfo: { ...deviceInfo, deviceCode: deviceInfo?.deviceCode || this.id },
     });

@@ -28,6 +28,19 @@ test('a press has the name that another phone has given it', async () => {
   expect(ext.deviceInfo.name).toBe('Workshop');
 });
 
+test('what a press tells while the cloud looks up its last reports is newer than those', async () => {
+  const { ext, machine, namesOf } = await connect();
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementationOnce(async () => {
+    const found = structuredClone(device.describe());
+    await ext.deleteMaterial('hotpress', 2);
+    return ext.takeLastReports(found) as never;
+  });
+  await ext.initDeviceInfo();
+  const shown = ext.getProcessConfigs('hotpress').material?.map(({ name }) => name);
+  expect(shown).toEqual(namesOf('hotpress'));
+});
+
 test('a press at work is not free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
