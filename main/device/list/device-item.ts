@@ -39,3 +39,8 @@ export interface DeviceItem {
 export function getOnlineKey({ sn, id }: DeviceItem): string {
   return sn || id;
 }
+
+/** The cloud lists the last address of a machine that is off, which the router may have given to another one since. */
+export function hasLostAddress({ ip, isOnline }: DeviceItem, devices: readonly DeviceItem[]): boolean {
+  return !isOnline && devices.some((other) => other.isOnline && other.ip === ip);
+}

@@ -1,6 +1,6 @@
 import { AsyncQueue } from '@/common/queue';
 import { createLogger } from '@/main/bridge/logger';
-import { type DeviceItem, getOnlineKey } from './device-item';
+import { type DeviceItem, getOnlineKey, hasLostAddress } from './device-item';
 import { logSample } from './hysteresis-log';
 import { OnlineHysteresis } from './online-hysteresis';
 import { PassLoop } from './pass-loop';
@@ -57,7 +57,8 @@ export class LanWatch {
       return false;
     });
     if (signal.aborted) return;
-    const sample = this.hysteresis.push(getOnlineKey(device), answered);
+    const isAnother = answered && !device.isConnected && hasLostAddress(device, this.getDevices());
+    const sample = this.hysteresis.push(getOnlineKey(device), answered && !isAnother);
     logSample(logger, '局域网', device, sample, this.hysteresis);
     // A connector may know already that the machine is gone: a miss that counts for nothing yet leaves it so.
     if (sample.suppressed || sample.deduped) return;

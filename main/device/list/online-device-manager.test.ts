@@ -77,6 +77,14 @@ it('tells whether a machine still has its address, also ahead of any scan', asyn
   expect(await isStillAt()).toEqual([undefined, undefined]);
 });
 
+it('a machine that is off does not pass for the one that has got its address', async () => {
+  world.cloud[1]!.domain = `${NETWORK}1`;
+  await scan();
+  expect(shown('isLocalOnline')).toEqual([true, false]);
+  const isStillAt = (id: string) => world.manager.isStillAt(id, `${NETWORK}1`);
+  expect([await isStillAt('1'), await isStillAt('2')]).toEqual([true, false]);
+});
+
 describe('while scanning', () => {
   it('shows the other machines beside a record that can’t be read', async () => {
     world.cloud.unshift(null as never, { sn: 'C' } as never);

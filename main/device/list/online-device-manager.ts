@@ -5,7 +5,7 @@ import { coverOf } from '../assets/device-assets';
 import { type BindDevicesReply, BoundDevices } from './bound-devices';
 import type { DeviceConnections } from './device-connections';
 import { type DeviceFilter, isValidDeviceType } from './device-filter';
-import type { DeviceItem } from './device-item';
+import { type DeviceItem, hasLostAddress } from './device-item';
 import { createRow } from './device-rows';
 import { LanWatch } from './lan-watch';
 import { completeMockDevice } from './mock-devices';
@@ -97,7 +97,8 @@ export class OnlineDeviceManager {
     const told = await this.getUserBindDevices();
     // Native screens may connect one ahead of any scan.
     const device = told && (this.findDevice(id) ?? told.find((listed) => listed.id === id));
-    return device && [device.ip, this.usbIp].includes(address);
+    if (!device) return undefined;
+    return address === this.usbIp || (device.ip === address && !hasLostAddress(device, told));
   }
 
   /** Lists the account's machines without a scan, for who needs one of them before the user does. */
