@@ -95,6 +95,18 @@ test('the top bar centres its title on the whole bar; a disabled side is silent'
   page.unmount();
 });
 
+test('a fixed top bar covers no content, also when the phone is turned and its notch adds to the bar', async () => {
+  const page = mountForTest(TopBar, { title: 'Settings', fixed: true, placeholder: true });
+  const bar = page.find('.ovd-top-bar--fixed')!;
+  const keepsHeight = () => vi.waitFor(() => expect(bar.parentElement!.offsetHeight).toBe(bar.offsetHeight));
+  await keepsHeight();
+  const before = bar.offsetHeight;
+  bar.style.paddingTop = '47px';
+  expect(bar.offsetHeight).toBe(before + 47);
+  await keepsHeight();
+  page.unmount();
+});
+
 test('the labels of a gear keep within it and clear of each other', async () => {
   const range = ['very slow', 'rather slow indeed', 'as fast as it can go'].map((label, id) => ({
     id,

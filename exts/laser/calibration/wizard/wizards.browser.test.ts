@@ -103,6 +103,20 @@ test('what is stored is how far the user has drawn each cross', async () => {
   expect(calls.abandon).not.toHaveBeenCalled();
 });
 
+test('a page is shown from its beginning, wherever the one before was scrolled to', async () => {
+  const { service } = await openWizard();
+  const body = find(`${SHEET}__body`);
+  body.style.flex = '0 0 3rem';
+  body.scrollTop = 1000;
+  expect(body.scrollTop).toBeGreaterThan(0);
+  service.engraving.state.value = 'finished';
+  await next();
+  await vi.waitFor(() => expect(byId('calibration-cross-red')).toBeTruthy());
+  expect(body.scrollTop).toBe(0);
+  find(`${SHEET}__cancel`).click();
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
 test.each([
   ['by the button', () => find(`${SHEET}__cancel`).click()],
   ['with the page', () => dispatchEvent(new PopStateEvent('popstate'))],
