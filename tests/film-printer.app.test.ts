@@ -19,10 +19,13 @@ test.each(['PV210SIM0030', 'PV230SIM0031'])('the native screens look after %s', 
   expect(await call('pv/getDeviceConfig', { kv: 'colorHeadSN' })).toEqual({ colorHeadSN: 'C-20411' });
   await call('pv/setDeviceConfig', { kv: { autoKnifeCut: false } });
   expect(printer.configs.autoKnifeCut).toBe(false);
+  // So long that a busy computer asks for the calibration in time.
+  printer.times.job = 50_000;
   expect(await call('pv/cleanPrintHead', { action: 'powerful', head: 2 })).toMatchObject({ success: true });
   expect(await ask('pv/startAutoCalibration')).toMatchObject({ code: 'COMMON_BUSY', msg: 'Cleaning' });
   expect(await ask('pv/deviceCtrlHomeAll')).toMatchObject({ code: 'METHOD_NOT_AVAILABLE' });
   await expect.poll(async () => (await info()).cleaningState).toMatchObject({ status: 'idle' });
+  printer.times.job = 10_000;
 
   await call('pv/startAutoCalibration');
   await expect

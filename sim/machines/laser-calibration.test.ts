@@ -505,6 +505,9 @@ test('both lights meet below a camera that is corrected and looks through the le
   await service.save({ uv: offsets(uv), blue: offsets(blue) });
   expect(lr390.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);
   await service.finish();
+  await ext.focusCalibration.walkBorder();
+  await vi.waitFor(() => expect(lr390.job.current?.kind).toBe('frame'));
+  await ext.focusCalibration.walkBorder();
 });
 
 test('a calibration can be given up though old firmware never answers the stop of its head', async () => {

@@ -9,9 +9,11 @@ export const AXIS_END = 158;
 
 /** Refuses a program that leads the head of a laser against its stop, or from the height where it stands into the bed. */
 export function assertInReach({ motion }: Program, side: number, height?: number): void {
+  // Behind this command a program may count from the middle of the bed.
+  const start = motion.includes('M599 S1') ? -side / 2 : -MARGIN;
   const ends = {
-    X: [-MARGIN, side + MARGIN],
-    Y: [-MARGIN, side + MARGIN],
+    X: [start, side + MARGIN],
+    Y: [start, side + MARGIN],
     ...(height !== undefined && { Z: [0, AXIS_END] }),
   } as const;
   for (const { to } of readMoves(motion, height)) {

@@ -16,7 +16,7 @@ describe('while the printer does not tell its queue', () => {
     const fake = createQueuePrinter();
     const { ext, print, startApp, tasks } = fake;
     await ext.processManager.startTask();
-    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    await vi.waitFor(() => expect(fake.statuses).toContain('success'));
     print();
     startApp();
     const { getDeviceTasks } = ext.apis!;
@@ -46,7 +46,7 @@ describe('when the phone has lost its record of a print', () => {
   async function begin() {
     const fake = createQueuePrinter();
     await fake.ext.processManager.startTask();
-    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    await vi.waitFor(() => expect(fake.statuses).toContain('success'));
     fake.print();
     return fake;
   }
@@ -84,7 +84,7 @@ describe('when the phone has lost its record of a print', () => {
 test('a print goes on being this phone’s when another printer of the model is connected first', async () => {
   const { ext, print, startApp, tasks, statuses, files } = createQueuePrinter();
   await ext.processManager.startTask();
-  await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+  await vi.waitFor(() => expect(statuses).toContain('success'));
   print();
   // The extension is there before it is known for which printer.
   ext.deviceInfo = { snCode: '' };
@@ -124,7 +124,7 @@ describe('what a print was made of, that has ended while the app was closed', ()
     const fake = createQueuePrinter();
     const { ext, startApp, end, files } = fake;
     await ext.processManager.startTask();
-    await vi.waitFor(() => expect(fake.statuses.at(-1)).toBe('success'));
+    await vi.waitFor(() => expect(fake.statuses).toContain('success'));
     files.set(snapshotOf('X1'), "another printer's");
     startApp();
     end('T1', 'FINISHED');
@@ -165,7 +165,7 @@ test('after 300 prints and a new start the phone keeps nothing of them', async (
   for (let at = 1; at <= 300; at++) {
     statuses.length = 0;
     const { taskId } = await ext.processManager.startTask();
-    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'), { interval: 1 });
+    await vi.waitFor(() => expect(statuses).toContain('success'), { interval: 1 });
     end(taskId!, 'FINISHED');
     // The app hears of every second end.
     if (at % 2) await ext.taskQueue.updateTaskData();

@@ -95,6 +95,8 @@ test.each(
   vi.spyOn(apis, row.order).mockImplementationOnce(async (request) => {
     const answer = ask!(request);
     answer.catch(() => undefined);
+    // Where the link holds, it lies there when the phone wakes.
+    if (row.seconds < LINK_SECONDS) await answer;
     await sleep(ext, row.seconds);
     return answer;
   });
