@@ -1062,6 +1062,16 @@ describe('a cancelled upload', () => {
   });
 });
 
+test('an order that was withdrawn during its checks ends neither the newer job nor the newer frame', () => {
+  const { ext, delivery } = createMachine();
+  const withdrawn = (['job', 'frame'] as const).map((kind) => ext.orders.begin(kind));
+  ext.orders.withdraw('job', 'frame');
+  const newer = [delivery.beginJob(), delivery.beginFrame()];
+  expect(() => delivery.beginJob(withdrawn[0])).toThrow();
+  expect(() => delivery.beginFrame(withdrawn[1])).toThrow();
+  expect(newer.map(({ isCancelled }) => isCancelled)).toEqual([false, false]);
+});
+
 test('a second tap on start shares the first, and a job that runs has been started', async () => {
   const { delivery, heard, hear, report } = createMachine();
   await Promise.all([delivery.start(hear('start')), delivery.start(hear('start'))]);

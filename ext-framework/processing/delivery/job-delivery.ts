@@ -42,9 +42,10 @@ export class JobDelivery {
 
   /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
+    const upload = this.jobs.begin(ordered);
     this.dropFrame();
     this.meant.isUnsent = true;
-    return this.jobs.begin(ordered);
+    return upload;
   }
 
   beginFrame(ordered = this.ext.orders.begin('frame')): UploadAttempt {

@@ -46,6 +46,8 @@ export class UploadAttempts {
 
   /** Belongs behind the checks, with the signal of the order that began ahead of them. */
   begin(ordered: AbortSignal): UploadAttempt {
+    // By the time its checks are over, a newer one may have begun.
+    ordered.throwIfAborted();
     this.newest = new UploadAttempt(ordered, this.newest);
     return this.newest;
   }

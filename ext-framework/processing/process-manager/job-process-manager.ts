@@ -53,7 +53,7 @@ export abstract class JobProcessManager<
   uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
     const { ext, uploadChecks } = this;
     const ordered = ext.orders.begin('job');
-    const upload = (job?: O) => this.uploadJob(ext.delivery.beginJob(ordered), job);
+    const upload = async (job?: O) => this.uploadJob(ext.delivery.beginJob(ordered), job);
     if (typeof first !== 'function') return uploadChecks.run(ext, upload, first);
     return uploadChecks.runSoft(ext, upload, first, onFail!, options);
   }

@@ -147,3 +147,30 @@ test('a move that follows a photo does not leave the pointers off', async () => 
   await vi.advanceTimersByTimeAsync(5000);
   expect(controlLaserHead).toHaveBeenLastCalledWith({ data: expect.objectContaining({ value: 10 }) });
 });
+
+test('a photo of the bed is taken right behind a cancelled one, which the phone still corrects', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let end = () => {};
+  const correct = vi.fn(async () => ({ code: 0 }));
+  correct.mockImplementationOnce(() => new Promise((resolve) => (end = () => resolve({ code: 0 }))));
+  const done = async () => undefined;
+  const fileHelper = { copyFileToNewFile: done, resizeAndSaveImage: done, writeData: done, removeSync: done };
+  const ext = createFakeLaser(SabloMaxExt, {
+    deviceContext: {
+      fileHelper: { ...fileHelper, exists: async () => false, readBlob: async () => new Blob() },
+      zqm: { smartCardRecognitionCorrectImageSync: correct },
+    },
+    appContext: { updateBackImg() {} },
+  });
+  vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
+  const first = ext.setBackGroundImg();
+  await vi.waitUntil(() => correct.mock.calls.length === 1);
+  ext.cancelTakePhoto();
+  const second = ext.setBackGroundImg();
+  await vi.advanceTimersByTimeAsync(1000);
+  end();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([await first, await second]).toEqual([undefined, expect.any(String)]);
+  expect(ext.deviceInfo.cameraLoading).toBe(false);
+});

@@ -40,6 +40,8 @@ interface MaterialView {
 export class BedPhotos extends CameraShots {
   private endRelight?: () => void;
   private backdrop = '';
+  /** The last photo for a design. */
+  private shooting?: MachineRun;
   /** The last photo shows how the camera hangs: it is not bent by the consistency calibration. */
   isUnbent = false;
 
@@ -132,14 +134,16 @@ export class BedPhotos extends CameraShots {
   ): Promise<string | undefined> {
     return backgroundChecks.run(this.ext, async () => {
       const { ext } = this;
-      if (ext.deviceInfo.cameraLoading) return undefined;
+      // A cancelled one may still be corrected by the phone: the new one waits for that.
+      if (this.shooting?.signal.aborted === false) return undefined;
       ext.updateDeviceInfo({ cameraLoading: true });
-      if (showProgress) this.progress.start();
       const run = ext.runs.begin(PHOTO, { second: 'beside' });
+      this.shooting = run;
       const { signal } = run;
       const options = { timeOut: 60_000, waitTime, showProgressToast: showProgress, forceOldAlgo, signal };
       try {
         const path = await this.inTurn(async () => {
+          if (showProgress) this.progress.start();
           await this.prepareBackground(signal);
           return this.onlyGetBgImg(options);
         });
@@ -154,8 +158,11 @@ export class BedPhotos extends CameraShots {
         return this.raisePhotoFailure(isUnwanted ? new Error(CANCELLED) : error);
       } finally {
         await run.end();
-        ext.updateDeviceInfo({ cameraLoading: false });
-        this.progress.finish();
+        if (this.shooting === run) {
+          this.shooting = undefined;
+          ext.updateDeviceInfo({ cameraLoading: false });
+          this.progress.finish();
+        }
         this.relightLater();
       }
     });

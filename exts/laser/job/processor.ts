@@ -43,7 +43,7 @@ export class SabloMaxProcessor extends FrameProcessor {
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {
     const { orders, delivery } = this.ext;
     const ordered = orders.begin('job');
-    const send = (job?: UploadOptions) =>
+    const send = async (job?: UploadOptions) =>
       this.uploadGCodeCore({ ...job, upload: delivery.beginJob(ordered) });
     return uploadChecks.runSoft(this.ext, send, onPass, onFail, options);
   }
