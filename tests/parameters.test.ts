@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
 import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 
@@ -37,4 +38,38 @@ test('a photo is burnt with the parameters that the form of the present machine 
   source.setProcessDataValues('power', 80);
   source.setProcessDataValues('bitmapMode', 'grayscale');
   expect(jobParameters()).toMatchObject({ power: 80, powerMinMaxRange: [1, 5] });
+});
+
+test('the plan for one of two lasers is burnt by that one', () => {
+  DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
+  const source = DataSourceHolder.dataSource!;
+  source.canvasId = 'one';
+  source.elements = [{ id: 'line', type: 'PATH', isFill: false }];
+  const burnt = () => {
+    const { parameter } = source.currentDeviceData.displays.get('line')!.data.VECTOR_ENGRAVING!;
+    return parameter.official;
+  };
+  const plans = ['red', 'blue'].map((planType, at) => ({ planType, power: 90 - 80 * at }));
+  source.setDeviceFormValues('material', { id: 1, processingData: { VECTOR_ENGRAVING: plans } });
+  expect(burnt()).toMatchObject({ power: 90, processingLightSource: 'red' });
+  source.setProcessDataValues('materialType', { type: 'blue', data: { power: 10 } });
+  expect(burnt()).toMatchObject({ power: 10, processingLightSource: 'blue' });
+});
+
+test('the ultraviolet laser burns what was made for a blue one, which here only frames', () => {
+  DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
+  const source = DataSourceHolder.dataSource!;
+  source.canvasId = 'one';
+  const lasers = () =>
+    ['line', 'later'].map((id) => {
+      source.elements = [{ id, type: 'PATH', isFill: false }];
+      return source.getProcessDataValues().processingLightSource;
+    });
+  source.elements = [{ id: 'line', type: 'PATH', isFill: false }];
+  DataSourceHolder.update(createFakeLaser(Lr390Ext));
+  expect(lasers()).toEqual(['uv', 'uv']);
+  source.setProcessDataValues('materialType', { type: 'blue', data: { power: 10 } });
+  expect(lasers()).toEqual(['uv', 'uv']);
+  DataSourceHolder.update(createFakeLaser(LR360Ext));
+  expect(lasers()).toEqual(['blue', 'blue']);
 });

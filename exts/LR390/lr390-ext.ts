@@ -2,6 +2,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { mergeInfos } from '../laser/api/answers';
+import { uvElementDataValues } from '../laser/definition/parameters';
 import { type LaserContexts, SabloMaxDevice } from '../laser/device/sablo-max-device';
 import type { LaserPictures } from '../laser/pictures/pictures';
 import { smokingFanMissing } from './alarms';
@@ -14,6 +15,7 @@ import { pictures } from './pictures';
 
 /** The ultraviolet laser. A blue one frames its jobs. */
 export class Lr390Ext extends SabloMaxDevice {
+  override elementDataValues = uvElementDataValues;
   override events: Lr390DeviceEvents = new Lr390DeviceEvents(this);
   override checker = lr390Checker;
   override readonly camera: Lr390Camera = new Lr390Camera(this);

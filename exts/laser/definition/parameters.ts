@@ -26,6 +26,14 @@ elementDataValues.INTAGLIO = { ...elementDataValues.RELIEF };
 // For photos that are engraved in lines, not in dots: materials and saved sets bring only what is named here.
 elementDataValues.BITMAP_ENGRAVING = { ...elementDataValues.BITMAP_ENGRAVING, density: 100 };
 
+/** For machines that burn with an ultraviolet laser alone. Their blue one only frames. */
+export const uvElementDataValues: ElementDefaults = Object.fromEntries(
+  Object.entries(elementDataValues).map(([type, values]) => [
+    type,
+    { ...values, processingLightSource: 'uv' },
+  ]),
+);
+
 const offer = (
   value: ProcessingType,
   label: string,

@@ -16,7 +16,7 @@ import {
 import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
 import { brushParamKeys, PlanType, type SavedParamSet } from './project-types';
-import { imageTypeOf, ownParameters } from './recommendation';
+import { imageTypeOf, ownParameters, withLight } from './recommendation';
 
 // Changes of one display on the current canvas.
 
@@ -70,10 +70,10 @@ export function setMaterialType(
   if (!defaults) return;
   const entry = entryOf(display);
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  const chosen = own(data);
+  const isPlan = isValueOf(PlanType, type);
+  const chosen = own(isPlan && data ? withLight(data, type) : data);
   const values = overlay(defaults, own(valuesInEffect(entry)), chosen);
   if ('speed' in chosen) delete entry.slowed;
-  const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;
   entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
   entry.parameter = { ...entry.parameter, customize: values, ...(isPlan && { official: copyData(values) }) };

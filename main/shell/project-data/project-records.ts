@@ -27,6 +27,7 @@ import {
   readTypeTable,
   recommendForEntry,
   type TypeTable,
+  withOwnLaser,
 } from './recommendation';
 import { limitSpeed } from './speed';
 
@@ -148,8 +149,8 @@ export class ProjectRecords extends EventEmitter {
     for (const [key, entry] of Object.entries(data)) {
       const { customize, official } = entry.parameter ?? {};
       const defaults = table.defaults[key as ProcessingType];
-      if (customize) entry.parameter.customize = overlay(defaults, customize);
-      if (official) entry.parameter.official = overlay(defaults, official);
+      if (customize) entry.parameter.customize = withOwnLaser(overlay(defaults, customize), defaults);
+      if (official) entry.parameter.official = withOwnLaser(overlay(defaults, official), defaults);
     }
   }
 

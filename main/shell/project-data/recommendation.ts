@@ -10,6 +10,8 @@ import type {
 import { valuesInEffect } from './processing-entry';
 import { type PlansByType, PlanType } from './project-types';
 
+const UV = 'uv';
+
 /** What the project takes from the extension of the current device. */
 export interface ExtensionValues {
   /** The model of the device. */
@@ -47,6 +49,14 @@ export function defaultProcessingType(
   return chosen?.value ?? (imageType === ImageType.BITMAP ? 'BITMAP_ENGRAVING' : 'VECTOR_ENGRAVING');
 }
 
+/** Beside an ultraviolet laser the blue one only frames. What is for a red laser is burnt by the ultraviolet one as it is. */
+export function withOwnLaser(values: ProcessingParams, defaults: ProcessingParams = {}): ProcessingParams {
+  const { processingLightSource: chosen } = values;
+  const { processingLightSource: own } = defaults;
+  const isForeign = own && chosen === (own === UV ? PlanType.BLUE : UV);
+  return isForeign ? { ...values, processingLightSource: own } : values;
+}
+
 /**
  * The parameters of a record that belong to the type. Null tells nothing: a plan may leave something open, as does a set
  * that was saved for displays with different values.
@@ -57,7 +67,8 @@ export function ownParameters(
   values: ProcessingParams = {},
 ): ProcessingParams {
   const own = Object.entries(pickFields(values, Object.keys(defaults[type] ?? {})));
-  return Object.fromEntries(own.filter(([, value]) => value !== null && value !== undefined));
+  const told = own.filter(([, value]) => value !== null && value !== undefined);
+  return withOwnLaser(Object.fromEntries(told), defaults[type]);
 }
 
 export function planTypesOf({ types }: TypeTable, type: ProcessingType): readonly string[] {
@@ -72,6 +83,12 @@ export function defaultPlanType(table: TypeTable, type: ProcessingType): string 
 export function currentProcessing(entry: ProcessingEntry, mode: ProcessMode): ProcessingParams {
   const { materialType, planType } = entry;
   return { materialType, planType, mode, ...valuesInEffect(entry) };
+}
+
+/** A plan is for one of the lasers, which it need not name among its values: the other one may be far stronger. */
+export function withLight(plan: ProcessingParams, planType = plan.planType): ProcessingParams {
+  const isOfLaser = planType === PlanType.BLUE || planType === PlanType.RED;
+  return isOfLaser ? { ...plan, processingLightSource: plan.processingLightSource ?? planType } : plan;
 }
 
 export interface RecommendationRequest {
@@ -125,5 +142,5 @@ export function recommendForEntry(
     planType: planType || entry.planType || defaultPlanType(table, processingType),
     filterPlanTypeData: laser === undefined ? processing : { ...processing, laser },
   });
-  return { planType: found.planType, data: ownParameters(table, processingType, found.data) };
+  return { planType: found.planType, data: ownParameters(table, processingType, withLight(found.data)) };
 }
