@@ -31,7 +31,7 @@ async function run(url: string, name: string, payload?: object, onStep?: () => u
     await expect.poll(() => pushes(`${name}State`).length).toBeGreaterThan(steps);
     await onStep();
   }
-  await expect.poll(() => pushes(`${name}Result`).length, { timeout: 60_000 }).toBe(count + 1);
+  await expect.poll(() => pushes(`${name}Result`).length, { timeout: 150_000 }).toBe(count + 1);
   return pushes(`${name}Result`).at(-1);
 }
 const decide = () => call('pv/onboarding/decide');

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
@@ -6,6 +6,9 @@ import type { FilmPrinter } from '../film-printer';
 import { createCalibratedPrinter } from './fake-calibration';
 import type { FilmCalibrationController } from './film-calibration-controller';
 import { NativeCalibration } from './native-calibration';
+
+// The first one to open it may wait longer for it than a test does.
+beforeAll(() => import('./show-calibration-modal'));
 
 let leavePage: () => void;
 beforeEach(() => {
