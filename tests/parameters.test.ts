@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
@@ -70,6 +71,17 @@ test('the ultraviolet laser burns what was made for a blue one, which here only 
   expect(lasers()).toEqual(['uv', 'uv']);
   source.setProcessDataValues('materialType', { type: 'blue', data: { power: 10 } });
   expect(lasers()).toEqual(['uv', 'uv']);
-  DataSourceHolder.update(createFakeLaser(LR360Ext));
-  expect(lasers()).toEqual(['blue', 'blue']);
+  // The best field of a parameter test, for whichever plan.
+  for (const planType of ['official', 'blue']) {
+    const matrix = { power: 31, speed: 300 };
+    source.setMatrixParamFromOutside({ processingType: 'VECTOR_ENGRAVING', planType, matrix });
+    expect(lasers()).toEqual(['uv', 'uv']);
+  }
+  // The Gavro has no values of its own: its jobs take what the design has.
+  for (const other of [createFakeLaser(LR360Ext), new Cm420Ext(fakeContexts(), 'Mobile')]) {
+    DataSourceHolder.update(other);
+    expect(lasers()).toEqual(['blue', 'blue']);
+    DataSourceHolder.update(createFakeLaser(Lr390Ext));
+    expect(lasers()).toEqual(['uv', 'uv']);
+  }
 });

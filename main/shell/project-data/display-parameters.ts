@@ -70,10 +70,10 @@ export function setMaterialType(
   if (!defaults) return;
   const entry = entryOf(display);
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  const isPlan = isValueOf(PlanType, type);
-  const chosen = own(isPlan && data ? withLight(data, type) : data);
+  const chosen = own(data && withLight(data, type));
   const values = overlay(defaults, own(valuesInEffect(entry)), chosen);
   if ('speed' in chosen) delete entry.slowed;
+  const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;
   entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
   entry.parameter = { ...entry.parameter, customize: values, ...(isPlan && { official: copyData(values) }) };

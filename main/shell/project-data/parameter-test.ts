@@ -1,11 +1,11 @@
 import { isSameData } from '@/common/plain-data';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { ProcessingParams } from '@/ext-framework/contract/project-data';
-import { setMaterialType, setMatrixParam, setProcessParamValues } from './display-parameters';
+import { setMaterialType, setMatrixParam } from './display-parameters';
 import { entryOf, overlay, setCustomize } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent } from './project-types';
-import { recommendForEntry } from './recommendation';
+import { recommendForEntry, withLight, withOwnLaser } from './recommendation';
 
 export interface MatrixRequest {
   processingType: ProcessingType;
@@ -40,8 +40,8 @@ export function setMatrixParamFromOutside(records: ProjectRecords, request: Matr
       ...others,
       ...(Boolean(power) && { power }),
       ...(Boolean(speed) && { speed }),
+      ...withOwnLaser(withLight({}, planType), table.defaults[processingType]),
     });
-    if (planType) setProcessParamValues(records, id, 'processingLightSource', planType);
   }
   records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }

@@ -50,11 +50,12 @@ export function defaultProcessingType(
 }
 
 /** Beside an ultraviolet laser the blue one only frames. What is for a red laser is burnt by the ultraviolet one as it is. */
-export function withOwnLaser(values: ProcessingParams, defaults: ProcessingParams = {}): ProcessingParams {
-  const { processingLightSource: chosen } = values;
-  const { processingLightSource: own } = defaults;
-  const isForeign = own && chosen === (own === UV ? PlanType.BLUE : UV);
-  return isForeign ? { ...values, processingLightSource: own } : values;
+export function withOwnLaser(
+  values: ProcessingParams,
+  { processingLightSource: own = PlanType.BLUE }: ProcessingParams = {},
+): ProcessingParams {
+  const foreign = own === UV ? PlanType.BLUE : UV;
+  return values.processingLightSource === foreign ? { ...values, processingLightSource: own } : values;
 }
 
 /**
