@@ -183,7 +183,8 @@ describe('a job', () => {
     { head: 'inkjet', parts: ['gcode.zip', PRINT], fan: 0 },
   ] as const)('runs with the $head head, pauses, goes on and is cancelled', async ({ head, parts, fan }) => {
     const { ext, messages } = await connect(head);
-    ext.syncProcessingTypes(fan ? ['VECTOR_CUTTING'] : []);
+    // For a print they may still be those of the job before.
+    ext.syncProcessingTypes(['VECTOR_CUTTING']);
     const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
     await ext.processManager.uploadGCode({ autoStart: 1 });
     expect(await ext.processManager.getEstimatedTime()).toBeGreaterThan(0);

@@ -168,7 +168,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const onUploadProgress = ({ loaded = 0, total = 0 }: { loaded?: number; total?: number }) =>
       onProgress?.(total > 0 ? loaded / total : 0);
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
-    const smokeFan = await this.smokeFanSpeedParam();
+    // Only lasers smoke, and the types may still be those of the job before a print.
+    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam();
     if (autoStart) await this.assertReady(ignoreKeys, upload);
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);

@@ -36,15 +36,18 @@ export class NewPrint {
 
   /** Makes a task of the page's design, which is drawn first or was before. `begin` tells whether it is still wanted then. */
   async print(hasPreWork: boolean, begin: () => boolean): Promise<FilmTaskRecord | false | undefined> {
-    // By its turn the page may show another one.
-    const pictures = hasPreWork && (await this.ext.processUtils.checkElementInFrame());
-    return inPageFolder(async () => {
+    const { processUtils } = this.ext;
+    // By its turn the page may show another one, or the user have changed how it is printed.
+    const settings = hasPreWork ? { ...this.ext.getDeviceFormValuesResolved() } : undefined;
+    const pictures = hasPreWork && (await processUtils.checkElementInFrame());
+    const print = async () => {
       if (hasPreWork && !(await this.keepPictures(pictures))) {
         this.logger.log('==> 打印前工作失败');
         return false;
       }
       return begin() && this.makeTask('RIP_PROCESSING');
-    });
+    };
+    return inPageFolder(() => processUtils.withSettings(settings, print));
   }
 
   async preWorkForPrint(options: PreWork = {}): Promise<boolean> {

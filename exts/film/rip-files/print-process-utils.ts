@@ -1,6 +1,6 @@
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { withTimeout } from '@/common/timing';
-import type { ProjectCanvas } from '@/ext-framework/contract/project-data';
+import type { DeviceFormValues, ProjectCanvas } from '@/ext-framework/contract/project-data';
 import { copyFile } from '../../printer-core/folders';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
@@ -63,6 +63,7 @@ export const isKitSuccess = (answer: unknown) =>
 /** Makes the files of a job: for the printer's own raster image processor, and for the phone's. */
 export class PrintProcessUtils extends PrinterInput {
   private prnRuns = 0;
+  private ordered?: DeviceFormValues;
 
   // Of the pictures that the page's canvas has drawn last.
   previewImagePath = '';
@@ -76,7 +77,17 @@ export class PrintProcessUtils extends PrinterInput {
   }
 
   private get settings(): DeviceModeData {
-    return this.ext.getDeviceFormValuesResolved() as DeviceModeData;
+    return (this.ordered ?? this.ext.getDeviceFormValuesResolved()) as DeviceModeData;
+  }
+
+  /** Makes a print by the settings with which its pictures were drawn; without any, by those in force. */
+  async withSettings<T>(settings: DeviceFormValues | undefined, print: () => Promise<T>): Promise<T> {
+    this.ordered = settings;
+    try {
+      return await print();
+    } finally {
+      this.ordered = undefined;
+    }
   }
 
   private get modeSettings(): DeviceModeData {

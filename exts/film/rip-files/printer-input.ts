@@ -118,7 +118,8 @@ export class PrinterInput {
       logger.error('预览图(第二次)出图失败');
     }
     logger.log('outputDir 产出文件=', await this.listStaged());
-    await this.createPrnParamForRip();
+    // While it is drawn the user may change them.
+    await this.createPrnParamForRip(settings);
     await this.writePrinterCaliForRip();
     await this.generateWorkDesForRip();
     return answer;
@@ -176,7 +177,7 @@ export class PrinterInput {
     }
   }
 
-  async createPrnParamForRip(): Promise<void> {
+  async createPrnParamForRip(told?: DeviceModeData): Promise<void> {
     const { ext, designImageData } = this;
     const logger = this.logger('prnParam');
     if (!designImageData) {
@@ -184,7 +185,7 @@ export class PrinterInput {
       return;
     }
     const { rip } = ext.config;
-    const settings = await this.requireModeData();
+    const settings = told ?? (await this.requireModeData());
     await this.copyIccToPreview(printerProfileName(chooseProfile(withDefaults(settings))));
     const calibration = rip.wantsFullPath ? this.staged(PrintFile.CALIBRATION) : PrintFile.CALIBRATION;
     const halftone = ext.storage.get('halfToningType', '') || DEFAULT_HALFTONE;

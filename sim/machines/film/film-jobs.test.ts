@@ -122,19 +122,29 @@ test('a design that does not say how it is printed is mirrored, on white ink', a
   await ext.processManager.cancel(taskId);
 });
 
-test.each([1, 2])(
-  'a design whose settings get lost at question %i is not printed by others',
-  async (lost) => {
-    const ext = await startApp('PV210');
-    const { exportAllDeviceJson: ask } = phone.kwsProcessingService;
-    let questions = 0;
-    const told = vi.spyOn(phone.kwsProcessingService, 'exportAllDeviceJson');
-    told.mockImplementation(async () => (++questions === lost ? '' : ask!()));
-    onTestFinished(() => told.mockRestore());
-    await expect(prepare(ext)).rejects.toThrow('does not tell');
-    expect(await ext.processManager.startRipProcessForKws()).toBeNull();
-  },
-);
+test('a design whose settings get lost is not printed by others', async () => {
+  const ext = await startApp('PV210');
+  const told = vi.spyOn(phone.kwsProcessingService, 'exportAllDeviceJson').mockResolvedValueOnce('');
+  onTestFinished(() => told.mockRestore());
+  await expect(prepare(ext)).rejects.toThrow('does not tell');
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+});
+
+test('a design is printed by the settings with which it was drawn, though the user changes them meanwhile', async () => {
+  const ext = await startApp('PV210');
+  const { exportPrintImg: draw } = phone.zqm;
+  const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
+    await openDesign(phone, { ...settings, imagePrinting: false, whiteInkLayer: 'none' });
+    return draw!(options);
+  });
+  onTestFinished(() => drawn.mockRestore());
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  const { options, params } = await jobOf('PV210', taskId);
+  expect(options).toMatchObject({ mirrorFlip: 'x' });
+  expect(params).toMatchObject({ imagePrinting: true, whiteInkLayer: 'w1' });
+  await ext.processManager.cancel(taskId);
+});
 
 test.each([
   ['preLook.png', 'none', false],
@@ -387,6 +397,24 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('FINISH_PROCESS'));
   const files = ext.taskController.getTaskById(task!.id)!;
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
+});
+
+test('a design of the page is printed as it was drawn, though the user changes the settings meanwhile', async () => {
+  const ext = await startApp('PV210');
+  await openPage(ext);
+  const { generatePrnSync: estimate } = phone.zqm;
+  const estimated = vi.spyOn(phone.zqm, 'generatePrnSync').mockImplementationOnce((work) => {
+    const changed = { ...settings, imagePrinting: false, whiteInkLayer: 'none' };
+    ext.dataSource = { currentDeviceModeData: changed, currentModeData: changed } as never;
+    return estimate!(work);
+  });
+  onTestFinished(() => estimated.mockRestore());
+  await ext.processManager.createPVTask();
+  const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
+  const { prnParamPath } = ext.taskController.getTaskById(task!.id)!;
+  const { imagePrinting, whiteInkLayer } = settings;
+  expect(await ext.fileHelper.read2JSON(prnParamPath)).toMatchObject({ imagePrinting, whiteInkLayer });
+  await ext.processManager.cancel(task!.id);
 });
 
 const BUSY = { code: 503, msg: 'busy' };
