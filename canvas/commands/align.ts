@@ -65,7 +65,8 @@ export function alignSelection(context: CanvasContext, type: AlignType): void {
     alignCommand.execute({
       type,
       group: selectionUnits(selection.displays, selection.groupTags),
-      groupBounds: selection.transformer.groupBounds.innerBounds,
+      // The selection's own box is wider than what a turned component shows: each tap would move all of it on.
+      groupBounds: view.getGroupBounds([...selection.displays]),
       viewport: view,
       withShiftKey: selection.isPickedOneByOne,
     });

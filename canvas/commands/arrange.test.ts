@@ -138,3 +138,40 @@ test.each<[string, (canvas: CanvasDriver['canvas'], matrix: Matrix) => void]>([
   const [path] = canvas.getViewportDisplayObjects(['path']);
   expect(path!.getStrokeBounds().width / canvas.viewport.zoom).toBeCloseTo(26);
 });
+
+/** Its parts fill only a corner of the component's own box. */
+const CORNER: DisplayPatch = {
+  ...{ type: 'COMPONENT', id: 'corner', offsetX: 100, offsetY: 100, zOrder: 9 },
+  template: [
+    { type: 'RECT', id: 'long', offsetX: 0, offsetY: 0, width: 40, height: 5 },
+    { type: 'RECT', id: 'short', offsetX: 0, offsetY: 5, width: 5, height: 20 },
+  ],
+};
+
+test('a component turns and is mirrored about the box that is shown around it', () => {
+  driver.load([CORNER]);
+  const { canvas } = driver;
+  canvas.selectAll();
+  const middle = () => {
+    canvas.selectAll();
+    const { x, y } = canvas.transformer.worldGroupBoundsCenter;
+    return [x, y].map((value) => Number(value.toFixed(6)));
+  };
+  const start = middle();
+  canvas.updateSelectedAttributes({ angle: 60 });
+  expect(middle()).toEqual(start);
+  canvas.flipSelected({ flipX: true });
+  expect(middle()).toEqual(start);
+});
+
+test('what is aligned stays where it is when it is aligned once more, also beside a turned component', () => {
+  driver.load([CORNER]);
+  const { canvas } = driver;
+  canvas.selectAll();
+  canvas.updateSelectedAttributes({ angle: 40 });
+  load();
+  canvas.align('alignToLeft');
+  const aligned = corners();
+  canvas.align('alignToLeft');
+  expect(corners()).toEqual(aligned);
+});

@@ -44,7 +44,7 @@ export class ArrayCopies {
     const { creator, context } = this;
     const { scene, selection, view } = context;
     const { displays, transformer } = selection;
-    if (displays.length === 0) return;
+    if (displays.length === 0 || displays.some(({ isPart }) => isPart)) return;
     this.showSources();
     this.sources = [...displays];
     this.mode = context.modes.curSubEditMode;

@@ -27,7 +27,7 @@ export function wrapInComponent(
   { props, operations }: { props: ComponentProps; operations: ComponentOperation[] },
 ): void {
   const { changes, scene, selection } = context;
-  const sources = [...selection.displays];
+  const sources = selection.displays.filter(({ isPart }) => !isPart);
   const records = sources.map((display) => scene.record(display, { texture: true }));
   const last = records.at(-1);
   if (!last) return;

@@ -1,7 +1,7 @@
 import type { CanvasContext } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
-import { hasPicture } from '../displays/component/composed-display';
+import { ComposedDisplay, hasPicture } from '../displays/component/composed-display';
 import { isFilled, lookOf } from '../displays/compound-path';
 import type { Display } from '../displays/display';
 import type { OutlinedDisplay } from '../displays/display-paths';
@@ -10,6 +10,7 @@ import { getDisplayStyleRecord } from '../displays/style-record';
 import { TextDisplay } from '../displays/text/text-display';
 import { matrixIn } from '../displays/transforms';
 import { BoolOp, type PathInfo } from '../geometry/bool-op';
+import { windHoles } from '../geometry/contour-direction';
 import { FillRule } from '../geometry/fill-rule';
 import { toKitTransform } from '../geometry/kit-paths';
 import { IDENTITY, relativeMatrix } from '../geometry/matrix';
@@ -52,6 +53,15 @@ export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
   return op === BoolOp.DIFFERENCE && !!bottom && isFilled(bottom);
 }
 
+/** Parts of a component may have fill rules of their own, and become one path: their holes stay open by any. */
+const outlineText = (display: OutlinedDisplay): string =>
+  display instanceof ComposedDisplay
+    ? display
+        .componentToPaths(false)
+        .map(({ path, fillRule }) => (fillRule === FillRule.EVENODD ? windHoles(path) : path))
+        .join('')
+    : display.toPathData().toString();
+
 /** The outline of each display with the way to the frame: the world, another matrix, or only to the display's parent. */
 function pathInfosOf(
   { view }: CanvasContext,
@@ -64,7 +74,7 @@ function pathInfosOf(
     let matrix: Matrix = matrixIn(display, frame === 'viewport' || reference ? view : display.parent!);
     if (reference) matrix = relativeMatrix(matrix, reference);
     const { fillRule = FillRule.NONZERO } = display as { fillRule?: FillRule };
-    const path = 'toPathData' in display ? display.toPathData().toString() : '';
+    const path = 'toPathData' in display ? outlineText(display) : '';
     return [path, Array.from(new Float32Array(toKitTransform(matrix))), fillRule];
   });
 }
@@ -76,7 +86,7 @@ export function getPathInfos(
   return pathInfosOf(context, resolveDisplays(context, query) as OutlinedDisplay[], relMatArr);
 }
 
-/** Nothing when a picture is among the operands. */
+/** Nothing when a picture is among the operands, or a part of a component. */
 export function getBoolInfo(
   context: CanvasContext,
   op: BoolOp,
@@ -84,7 +94,7 @@ export function getBoolInfo(
   { mode = 'clipper' }: { mode?: BoolMode } = {},
 ): BoolInfo | Record<string, never> {
   const bottom = lowestOf(displays);
-  if (!bottom || displays.some(hasPicture)) return {};
+  if (!bottom || displays.some((display) => display.isPart || hasPicture(display))) return {};
   const operands = displays as readonly OutlinedDisplay[];
   const { layerTag, layerColor, visible } = bottom;
   const { sourceId: _source, ...inheritAttr } = getDisplayStyleRecord(bottom);

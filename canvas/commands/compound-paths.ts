@@ -1,9 +1,9 @@
 import type { CanvasContext } from '../core/canvas-context';
-import { byOrder } from '../core/display-order';
+import { byOrder, orderStep } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import { isGroupTag } from '../core/tables';
 import { hasPicture } from '../displays/component/composed-display';
-import { buildCompoundPathDisplay } from '../displays/compound-path';
+import { buildCompoundPathDisplay, isFilled, leavesOf } from '../displays/compound-path';
 import type { Display } from '../displays/display';
 import type { OutlinedDisplay } from '../displays/display-paths';
 import { createDisplayFn } from '../displays/factory';
@@ -19,10 +19,11 @@ import { DisplayType } from '../vocab/display-types';
 import { type ReplaceOptions, replaceDisplays } from './replace-displays';
 
 /** A text that waits for its font has nothing yet that could take its place: it stays. */
-const isWaiting = (display: Display) => display instanceof TextDisplay && display.isFontMissing;
+const isWaiting = (display: Display) =>
+  leavesOf(display).some((leaf) => leaf instanceof TextDisplay && leaf.isFontMissing);
 
 const hasOutline = (display: Display): display is OutlinedDisplay =>
-  !hasPicture(display) && 'toPathData' in display && !isWaiting(display);
+  !display.isPart && !hasPicture(display) && 'toPathData' in display && !isWaiting(display);
 
 /** Displays without pictures, from the bottom up. */
 const outlined = (context: CanvasContext, query: DisplayQuery) =>
@@ -47,6 +48,23 @@ export function makeCompoundPath(
   return compound;
 }
 
+/** One path has one fill and one fill rule: a component with areas becomes a path for each of its parts. */
+function pathsOf(display: OutlinedDisplay, { view }: CanvasContext): Display[] {
+  const { groupTag: _own, ...style } = getDisplayStyleRecord(display);
+  const parts = (isFilled(display) ? leavesOf(display) : [display]) as OutlinedDisplay[];
+  const step = orderStep(parts.length);
+  return parts.flatMap((part, at) => {
+    const { fillRule } = part as { fillRule?: FillRule };
+    const path = buildCompoundPathDisplay([part], view, { ...style, fillRule });
+    // A blank text has none.
+    if (!path?.isVaild()) return [];
+    path.groupTag = isGroupTag(display.groupTag) ? display.groupTag : '';
+    path.zOrder = display.zOrder + at * step;
+    path.sourceId = display.id;
+    return [path];
+  });
+}
+
 /** Each display as a path of its own. They are selected whatever was before. */
 export function convertToPaths(
   context: CanvasContext,
@@ -54,11 +72,7 @@ export function convertToPaths(
   { type, willRecord }: ReplaceOptions & { type?: DisplayType } = {},
 ): Display[] | null {
   const displays = outlined(context, query).filter((display) => !type || display.type === type);
-  const paths = displays.flatMap((display) => {
-    const { groupTag: _own, ...style } = getDisplayStyleRecord(display);
-    const { fillRule } = display as { fillRule?: FillRule };
-    return buildCompoundPathDisplay([display], context.view, { ...style, fillRule }) ?? [];
-  });
+  const paths = displays.flatMap((display) => pathsOf(display, context));
   if (paths.length === 0) return null;
   replaceDisplays(context, 'release_compound_path', { old: displays, next: paths }, { willRecord });
   return paths;
@@ -69,10 +83,11 @@ type Split<D extends Display> = (display: D, attributes: DisplayPatch, context: 
 /** Takes displays apart; the parts stay in the group of the whole. */
 export function releaseObject<D extends Display>(
   context: CanvasContext,
-  displays: readonly D[],
+  given: readonly D[],
   split: Split<D>,
   { json, ...options }: ReplaceOptions & { json?: DisplayPatch } = {},
 ): Display[] {
+  const displays = given.filter(({ isPart }) => !isPart);
   if (displays.length === 0) return [];
   const parts = displays.flatMap((display) => {
     const { groupTag: _own, ...style } = getReleaseStyleRecord(display);

@@ -91,12 +91,13 @@ test.each([
 test('a text that waits for its font stays when all else becomes paths', () => {
   const { canvas } = driver;
   const waiting = { ...DESIGN[3], id: 'late', style: { ...style, fontFamily: 'Late' } };
-  canvas.addDisplayToContainerByJSON([waiting]);
+  const template = [rect('plate', 0, 1, { isFill: true }), { ...waiting, id: 'part' }];
+  canvas.addDisplayToContainerByJSON([waiting, { ...LAYER, id: 'sign', type: 'COMPONENT', template }]);
   expect(canvas.releaseText(['late'])).toEqual([]);
   expect(canvas.releaseCompoundPath(['late'])).toEqual([]);
-  canvas.toPath(['c', 'late']);
+  canvas.toPath(['c', 'late', 'sign']);
   expect(canvas.makeCompoundPath(['a', 'b', 'late'])).not.toBeNull();
-  expect(driver.records().map(({ type }) => type)).toEqual(['PATH', 'PATH', 'TEXT', 'TEXT']);
+  expect(driver.records().map(({ type }) => type)).toEqual(['COMPONENT', 'PATH', 'PATH', 'TEXT', 'TEXT']);
 });
 
 test('a component that shows a picture becomes no path: only the frame of the picture would be left', () => {
@@ -163,4 +164,27 @@ test('a component becomes a path that is filled as its parts were', () => {
   canvas.selectSpecDisplays(['a', 'component']);
   expect(canvas.getBoolEleInfo('union', undefined, { mode: 'skia' }).isFill).toBe(true);
   expect(canvas.toPath(['component'])).toMatchObject([{ type: 'PATH', isFill: true }]);
+});
+
+test('a plate with a text on it becomes paths of which only the text is filled', () => {
+  const { canvas } = driver;
+  const text = { ...DESIGN[3], angle: 0, isFill: true };
+  // A blank text leaves none.
+  const template = [rect('plate', 0, 1, { width: 60 }), text, { ...text, id: 'blank', text: ' ' }];
+  driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template, groupTag: 'g-1' }]);
+  const paths = canvas.toPath(['component'])!;
+  expect(paths).toMatchObject([
+    { isFill: false, groupTag: 'g-1', sourceId: 'component' },
+    { isFill: true, groupTag: 'g-1', sourceId: 'component' },
+  ]);
+});
+
+test('the holes in the parts of a component stay open in what it is united to', () => {
+  const { canvas } = driver;
+  const dPath = 'M0,0H30V30H0ZM10,10H20V20H10Z';
+  const template = [{ id: 'ring', type: 'PATH', dPath, fillRule: 'evenodd' }];
+  driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template, offsetX: 200, offsetY: 200 }]);
+  canvas.selectSpecDisplays(['c', 'component']);
+  const { skiaData } = canvas.getBoolEleInfo('union', undefined, { mode: 'skia' });
+  expect(canvas.getPathPoints(boolOp(skiaData!).dPath)).toHaveLength(3);
 });

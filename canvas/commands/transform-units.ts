@@ -105,7 +105,7 @@ export function rotateDisplays(
   { angle, pivot, ...options }: { angle: number; pivot?: Point | 'center' } & UnitOptions,
 ): void {
   for (const unit of unitsOf(displays, options)) {
-    const about = pivot === 'center' ? calculateGroupOrientedBounds(unit, 0).center : pivot;
+    const about = pivot === 'center' ? calculateSelectedBox(unit, 0).center : pivot;
     applyWorldMatrixToAll(unit, about ? rotationAboutPoint(about, angle) : groupRotationMatrix(unit, angle));
   }
 }

@@ -16,9 +16,10 @@ export interface RemoveOptions extends Record<string, unknown> {
 /** Takes displays off the design. Answers their ids, or null when there are none. */
 export function removeDisplays(
   context: CanvasContext,
-  displays: Display[],
+  given: Display[],
   { actionTag: _actionTag, deepDestroy = true, needEmit = true, needRecord = false, ...extra }: RemoveOptions,
 ): string[] | null {
+  const displays = given.filter(({ isPart }) => !isPart);
   if (displays.length === 0) {
     log.warn('没有元素可以被销毁');
     return null;

@@ -25,7 +25,7 @@ export function displaysToPathInfos(displays: readonly OutlinedDisplay[], contai
 }
 
 /** What shows of a component is its parts: it has no look of its own. */
-const leavesOf = (display: Display): Display[] =>
+export const leavesOf = (display: Display): Display[] =>
   display.type === DisplayType.COMPONENT ? display.displays.flatMap(leavesOf) : [display];
 
 export const isFilled = (display: Display): boolean => leavesOf(display).some(({ isFill }) => isFill);

@@ -205,6 +205,11 @@ export class Display extends Container {
     this.position.set(this.x + to.x - from.x, this.y + to.y - from.y);
   }
 
+  /** Made by a component, which alone can replace or remove it. */
+  get isPart(): boolean {
+    return !!this.rootComponentId;
+  }
+
   isFillStyleVisible(): boolean {
     return this.viewType === ViewType.PRINT && isPaintVisible(this.displayStyle?.fill);
   }

@@ -18,6 +18,9 @@ const CURSORS: Partial<Record<ToolMode, string>> = {
   DRAG: 'grab',
 };
 
+/** They put another display in the place of what is edited. */
+const REPLACING_MODES: readonly unknown[] = [SubEditMode.VECTOR_EDITOR, SubEditMode.COMPOUND_PATH_EDIT];
+
 /** The tool and the mode of a canvas, with what changes on it when they do. */
 export class Modes implements CanvasModes {
   readonly manager: EditModeManager;
@@ -88,8 +91,14 @@ export class Modes implements CanvasModes {
   }
 
   updateSubEditMode(name?: SubEditMode | null, options?: ModeOptions): void {
+    if (REPLACING_MODES.includes(name) && this.isPart(options?.display ?? options?.target)) return;
     const { modeConfig } = this.manager.updateSubEditMode(name, options);
     this.context.view.displayLayer.interactiveChildren = modeConfig.enableDisplayLayerInteractive;
+  }
+
+  private isPart(display: unknown): boolean {
+    const { scene } = this.context;
+    return !!(typeof display === 'string' ? scene.find(display) : (display as Display | undefined))?.isPart;
   }
 
   finishCurMode({ resetEditMode = true }: { resetEditMode?: boolean } = {}): void {

@@ -17,7 +17,7 @@ export function createGroup(
   { needRecord = true, autoSelected = true }: { needRecord?: boolean; autoSelected?: boolean } = {},
 ): string | undefined {
   // The parts of a component are one already.
-  const displays = given.filter(({ rootComponentId }) => !rootComponentId);
+  const displays = given.filter(({ isPart }) => !isPart);
   if (displays.length === 0) return undefined;
   const tag = `${GROUP_TAG_PREFIX}${services.newId()}`;
   const prevSelectedGroupTags = [...selection.groupTags];

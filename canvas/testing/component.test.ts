@@ -260,3 +260,38 @@ test('whatever is done to a part goes back and forth with its component, and is 
   canvas.updateSelectedAttributes({ layerTag: '#2366ff', layerColor: '#2366ff' });
   expect(Object.keys(canvas.getLayerMapData())).toEqual(['#2366ff']);
 });
+
+test.each<[string, (canvas: CanvasDriver['canvas'], part: string) => unknown]>([
+  [
+    'copies',
+    ({ batchCreateOnTemp, finishBatchCreate }) => {
+      batchCreateOnTemp('createLinerArrays', { colNum: 2, rowNum: 1, colSpace: 1, rowSpace: 1 });
+      finishBatchCreate(false);
+    },
+  ],
+  ['paths', (canvas) => canvas.toPath()],
+  ['signs', (canvas) => canvas.releaseText()],
+  ['a component', (canvas) => canvas.batchComponent({ props: {}, operations: [] })],
+  ['what a host removes', (canvas) => canvas.removeElements('selected')],
+  [
+    'other nodes',
+    (canvas, display) => {
+      canvas.updateSubEditMode('VECTOR_EDITOR', { display });
+      canvas.updateCurEditorPath({ path: 'M0,0L9,0L9,9Z' }, { needRecord: true });
+    },
+  ],
+])('a part that would become %s stays: without it the design could no longer be saved', (_, change) => {
+  load({ template: [RECT, { ...TAG.template[0]!, text: 'HELLO', offsetX: 60 }] });
+  const { canvas } = driver;
+  const parts = () =>
+    (canvas.exportCanvasProjectJSON().displays as ComponentPatch[]).map(
+      (record) => record.childrenJSON?.length,
+    );
+  expect(parts()).toEqual([2]);
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component', willRecord: true });
+  const [, text] = canvas.modeManager.curSubEditMode!.selectScope as KComponent[];
+  canvas.selected = [text!];
+  change(canvas, text!.id);
+  canvas.finishCurMode();
+  expect(parts()).toEqual([2]);
+});

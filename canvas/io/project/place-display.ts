@@ -120,7 +120,8 @@ function targetSize(own: Size, view: CanvasView, options: PlaceOptions): Size {
 function scaleTo(displays: Display[], own: Size, { width, height }: Size, view: CanvasView): void {
   if (Math.abs(width - own.width) < SAME_LENGTH && Math.abs(height - own.height) < SAME_LENGTH) return;
   const side = width >= height ? { width } : { height };
-  resizeDisplays(view, displays, { ...side, ...FILLING });
+  // Lines have no ratio to keep by default, but a drawing of nothing else has.
+  resizeDisplays(view, displays, { ...side, ...FILLING, lockAspectRatio: true });
 }
 
 function targetCorner(size: Size, view: CanvasView, options: PlaceOptions): Point {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { copyData } from '@/common/plain-data';
+import type { Point } from '../../geometry/types';
 import { loadPathGeometryKit } from '../../kit/path-kit';
 import { CanvasDriver } from '../../testing/driver';
 import type { DisplayPatch } from '../../vocab/display-json';
@@ -220,6 +221,14 @@ test.each([
     expect.closeTo(100),
     expect.closeTo(100),
   ]);
+});
+
+test('a drawing of nothing but lines keeps its shape when it is made smaller', () => {
+  const line = (id: string, endPoint: Point) => ({ id, type: 'LINE', x: 0, y: 0, endPoint });
+  const { canvas } = open([line('across', { x: 600, y: 0 }), line('down', { x: 0, y: 200 })]);
+  canvas.placeDisplay({ query: 'all', fitToViewPort: true, fitViewportRatio: 0.5 });
+  const { width, height } = canvas.getDisplaysBounds('all');
+  expect(width / height).toBeCloseTo(3);
 });
 
 test.each<[string, (canvas: CanvasDriver['canvas']) => void]>([

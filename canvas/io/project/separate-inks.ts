@@ -24,7 +24,7 @@ export async function separateInks(
 ): Promise<void> {
   const { changes, scene, selection } = context;
   const source = scene.find(id);
-  if (mode !== 'cmyk' || !(source instanceof BitmapDisplay)) return;
+  if (mode !== 'cmyk' || !(source instanceof BitmapDisplay) || source.isPart) return;
   await Promise.all([source.ready, options?.hasHalftone && loadInkProfile()]);
   if (source.destroyed || source.isPictureMissing) return;
   const channels = separateCmykChannels(source.originTextureData, options);

@@ -9,7 +9,7 @@ import { ToolMode } from '../../vocab/tools';
 import { EditMode, type ModeOptions } from '../edit-mode';
 import { rememberStanding, StageLight } from '../stage-light';
 import { MaskPreview } from './mask-preview';
-import { canBeMask, embedMask, isBitmap, isMaskOverlap, sharedGroupTag, takeMaskOut } from './masks';
+import { canBeMask, canHaveMask, embedMask, isMaskOverlap, sharedGroupTag, takeMaskOut } from './masks';
 
 const LAYER_ALPHA = 0.05;
 
@@ -66,8 +66,8 @@ export class BitmapMaskMode extends EditMode {
   }: BitmapMaskOptions): void {
     const { changes, plugins, scene, selection, view } = this.context;
     const bitmap = target ? scene.find(target) : undefined;
-    const found = isBitmap(bitmap) ? (getMaskObject(bitmap) ?? (maskId && scene.find(maskId))) : undefined;
-    if (!isBitmap(bitmap) || !found || !canBeMask(found)) return;
+    const found = canHaveMask(bitmap) ? (getMaskObject(bitmap) ?? (maskId && scene.find(maskId))) : undefined;
+    if (!canHaveMask(bitmap) || !found || !canBeMask(found)) return;
     this.onUpdateNormalMode(ToolMode.BITMAP_MASK);
     selection.show([], []);
     const own = {

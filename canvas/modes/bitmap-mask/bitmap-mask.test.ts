@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { Display } from '../../displays/display';
 import { loadPathGeometryKit } from '../../kit/path-kit';
 import { CanvasDriver } from '../../testing/driver';
 
@@ -130,4 +131,17 @@ test('a group that is made of picture and mask ends with the edit', () => {
   canvas.createGroup(['photo', 'shape']);
   canvas.endEditMaskAction();
   expect(canvas.getGroupMap()).toEqual({});
+});
+
+test('pictures and shapes of a component stay in it', () => {
+  const { canvas } = driver;
+  driver.load([{ type: 'COMPONENT', id: 'component', template: driver.records() }]);
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component' });
+  const [, photo, shape] = canvas.modeManager.curSubEditMode!.selectScope as Display[];
+  canvas.selected = [photo!, shape!];
+  expect(canvas.getBitmapMaskState()).toBe('');
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.finishCurMode();
+  expect(photo!.parent).toBe(shape!.parent);
+  expect(photo!.parent).toMatchObject({ id: 'component' });
 });

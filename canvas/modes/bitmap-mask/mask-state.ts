@@ -2,7 +2,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskObject, type Outlined } from '../../displays/bitmap/bitmap-mask';
 import { BitmapMaskMode } from './bitmap-mask-mode';
-import { canBeMask, isBitmap } from './masks';
+import { canBeMask, canHaveMask } from './masks';
 
 /** What a toolbar can offer: the kind of edit that is under way, or the one that the selection allows. */
 export type BitmapMaskState = 'create' | 'update' | 'can-build' | 'can-modify' | '';
@@ -17,14 +17,14 @@ export function maskEditing({ modes }: CanvasContext) {
 export function selectedMaskPair({ selection }: CanvasContext): [BitmapDisplay, Outlined] | [] {
   const { displays } = selection;
   if (displays.length !== 2) return [];
-  const bitmap = displays.find((display) => isBitmap(display) && !getMaskObject(display));
+  const bitmap = displays.find((display) => canHaveMask(display) && !getMaskObject(display));
   const mask = displays.find(canBeMask);
-  return isBitmap(bitmap) && mask ? [bitmap, mask] : [];
+  return canHaveMask(bitmap) && mask ? [bitmap, mask] : [];
 }
 
 export function selectedMaskedBitmap({ selection }: CanvasContext): BitmapDisplay | undefined {
   const [display, ...others] = selection.displays;
-  return others.length === 0 && isBitmap(display) && getMaskObject(display) ? display : undefined;
+  return others.length === 0 && canHaveMask(display) && getMaskObject(display) ? display : undefined;
 }
 
 export function bitmapMaskState(context: CanvasContext): BitmapMaskState {

@@ -9,8 +9,9 @@ import { DisplayType } from '../../vocab/display-types';
 
 const NO_MASKS: readonly string[] = [DisplayType.BITMAP, DisplayType.COMPONENT];
 
-export const isBitmap = (display: Display | undefined): display is BitmapDisplay =>
-  display?.type === DisplayType.BITMAP;
+/** One that a component has made can't leave it for the edit. */
+export const canHaveMask = (display: Display | undefined): display is BitmapDisplay =>
+  display?.type === DisplayType.BITMAP && !display.isPart;
 
 export const canBeMask = (display: Display): display is Outlined =>
   !NO_MASKS.includes(display.type) && 'toPathData' in display;

@@ -58,7 +58,9 @@ export function imageProcessApi(context: CanvasContext) {
     return mode instanceof ImageProcessMode ? mode : undefined;
   };
   const lifecycle = () => (config.imageProcessConfig?.lifecycle ?? {}) as Lifecycle;
-  const sourceOf = (isBackground: boolean) => (isBackground ? view.backgroundSprite : selection.displays[0]);
+  /** The result takes the place of the picture, and a part of a component can't be replaced. */
+  const sourceOf = (isBackground: boolean) =>
+    isBackground ? view.backgroundSprite : selection.displays.find(({ isPart }) => !isPart);
 
   function open(options: ImageProcessOptions, centre: boolean): void {
     modes.finishCurMode();

@@ -1,7 +1,7 @@
 import type { CanvasTransformer } from '../../core/canvas-transformer';
 import type { TransformKind } from '../../core/operation-record';
 import type { Display } from '../../displays/display';
-import { calculateGroupOrientedBounds, calculateSelectedBox } from '../../displays/display-bounds';
+import { calculateSelectedBox } from '../../displays/display-bounds';
 import type { Transformed } from '../../displays/display-tree';
 import { applyWorldMatrixToAll } from '../../displays/transforms';
 import {
@@ -81,14 +81,14 @@ export class SelectionTransformer extends Transformer implements CanvasTransform
 
   /** Also what is locked. */
   flipSelected({ flipX = false, flipY = false }: { flipX?: boolean; flipY?: boolean }): void {
-    const { x, y } = calculateGroupOrientedBounds([...this.group], 0).center;
+    const { x, y } = calculateSelectedBox([...this.group], 0).center;
     const mirror = scaling(flipX ? -1 : 1, flipY ? -1 : 1);
     this.updateSelectedTransform(matrixOf(translation(-x, -y), mirror, translation(x, y)));
   }
 
   rotateSelected(degrees: number): void {
     if (!isNumber(degrees)) return;
-    const { center } = calculateGroupOrientedBounds([...this.group], 0);
+    const { center } = calculateSelectedBox([...this.group], 0);
     this.updateSelectedTransform(rotationAboutPoint(center, degrees));
     this.updateGroupBounds(degToRad(degrees));
   }
