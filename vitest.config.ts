@@ -9,8 +9,8 @@ const executablePath = findChromium();
 
 const common = {
   // Much longer than what a test waits for, which then says what was missing: a busy computer fails none.
-  testTimeout: 180_000,
-  hookTimeout: 180_000,
+  testTimeout: 30 * PATIENCE,
+  hookTimeout: 30 * PATIENCE,
   expect: { poll: { timeout: PATIENCE } },
   setupFiles: ['./tests/setup.ts'],
 };
@@ -32,6 +32,8 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
           environment: 'node',
+          // Each file still has its modules to itself, for two thirds of what a process of its own costs.
+          pool: 'threads',
         },
       },
       {
@@ -57,8 +59,6 @@ export default defineConfig({
           include: ['tests/**/*.app.test.ts'],
           globalSetup: './tests/harness/page-server.ts',
           environment: 'node',
-          // Other work on the computer can still make a page late.
-          retry: 1,
         },
       },
     ],

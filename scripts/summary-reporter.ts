@@ -1,11 +1,19 @@
 import type { Reporter, TestModule } from 'vitest/node';
 import { closingLine } from './closing-line.mjs';
 
-/** Counts a run over all projects. `npm test` takes the numbers and adds its own checks; else they are printed. */
+/**
+ * Counts a run over all projects. `npm test` takes the numbers, with the app's test files to run once more, and adds its own
+ * checks; else they are printed.
+ */
 export class SummaryReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
     const count = { passed: 0, failed: errors.length, skipped: 0, pending: 0 };
+    const again: string[] = [];
     for (const module of modules) {
+      if (process.env.RETRIES_APP && module.project.name === 'app' && module.state() === 'failed') {
+        again.push(module.relativeModuleId);
+        continue;
+      }
       const tests = [...module.children.allTests()];
       for (const test of tests) count[test.result().state]++;
       // A file that breaks before its first test has no failed test to count.
@@ -14,7 +22,7 @@ export class SummaryReporter implements Reporter {
     }
     const { passed, failed, skipped, pending } = count;
     const total = { passed, failed, skipped: skipped + pending };
-    if (process.send) process.send(total);
+    if (process.send) process.send({ total, again });
     else console.log(closingLine(total));
   }
 }

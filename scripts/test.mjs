@@ -28,18 +28,32 @@ async function check([name, [tool, ...args]]) {
 // They run beside the tests, which mostly wait.
 const checking = Promise.all(Object.entries(CHECKS).map(check));
 
-const vitest = spawn('node_modules/.bin/vitest', ['run', ...process.argv.slice(2)], {
-  stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-});
-whenNpmEnds(() => vitest.kill());
-let total;
-vitest.on('message', (message) => {
-  total = message;
-});
-vitest.on('close', async (status) => {
-  // A failed check counts as one failure.
-  const failed = (await checking).flat();
-  if (failed.length) console.log(`\nFailed beside the tests: ${failed.join(', ')}`);
-  if (total) console.log(closingLine({ ...total, failed: total.failed + failed.length }));
-  process.exitCode = status || (failed.length ? 1 : 0);
-});
+/** Ends with the numbers of the run, which are missing when it broke down, and the files that count only the next time. */
+async function runTests(args, env) {
+  const vitest = spawn('node_modules/.bin/vitest', ['run', ...args], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    env: { ...process.env, ...env },
+  });
+  whenNpmEnds(() => vitest.kill());
+  let counted = { again: [] };
+  vitest.on('message', (message) => {
+    counted = message;
+  });
+  const status = await new Promise((resolve) => vitest.on('close', resolve));
+  return { status, ...counted };
+}
+
+let { status, total, again } = await runTests(process.argv.slice(2), { RETRIES_APP: '1' });
+if (again.length) {
+  // Other work on the computer can make a page late. A test alone can't start anew: its file has the app and the machines.
+  console.log(`\nOnce more, from the start: ${again.join(', ')}`);
+  const last = await runTests(['--project', 'app', ...again]);
+  status = total.failed || last.status;
+  total =
+    last.total && Object.fromEntries(Object.entries(total).map(([key, n]) => [key, n + last.total[key]]));
+}
+// A failed check counts as one failure.
+const failed = (await checking).flat();
+if (failed.length) console.log(`\nFailed beside the tests: ${failed.join(', ')}`);
+if (total) console.log(closingLine({ ...total, failed: total.failed + failed.length }));
+process.exitCode = status || failed.length ? 1 : 0;

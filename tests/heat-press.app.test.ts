@@ -13,7 +13,8 @@ test('the native screens save a material with a Chinese name, calibrate and upda
     );
   await expect.poll(findPress).toBeDefined();
   await call('connectExt', { deviceItem: findPress() });
-  await expect.poll(() => pushes('currentDeviceConnected').at(-1)).toBe(true);
+  const isConnected = () => pushes('currentDeviceConnected').at(-1);
+  await expect.poll(isConnected).toBe(true);
   expect(await call('ew/getFontCapability')).toMatchObject({ supported: true, firmwareVersion: '1.0.12' });
 
   const material = [{ index: 11, id: 'cup', name: '咖啡杯', source: 0, Temp: 180, Press: 60, Time: 40 }];
@@ -42,8 +43,9 @@ test('the native screens save a material with a Chinese name, calibrate and upda
   press.setSwitches({ cloud: false });
   await expect.poll(() => pushes('vacuumCalibrationResult').length).toBe(2);
   expect(pushes('vacuumCalibrationResult').at(-1)).toMatchObject({ data: 1, reason: 'workStatus_error' });
+  await expect.poll(isConnected).toBe(false);
   press.setSwitches({ cloud: true });
-  await expect.poll(() => pushes('currentDeviceConnected').at(-1)).toBe(true);
+  await expect.poll(isConnected).toBe(true);
   await call('ew/cancelVacuumCalibration');
   await expect.poll(isIdle).toBe(true);
 

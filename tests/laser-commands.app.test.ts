@@ -15,6 +15,12 @@ const burn = 'G1X20Y20S500F600\nG1X50Y20\n';
 const writeProgram = (name: string, repeats = 1) =>
   phone.files.write('task/gcode.txt', `# ${name}\nG90\nG0X10Y10S0\n${burn.repeat(repeats)}`);
 
+/** Ends when the laser begins to take a job in. */
+const uploadTo = (laser: ReturnType<typeof machineOf>) =>
+  new Promise<void>((resolve) => {
+    laser.on('command', ({ path }) => path === '/processing/upload' && resolve());
+  });
+
 beforeEach(() => () => {
   for (const sn of [OLD, OTHER_OLD, NEW]) {
     machineOf(sn).setSwitches({ answerDelay: 0, transferDelay: 0 });
@@ -29,9 +35,7 @@ test('two lasers with older firmware get their jobs at the same time', async () 
   const laser = machineOf(OLD);
   laser.setSwitches({ transferDelay: 200 });
   await writeProgram('first', 60_000);
-  const isOnItsWay = new Promise<void>((resolve) => {
-    laser.on('command', ({ path }) => path === '/processing/upload' && resolve());
-  });
+  const isOnItsWay = uploadTo(laser);
   const first = ask('uploadGCodeWithCheck', started);
   await isOnItsWay;
   await connect(OTHER_OLD);
@@ -51,10 +55,13 @@ test.each([
   const machine = machineOf(OLD);
   await connect(OLD);
   await writeProgram(_, 60_000);
-  machine.setSwitches({ transferDelay: 150 });
+  machine.setSwitches({ transferDelay: 2000 });
+  const isOnItsWay = uploadTo(machine);
   void ask('uploadGCodeWithCheck', started).catch(() => undefined);
-  await sleep(1500);
+  await isOnItsWay;
   await leave();
+  // The rest of it would come quickly now.
+  machine.setSwitches({ transferDelay: 0 });
   await sleep(5000);
   expect(machine.job.phase).toBe('idle');
 });

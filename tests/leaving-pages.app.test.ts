@@ -101,7 +101,7 @@ test('so does one that expires while a machine is removed', async () => {
   await button('Remove').click();
   await said('Your sign-in has expired');
   await expect.poll(() => page.locator('.ovd-toast').count()).toBe(0);
-  await page.getByText('Welcome back').waitFor({ timeout: 5000 });
+  await page.getByText('Welcome back').waitFor();
 });
 
 test('of two device selectors the first tells its caller that it has gone; signed out both are empty', async () => {

@@ -33,7 +33,7 @@ export async function startNativeScreens(options: NativeScreens = {}) {
   /** Fails when the call does. */
   async function call<T = unknown>(url: string, payload?: unknown): Promise<T> {
     const { code, msg, data } = await ask(url, payload);
-    expect({ url, code, msg }).toMatchObject({ code: 'SUCCESS' });
+    expect(code, `${url}: ${msg}`).toBe('SUCCESS');
     return data as T;
   }
 

@@ -1,6 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright';
 import { afterAll, inject } from 'vitest';
 import { findChromium } from '@/scripts/chromium.mjs';
+import { PATIENCE } from '../patience';
 import { type AppSystem, installApp } from './in-app';
 import { speedUp } from './page-clock';
 
@@ -30,14 +31,15 @@ export async function openPage(
   cloudUrl?: string,
   { speed = 1, url = inject('pageUrl'), inApp }: PageOptions = {},
 ): Promise<OpenPage> {
+  // The first pages of a run wait until the app is built, however long that takes.
+  await fetch(url);
   browser ??= chromium.launch({ executablePath: findChromium() });
   const page = await (await browser).newPage({
     viewport: { width: 390, height: 844 },
     // The machines' certificates are their own.
     ignoreHTTPSErrors: true,
   });
-  // The first page of a run waits until the app is built.
-  page.setDefaultTimeout(60_000);
+  page.setDefaultTimeout(6 * PATIENCE);
   if (speed !== 1) await speedUp(page, speed, url);
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.stack ?? error.message));

@@ -77,11 +77,12 @@ test('a kit toast opens once for its id, and again after it or the host’s own 
   const hostToast = showToast({ message: 'host', uniqueId: 'net' });
   extUi.showOvdToast({ message: 'lost', uniqueId: 'net' });
   hostToast.close();
-  const toast = extUi.showOvdToast({ message: 'gone', uniqueId: 'net' });
+  // On a busy computer the former ones may fade for longer than a toast is open.
+  const toast = extUi.showOvdToast({ message: 'gone', uniqueId: 'net', duration: 0 });
   expect(extUi.showOvdToast({ message: 'again', uniqueId: 'net' })).toBe(toast);
   await vi.waitFor(() => expect(texts('.ovd-toast')).toEqual(['gone']));
   toast.close();
-  extUi.showOvdToast({ message: 'back', uniqueId: 'net' });
+  extUi.showOvdToast({ message: 'back', uniqueId: 'net', duration: 0 });
   await vi.waitFor(() => expect(texts('.ovd-toast')).toEqual(['back']));
 });
 
@@ -99,7 +100,7 @@ test('a progress is one toast, and gone when its key is closed or a result takes
   extUi.destroyMessage({ key: 'photo' });
   await vi.waitFor(() => expect(texts('.ovd-toast')).toEqual([]));
   show(90);
-  extUi.showGlobalMessage({ key: 'photo', contentI18nKey: 'done' });
+  extUi.showGlobalMessage({ key: 'photo', contentI18nKey: 'done', options: { duration: 0 } });
   await vi.waitFor(() => expect(texts('.ovd-toast')).toEqual(['done']));
 });
 
