@@ -26,12 +26,13 @@ function readCloudReply(result: unknown): unknown {
   return isRecord(result.data) && 'code' in result.data ? result.data : result;
 }
 
+// All phones of a user hear all replies. Counting from 1, two phones would take each other's.
+let lastTransactionId = Math.floor(Math.random() * MAX_TRANSACTION_ID);
+/** Of all requesters: a machine that was lost and is back has a new one, which gets the replies to the last one's requests. */
+const callers = new Map<string, Caller>();
+
 /** Requests through the cloud. The replies to some of them arrive as messages of the machine. */
 export class MqttRequester implements Requester {
-  private readonly callers = new Map<number, Caller>();
-  // All phones of a user hear all replies. Counting from 1, two phones would take each other's.
-  private lastTransactionId = Math.floor(Math.random() * MAX_TRANSACTION_ID);
-
   constructor(
     private readonly deviceId: string,
     private readonly account: Pick<AccountMqttClient, 'sendRequest'>,
@@ -43,15 +44,15 @@ export class MqttRequester implements Requester {
     request: RequestRecord,
   ): Promise<unknown> {
     const target = this.deviceId || context.ip;
-    this.lastTransactionId = (this.lastTransactionId % MAX_TRANSACTION_ID) + 1;
-    const record = { ...request, reqId: this.lastTransactionId, timeout: request.timeout ?? DEFAULT_TIMEOUT };
+    lastTransactionId = (lastTransactionId % MAX_TRANSACTION_ID) + 1;
+    const record = { ...request, reqId: lastTransactionId, timeout: request.timeout ?? DEFAULT_TIMEOUT };
     if (entry.mqtt) return this.sendForMessage(target, record);
     const { isMQTTForGetAllDeviceInfo } = entry;
     return readCloudReply(await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo }));
   }
 
   handleResponse(message: ChannelMessage): void {
-    const caller = this.callers.get(message.transactionId!);
+    const caller = callers.get(this.keyOf(message.transactionId!));
     if (!caller) return;
     caller.stopWaiting?.();
     if (isAcknowledgement(message)) {
@@ -61,10 +62,15 @@ export class MqttRequester implements Requester {
     }
   }
 
+  private keyOf(transactionId: number): string {
+    return `${this.deviceId} ${transactionId}`;
+  }
+
   private async sendForMessage(target: string, record: RequestRecord & { reqId: number }): Promise<unknown> {
-    const { reqId, timeout } = record;
+    const { timeout } = record;
+    const key = this.keyOf(record.reqId);
     const reply = new Promise<unknown>((resolve, reject) => {
-      this.callers.set(reqId, { resolve });
+      callers.set(key, { resolve });
       // Of the cloud's own reply only a refusal counts: then no message will come.
       this.account.sendRequest(target, record).then((result) => {
         if (isRecord(result) && result.code !== 0) resolve(result);
@@ -74,8 +80,8 @@ export class MqttRequester implements Requester {
     try {
       return await withTimeout(reply, timeout, late);
     } finally {
-      this.callers.get(reqId)?.stopWaiting?.();
-      this.callers.delete(reqId);
+      callers.get(key)?.stopWaiting?.();
+      callers.delete(key);
     }
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DisconnectReason } from '../wire/disconnect';
+import type { ChannelMessage } from '../wire/message-codec';
 import { createFakeDevice } from './fake-channels';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -82,6 +83,19 @@ test('an operation takes the road that there is when it is called', async () => 
   await expect(connector.request({ url: '/x', requiresLocal: true })).rejects.toMatchObject({
     code: 'COMMON_DISCONNECTED',
   });
+});
+
+test('a reply reaches its caller, though the machine was lost and is back since the request', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.unplug();
+  await connector.connect();
+  const answer = connector.request({ url: '/stop', mqtt: true });
+  await vi.advanceTimersByTimeAsync(0);
+  device.setCloud(false);
+  device.setCloud(true);
+  const [[{ transactionId }]] = device.cloud.requestDevice.mock.calls as unknown as [[ChannelMessage]];
+  device.report({ type: 'response', transactionId, code: 0, data: 'stopped' });
+  await expect(answer).resolves.toBe('stopped');
 });
 
 test('a lost cloud channel is no reason to reconnect while the LAN is up', async () => {
