@@ -186,7 +186,9 @@ describe('a job', () => {
     // For a print they may still be those of the job before.
     ext.syncProcessingTypes(['VECTOR_CUTTING']);
     const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
-    await ext.processManager.uploadGCode({ autoStart: 1 });
+    // Meanwhile the next one may be prepared.
+    const onProgress = () => ext.syncProcessingTypes(['VECTOR_ENGRAVING']);
+    await ext.processManager.uploadGCode({ autoStart: 1, onProgress });
     expect(await ext.processManager.getEstimatedTime()).toBeGreaterThan(0);
     const { data } = order.mock.calls[0]![0]!;
     expect(data).toMatchObject({ filename: parts[0], type: 'PROCESS', taskID: 'T1' });

@@ -70,8 +70,7 @@ export class ExtReactiveStore extends PathStore {
   }
 
   private async checkPreview(): Promise<void> {
-    const canvasData = await this.ext.getCanvasData();
-    await this.ext.parseData({ isWalkBorder: false, canvasData });
+    await this.ext.parseData({ isWalkBorder: false });
     await this.ext.parts.checks.run(this.ext, PREVIEW_CHECKS);
   }
 }

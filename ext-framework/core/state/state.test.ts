@@ -164,7 +164,6 @@ describe('the state of the pages', () => {
           ({ parseData: async () => undefined, setupProcessingEvent: () => undefined }) as never,
       },
     });
-    vi.spyOn(ext, 'getCanvasData').mockResolvedValue([]);
     const store = new ExtReactiveStore(ext, { own: { part: 1 } });
     await expect(store.update('cylinderPreviewVisible', true)).rejects.toBe(refusal);
     expect(store.data).toMatchObject({ cylinderPreviewVisible: false, own: { part: 1 } });

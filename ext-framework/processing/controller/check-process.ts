@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { createImageExporter, jobExportOptions } from '../../core/base/canvas-export';
+import { drawAsAsked } from './design-as-asked';
 import { DeviceDistanceCheckError, type DistanceCheckFailure, type ProcessCheckKind } from './failures';
 import type { ProcessingExt } from './processing-ext';
 import { raceTimeout } from './race-timeout';
@@ -47,16 +48,18 @@ export class CheckProcessAbility {
     if (!dataSource) return;
     dataSource.isMaterialGCodeGenerate = false;
     const { pathOptions, ...exportOptions } = jobExportOptions;
-    const canvasData = await dataSource.canvasManager.canvas.getCanvasData({
+    const options = {
       ...exportOptions,
       dataImageExport: this.configDataExportFunc(),
       ...ext.getCanvasDataConfig(dataSource.currentDeviceData.mode),
-    });
+    };
+    const draw = () => dataSource.canvasManager.canvas.getCanvasData(options);
+    const { canvasData, deviceData } = await drawAsAsked(dataSource, draw);
     canvasAvailableIdsMap.set(
       dataSource.canvasId,
       canvasData.map(({ id }) => String(id)),
     );
-    await ext.parseData({ isWalkBorder, canvasData });
+    await ext.parseData({ isWalkBorder, canvasData, deviceData });
     if (!isWalkBorder) ext.intoProcessing();
   }
 

@@ -3,6 +3,7 @@ import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
 import type { ProcessMode } from '../../contract/processing';
 import { shootJob } from '../../core/job/job-shot';
+import { drawAsAsked } from './design-as-asked';
 import { JobEvents } from './job-events';
 import type { ProcessingExt } from './processing-ext';
 
@@ -24,11 +25,10 @@ export interface CalculatedJob {
 export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends JobEvents<E> {
   private lightSourceWeights: LightSourceWeights = LIGHT_SOURCE_WEIGHTS;
 
-  async parseData({ isWalkBorder, canvasData, deviceData }: ParseRequest): Promise<void> {
+  async parseData(request: ParseRequest): Promise<void> {
     const { ext } = this;
-    const mode = ext.processingMode;
-    const elements = (canvasData ?? (await ext.getCanvasData())) as CanvasElement[];
-    const settings = (deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData;
+    const { isWalkBorder } = request;
+    const { elements, settings } = await this.readDesign(request);
     await prepareExclusively(async () => {
       // Whatever fails from here on, the job before this one is not run in its place.
       ext.dataParser = undefined;
@@ -44,7 +44,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
         throw error;
       }
       ext.dataParser = parser;
-      this.placeRotaryStart(mode);
+      this.placeRotaryStart(settings.mode as ProcessMode);
       try {
         await ext.gcodeBuilder.genProcessParams();
       } catch (error) {
@@ -53,6 +53,15 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
         throw error;
       }
     });
+  }
+
+  protected async readDesign({ canvasData, deviceData }: ParseRequest) {
+    const { ext } = this;
+    const drawn = canvasData ? undefined : await drawAsAsked(ext.dataSource!, () => ext.getCanvasData());
+    return {
+      elements: (canvasData ?? drawn?.canvasData) as CanvasElement[],
+      settings: (deviceData ?? drawn?.deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData,
+    };
   }
 
   private placeRotaryStart(mode?: ProcessMode): void {

@@ -122,6 +122,40 @@ describe('the check before a job', () => {
     expect(ext.reactiveData).toMatchObject({ processing: { visible: isVisible } });
   });
 
+  it('takes the design as it was set when the job was asked for, with what was still being drawn', async () => {
+    const { controller, parser, canvas, dataSource } = createJob();
+    const [asked, changed] = [{ processIgnore: false }, { processIgnore: true }];
+    canvas.getCanvasData = async () => {
+      const displays = new Map(['a', 'b', 'new'].map((id) => [id, changed]));
+      dataSource.currentDeviceData = { mode: 'LASER_PLANE', data: {}, displays };
+      return [{ id: 'a' }, { id: 'new' }];
+    };
+    await controller.checkProcess('process');
+    const [, settings] = parser.parse.mock.calls[0] as unknown[];
+    expect(settings).toMatchObject({ mode: 'LASER_CYLINDER' });
+    const { displays } = settings as typeof dataSource.currentDeviceData;
+    expect([displays.get('a'), displays.get('new')]).toEqual([asked, changed]);
+  });
+
+  it('goes by what was measured meanwhile, not by another design that the user has opened', async () => {
+    const { controller, parser, canvas, dataSource } = createJob();
+    const open = (canvasId: string, focalLen: number) =>
+      Object.assign(dataSource, {
+        canvasId,
+        currentDeviceData: { ...dataSource.currentDeviceData, data: { LASER_CYLINDER: { focalLen } } },
+      });
+    for (const canvasId of ['c1', 'c2']) {
+      open('c1', 3);
+      canvas.getCanvasData = async () => {
+        open(canvasId, 8);
+        return [{ id: 'a' }];
+      };
+      await controller.checkProcess('process');
+    }
+    const heights = parser.parse.mock.calls.map((call: unknown[]) => (call[1] as { data: object }).data);
+    expect(heights).toEqual([{ LASER_CYLINDER: { focalLen: 8 } }, { LASER_CYLINDER: { focalLen: 3 } }]);
+  });
+
   it('tells when there is no machine or no answer', async () => {
     vi.useFakeTimers();
     const { ext, controller } = createJob();

@@ -147,6 +147,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   ): Promise<void> {
     const { ext } = this;
     const { signal } = upload;
+    // Those of the next job may follow while this one is on its way.
+    const { taskProcessingTypes } = ext;
     const taskId = this.ownTaskId();
     const { folder } = ext.programs.sent!;
     await ext.delivery.settleLastStop();
@@ -169,7 +171,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       onProgress?.(total > 0 ? loaded / total : 0);
     await ext.apis![request]!({ data: file, signal, onUploadProgress });
     // Only lasers smoke, and the types may still be those of the job before a print.
-    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam();
+    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam(taskProcessingTypes);
     if (autoStart) await this.assertReady(ignoreKeys, upload);
     throwIfUploadCanceled(signal, before[1]);
     assertStillFree(ext);
@@ -209,8 +211,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
-  async smokeFanSpeedParam(): Promise<{ smokeFanSpeed?: number }> {
-    const smokeFanSpeed = await maxSmokeFanSpeed(this.ext);
+  async smokeFanSpeedParam(types?: readonly string[]): Promise<{ smokeFanSpeed?: number }> {
+    const smokeFanSpeed = await maxSmokeFanSpeed(this.ext, types);
     return smokeFanSpeed > 0 ? { smokeFanSpeed } : {};
   }
 

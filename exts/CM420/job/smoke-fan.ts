@@ -10,7 +10,10 @@ const configByType: Readonly<Record<string, string>> = {
 };
 
 /** The fastest that any part of the job needs, 0 when none does. */
-export async function maxSmokeFanSpeed(ext: Cm420Ext): Promise<number> {
+export async function maxSmokeFanSpeed(
+  ext: Cm420Ext,
+  types: readonly string[] = ext.taskProcessingTypes,
+): Promise<number> {
   let configs: PlainRecord | undefined;
   try {
     configs = await ext.settings.getConfigs();
@@ -18,6 +21,6 @@ export async function maxSmokeFanSpeed(ext: Cm420Ext): Promise<number> {
     ext.logWarn('getMaxSmokeFanSpeed', failureText(error));
     configs = ext.deviceInfo.config;
   }
-  const speeds = ext.taskProcessingTypes.map((type) => Number(configs?.[ownEntry(configByType, type) ?? '']));
+  const speeds = types.map((type) => Number(configs?.[ownEntry(configByType, type) ?? '']));
   return Math.max(0, ...speeds.filter(Number.isFinite));
 }

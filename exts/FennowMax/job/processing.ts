@@ -17,6 +17,7 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
   /** A frame ends where the head stands now. */
   override async parseData(request: ParseRequest): Promise<void> {
     const { ext } = this;
+    if (!request.isWalkBorder) ext.focus.noteDesign();
     // While the machine is at work, its reports belong to what it was sent.
     if (!ext.isInProcessing) ext.work.isWalkBorder = request.isWalkBorder;
     try {
@@ -24,7 +25,6 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     } catch (error) {
       this.logger.error('getHeadPosition', failureText(error));
     }
-    if (!request.isWalkBorder) ext.focus.noteDesign();
     await super.parseData(request);
   }
 

@@ -57,6 +57,7 @@ const toList = (value: unknown) => (Array.isArray(value) ? value : []);
 /** Makes the copied files pass for a design that the canvas has drawn. */
 export async function applySeededState(ext: FilmPrinter, log: Log): Promise<void> {
   const { processUtils, commonPath } = ext;
+  processUtils.forgetPictures();
   Object.assign(processUtils, {
     previewImagePath: `${commonPath}/${PrintFile.IMAGE}`,
     previewThumbImagePath: `${commonPath}/${PrintFile.THUMB}`,

@@ -37,17 +37,16 @@ export class NewPrint {
   /** Makes a task of the page's design, which is drawn first or was before. `begin` tells whether it is still wanted then. */
   async print(hasPreWork: boolean, begin: () => boolean): Promise<FilmTaskRecord | false | undefined> {
     const { processUtils } = this.ext;
-    // By its turn the page may show another one, or the user have changed how it is printed.
-    const settings = hasPreWork ? { ...this.ext.getDeviceFormValuesResolved() } : undefined;
-    const pictures = hasPreWork && (await processUtils.checkElementInFrame());
-    const print = async () => {
-      if (hasPreWork && !(await this.keepPictures(pictures))) {
+    const isToDraw = hasPreWork || processUtils.isOutdated;
+    // By its turn the page may show another one.
+    const pictures = isToDraw && (await processUtils.checkElementInFrame());
+    return inPageFolder(async () => {
+      if (isToDraw && !(await this.keepPictures(pictures))) {
         this.logger.log('==> 打印前工作失败');
         return false;
       }
       return begin() && this.makeTask('RIP_PROCESSING');
-    };
-    return inPageFolder(() => processUtils.withSettings(settings, print));
+    });
   }
 
   async preWorkForPrint(options: PreWork = {}): Promise<boolean> {
@@ -132,9 +131,10 @@ export class NewPrint {
   /** What the task list keeps of every new task. */
   describeNewTask(task: FilmTaskRecord, type: string, total: number): FilmTaskRecord {
     const { ext } = this;
-    const { feathering, passNum, direction, whiteInkLayer } = ext.getDeviceFormValuesResolved();
+    const { feathering, passNum, direction, whiteInkLayer, material } = ext.processUtils.settings;
     const { pdFileSize, estimateTime, totalPdFileNum } = (ext.reactiveData.printInfo ?? {}) as FilmTaskRecord;
     return {
+      material,
       ...task,
       extInstanceId: ext.instanceId,
       type,

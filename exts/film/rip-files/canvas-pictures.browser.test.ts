@@ -31,7 +31,7 @@ test('the design of the page becomes the pictures of a print', async () => {
   const ext: FilmPrinter = createListedPrinter({
     commonPath: '/app/temp_project/1',
     workDesPath: '/app/temp_project/1/workDes.json',
-    calibration: { calibCommonPath: '/app/temp_project/calib' },
+    calibration: { calibCommonPath: '/app/temp_project/calib', updateCalibFile: async () => undefined },
     getDeviceConfig: async () => ({ isNozzleCompensate: false }),
     storage: { get: (_: string, fallback: unknown) => fallback },
     getDeviceFormValuesResolved: () => settings,

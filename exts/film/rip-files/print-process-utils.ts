@@ -1,4 +1,5 @@
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
+import { isSameData } from '@/common/plain-data';
 import { withTimeout } from '@/common/timing';
 import type { DeviceFormValues, ProjectCanvas } from '@/ext-framework/contract/project-data';
 import { copyFile } from '../../printer-core/folders';
@@ -25,6 +26,7 @@ export interface PrintPictures extends PrintImageResult {
   knife: unknown[];
   /** With the strips of colour. */
   previewCsData: PrintImageResult;
+  drawnWith: DeviceFormValues;
 }
 
 export interface WorkDescription {
@@ -63,7 +65,7 @@ export const isKitSuccess = (answer: unknown) =>
 /** Makes the files of a job: for the printer's own raster image processor, and for the phone's. */
 export class PrintProcessUtils extends PrinterInput {
   private prnRuns = 0;
-  private ordered?: DeviceFormValues;
+  private drawnWith?: DeviceFormValues;
 
   // Of the pictures that the page's canvas has drawn last.
   previewImagePath = '';
@@ -76,18 +78,15 @@ export class PrintProcessUtils extends PrinterInput {
     return this.prnRuns > 0;
   }
 
-  private get settings(): DeviceModeData {
-    return (this.ordered ?? this.ext.getDeviceFormValuesResolved()) as DeviceModeData;
+  /** A print is made as its pictures were drawn. Without any, what the user has chosen counts. */
+  get settings(): DeviceModeData {
+    return (this.drawnWith ?? this.ext.getDeviceFormValuesResolved()) as DeviceModeData;
   }
 
-  /** Makes a print by the settings with which its pictures were drawn; without any, by those in force. */
-  async withSettings<T>(settings: DeviceFormValues | undefined, print: () => Promise<T>): Promise<T> {
-    this.ordered = settings;
-    try {
-      return await print();
-    } finally {
-      this.ordered = undefined;
-    }
+  /** The user has changed the settings since the pictures were drawn. */
+  get isOutdated(): boolean {
+    const { drawnWith, ext } = this;
+    return Boolean(drawnWith) && !isSameData(drawnWith, { ...ext.getDeviceFormValuesResolved() });
   }
 
   private get modeSettings(): DeviceModeData {
@@ -108,7 +107,8 @@ export class PrintProcessUtils extends PrinterInput {
   }
 
   getJumpWhiteData() {
-    return { jumpWhite: this.settings.jumpWhite, maxSpace: TRIM_MAX_SPACE };
+    const { jumpWhite } = this.ext.getDeviceFormValuesResolved() as DeviceModeData;
+    return { jumpWhite, maxSpace: TRIM_MAX_SPACE };
   }
 
   get getCustomAreaData() {
@@ -136,6 +136,7 @@ export class PrintProcessUtils extends PrinterInput {
     canvas.finishCurMode();
     const ids = canvas.exportCanvasJSON().map(({ id }) => id);
     const settings = this.modeSettings;
+    const drawnWith = { ...ext.getDeviceFormValuesResolved() };
     const { print, preview } = canvasPrintOptions(settings, ids);
     const draw = async (name: string, options: PrintImageOptions) => {
       ext.log(`${name} start`);
@@ -151,10 +152,12 @@ export class PrintProcessUtils extends PrinterInput {
     const pictures = await draw('exportPrintImg', print);
     const previewCsData = await draw('exportPrintImg preview', preview);
     ext.updateReactiveData('trapFocus', false);
-    return { ...pictures, knife: [], previewCsData };
+    return { ...pictures, knife: [], previewCsData, drawnWith };
   }
 
   async getPrintSourceImage(pictures: PrintPictures): Promise<boolean> {
+    claimPageFolder(this.ext.commonPath, this);
+    this.drawnWith = pictures.drawnWith;
     this.initPrintInfo();
     await this.requestPreviewImage(pictures);
     const { width, height, x, y, binaryCanvas } = pictures;
@@ -178,10 +181,10 @@ export class PrintProcessUtils extends PrinterInput {
     this.previewImagePath = '';
     this.whiteLayerImagePath = '';
     this.previewThumbImagePath = '';
+    this.drawnWith = undefined;
   }
 
   async requestPreviewImage({ canvas, binaryCanvas, previewCsData }: PrintPictures): Promise<void> {
-    claimPageFolder(this.ext.commonPath, this);
     const write = async (name: string, picture: HTMLCanvasElement) => {
       const path = this.common(name);
       await this.genPictureByCanvas({ canvas: picture }, path);
@@ -233,6 +236,8 @@ export class PrintProcessUtils extends PrinterInput {
     const { ext, settings, designImageData } = this;
     for (const name of [BASE_PROFILE, this.getIccName()]) await this.bringProfile(name);
     await readNozzleSetting(ext);
+    // Another phone may have calibrated the printer.
+    await ext.calibration.updateCalibFile();
     const host = this.hostOf(`${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`);
     const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
     const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });

@@ -33,16 +33,19 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   // The manifest.
 
-  /** A page without a canvas, as under the native screens, works with the settings of the last job. */
-  private get deviceData(): CanvasDeviceData {
-    const settings = this.ext.dataSource?.currentDeviceData as CanvasDeviceData | undefined;
-    if (settings?.mode) return settings;
+  /** Of the last job: on the page they may have been changed since. */
+  private get jobSettings(): CanvasDeviceData {
     const { processMode: mode, processingModeData } = this.parser;
     return { mode, data: { [mode]: processingModeData }, displays: new Map() };
   }
 
-  protected transformOptions(isWalkBorder: boolean): LrTransformOptions {
-    const { deviceData } = this;
+  /** Those of the page. One without a canvas, as under the native screens, works with those of the last job. */
+  protected get pageSettings(): CanvasDeviceData {
+    const settings = this.ext.dataSource?.currentDeviceData as CanvasDeviceData | undefined;
+    return settings?.mode ? settings : this.jobSettings;
+  }
+
+  protected transformOptions(isWalkBorder: boolean, deviceData = this.jobSettings): LrTransformOptions {
     const { config, deviceInfo, md } = this.ext;
     const blueLightCommand = md?.supportAndEnable ? config.safetyKeyBlueLight : undefined;
     return {
@@ -146,7 +149,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
         parser.bounds = [outline.x, outline.y, outline.x + outline.width, outline.y + outline.height];
         await removeBorderProgram(platform);
         await parser.createCustomBorderElements(outline, ext.mapPower?.(params) ?? params);
-        const options = this.transformOptions(true);
+        const options = this.transformOptions(true, this.pageSettings);
         parser.source.updateProcessParams({ processMode: options.deviceData.mode });
         transformProcessParams(parser, options);
         assertWithinBed(ext, parser, BESIDE);

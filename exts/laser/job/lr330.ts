@@ -30,7 +30,10 @@ export class LR330GcodeBuilder extends SabloMaxGcodeBuilder {
   crossBorder(box: Box): string {
     const { ext } = this;
     const parser = ext.dataParser ?? this.preProcessGcodeData();
-    const { gcodeHead: head, gcodeTail: tail } = buildLrHeadTail(parser, this.transformOptions(true));
+    const { gcodeHead: head, gcodeTail: tail } = buildLrHeadTail(
+      parser,
+      this.transformOptions(true, this.pageSettings),
+    );
     const power = commandNumber(ext.deviceInfo.framePower ?? DEFAULT_FRAME_POWER, 'framePower');
     return crossBorder(box, { area: ext.getCurrentArea(ext.processingMode).current, power, head, tail });
   }

@@ -68,6 +68,25 @@ test('a design of the page becomes a program and its frame', async () => {
   expect(ext.lightUsed).toEqual({ blue: true });
 });
 
+test('a job and its frame are made as the page showed them when they were asked for', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const change = (power: number, scanDirection: string) => {
+    const { deviceData } = createDesign([{ ...outline, params: { power } }], { scanDirection });
+    Object.assign(ext.dataSource!, { currentDeviceData: deviceData });
+  };
+  const draw = ext.getCanvasData;
+  ext.getCanvasData = async () => {
+    change(90, 'topToBottom');
+    return draw();
+  };
+  await ext.processing.parseData({ isWalkBorder: false });
+  change(90, 'bottomToTop');
+  await ext.processing.calculateGCode();
+  const params = { processDirection: { direct: 'leftToRight' } };
+  expect(phone.jobJson()).toMatchObject({ elements: [{ power: 100 }], params });
+  expect(phone.jobJson('borderManifest.json')).toMatchObject({ params });
+});
+
 test('a cancel ends the program that is being made', async () => {
   const ext = createLaser(SabloMaxExt);
   const { zqm } = ext.deviceContext;

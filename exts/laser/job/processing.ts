@@ -6,12 +6,12 @@ import { transformDeviceData } from '@/gcode/series/lr/data-preparation';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
-  override async parseData({ isWalkBorder, canvasData, deviceData }: ParseRequest): Promise<void> {
+  override async parseData(request: ParseRequest): Promise<void> {
     const { ext } = this;
+    const { isWalkBorder } = request;
     ext.noRoute = false;
     ext.hasRelief = false;
-    const settings = (deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData;
-    const elements = (canvasData ?? (await ext.getCanvasData())) as CanvasElement[];
+    const { elements, settings } = await this.readDesign(request);
     if (isWalkBorder) return super.parseData({ isWalkBorder, canvasData: elements, deviceData: settings });
 
     ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);

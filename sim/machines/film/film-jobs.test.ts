@@ -300,13 +300,15 @@ test('a print goes once more on its own film, whatever film the open design is f
 test('"print again" behind a finished print is not for another one that was cancelled meanwhile', async () => {
   const ext = await startApp('PV210');
   const print = (options = {}) => ext.processManager.startRipProcessForKws(options);
-  printFor(SHORT);
   await prepare(ext);
   await print();
   await ext.processManager.startProcess();
   await prepare(ext);
   const { taskId } = (await print())!;
   await ext.processManager.cancel(taskId);
+  await ext.processManager.pauseProcessing();
+  printFor(SHORT);
+  await ext.processManager.startProcess();
   await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('FINISH_PROCESS'));
   expect(await print({ reuseExistingZip: true })).toBeNull();
 });
@@ -399,22 +401,73 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
 });
 
-test('a design of the page is printed as it was drawn, though the user changes the settings meanwhile', async () => {
+test('a design of the page is printed as it was drawn, and drawn anew when its settings are not those of its preview', async () => {
   const ext = await startApp('PV210');
   await openPage(ext);
-  const { generatePrnSync: estimate } = phone.zqm;
-  const estimated = vi.spyOn(phone.zqm, 'generatePrnSync').mockImplementationOnce((work) => {
-    const changed = { ...settings, imagePrinting: false, whiteInkLayer: 'none' };
+  const draw = vi.spyOn(ext.getCanvas() as unknown as { exportPrintImg(): unknown }, 'exportPrintImg');
+  const choose = (change: object) => {
+    const changed = { ...settings, ...change };
     ext.dataSource = { currentDeviceModeData: changed, currentModeData: changed } as never;
-    return estimate!(work);
-  });
-  onTestFinished(() => estimated.mockRestore());
+  };
+  await ext.processor.preWorkForPrint();
+  for (const [chosen, drawings] of [
+    [{ frameNum: 1 }, 2],
+    [{ frameNum: 3, imagePrinting: false }, 2],
+    [{ frameNum: 3, imagePrinting: false }, 0],
+  ] as const) {
+    choose(chosen);
+    draw.mockClear();
+    const { generatePrnSync: estimate } = phone.zqm;
+    const estimated = vi.spyOn(phone.zqm, 'generatePrnSync').mockImplementationOnce((work) => {
+      choose({ frameNum: 9 });
+      return estimate!(work);
+    });
+    await ext.processManager.createPVTask(false);
+    estimated.mockRestore();
+    expect(draw).toHaveBeenCalledTimes(drawings);
+    const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
+    const { prnParamPath } = ext.taskController.getTaskById(task!.id)!;
+    const { frameNum: printNum, ...params } = { imagePrinting: true, ...chosen };
+    expect(await ext.fileHelper.read2JSON(prnParamPath)).toMatchObject({ ...params, process: { printNum } });
+    await ext.processManager.cancel(task!.id);
+  }
+});
+
+test('a design of the page is not printed by a calibration that another phone has replaced', async () => {
+  const ext = await startApp('PV210');
+  const { configs } = machineOf('PV210');
+  await openPage(ext);
+  const { printerCali } = configs;
+  onTestFinished(() => void Object.assign(configs, { printerCali }));
+  configs.printerCali = { version: 2 };
   await ext.processManager.createPVTask();
-  const [task] = (await ext.taskController.getLocalTasks()).processingTasks;
-  const { prnParamPath } = ext.taskController.getTaskById(task!.id)!;
-  const { imagePrinting, whiteInkLayer } = settings;
-  expect(await ext.fileHelper.read2JSON(prnParamPath)).toMatchObject({ imagePrinting, whiteInkLayer });
-  await ext.processManager.cancel(task!.id);
+  const file = `${ext.calibration.calibCommonPath}/printerCali.json`;
+  expect(await ext.fileHelper.read2JSON(file)).toEqual({ version: 2 });
+  await ext.processManager.cancel();
+});
+
+test('a print of the page does not begin on film that the roaster does not take, whatever film is chosen since', async () => {
+  const ext = await startApp('PV210');
+  const printer = machineOf('PV210');
+  const plug = async (roaster: boolean) => {
+    printer.setSwitches({ roaster } as object);
+    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
+  };
+  onTestFinished(() => printer.setSwitches({ roaster: true } as object));
+  await plug(false);
+  await openPage(ext);
+  const choose = (material: number) => {
+    const chosen = { ...settings, material };
+    ext.dataSource = { currentDeviceModeData: chosen, currentModeData: chosen } as never;
+  };
+  choose(3667);
+  await ext.processManager.createPVTask();
+  choose(3666);
+  await plug(true);
+  await expect(ext.processManager.start()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
+  await ext.processManager.cancel();
 });
 
 const BUSY = { code: 503, msg: 'busy' };

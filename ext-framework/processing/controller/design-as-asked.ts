@@ -1,0 +1,26 @@
+import type { ProjectDataSource } from '../../contract/project-data';
+
+interface AskedDesign {
+  canvasData: Record<string, unknown>[];
+  deviceData: ProjectDataSource['currentDeviceData'];
+}
+
+/** Draws the design for a job. Photos take their time: its parts are processed as it was set when that began. */
+export async function drawAsAsked(
+  dataSource: ProjectDataSource,
+  draw: () => Promise<AskedDesign['canvasData']>,
+): Promise<AskedDesign> {
+  const { canvasId } = dataSource;
+  const { mode, data, displays } = dataSource.currentDeviceData;
+  const canvasData = await draw();
+  const now = dataSource.currentDeviceData;
+  // What was measured meanwhile holds, but not that of another design, which the user may have opened.
+  const measured = dataSource.canvasId === canvasId ? now.data : {};
+  const deviceData = {
+    mode,
+    data: { ...data, ...measured },
+    // What the user was still drawing has settings only now.
+    displays: new Map([...now.displays, ...displays]),
+  };
+  return { canvasData, deviceData };
+}
