@@ -78,7 +78,7 @@ test('they update it, and a damaged, an unplugged or a second update never count
   expect(await call('startAccessoryFirmwareUpdate')).toEqual(done);
   await expect.poll(() => accessories.isBurning).toBe(true);
   expect(await call('updateFirmware', { updateInfo: { files: [{ url: 'any' }] } })).toMatchObject({
-    code: 'METHOD_NOT_AVAILABLE',
+    code: 'COMMON_FIRMWARE_UPGRADING',
   });
   const refusal = await page.evaluate(async () => {
     const machine = QO.deviceManager.ext.value!;

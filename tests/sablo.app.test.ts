@@ -40,7 +40,7 @@ test.each(['LR310SIM0008', 'LR350SIM0009'])(
   },
 );
 
-test.each(['LR350SIM0009', 'CM420SIM0042', 'PV210SIM0030'])(
+test.each(['LR350SIM0009', 'LR360SIM0004', 'LR390SIM0091', 'CM420SIM0042', 'PV210SIM0030'])(
   'the native screens update the firmware of %s',
   async (sn) => {
     const machine = machineOf(sn);

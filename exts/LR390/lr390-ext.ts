@@ -1,5 +1,6 @@
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { Platform } from '@/ext-framework/contract/platform';
+import { withBurningLight } from '@/gcode/devices/lr-series/lr390/config';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { mergeInfos } from '../laser/api/answers';
 import { uvElementDataValues } from '../laser/definition/parameters';
@@ -16,6 +17,7 @@ import { pictures } from './pictures';
 /** The ultraviolet laser. A blue one frames its jobs. */
 export class Lr390Ext extends SabloMaxDevice {
   override elementDataValues = uvElementDataValues;
+  override transformCurrentForGk = withBurningLight;
   override events: Lr390DeviceEvents = new Lr390DeviceEvents(this);
   override checker = lr390Checker;
   override readonly camera: Lr390Camera = new Lr390Camera(this);

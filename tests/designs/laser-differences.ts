@@ -105,7 +105,9 @@ function differencesOf(pen: LaserPen, design: LaserDesign, { burnt }: LaserJob):
   const burns = burnt
     .filter(({ power, feed }) => power && feed === pen.speed * 60)
     .map(({ start: from, end: to, power, light }): Burn => ({ from, to, power, light }));
-  const light = valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
+  // That of an LR390 only frames.
+  const hasBlue = !design.laser.startsWith('LR390');
+  const light = hasBlue && valuesOf(pen).processingLightSource === 'blue' ? 'blue' : 'second';
   const faults = burns.some((burn) => burn.light !== light) ? ['by the wrong light'] : [];
   const isCut = (point: Point) => Boolean(design.mask) && !windingAt(point, design.mask!.lines);
   const isAtCut = (point: Point, distance: number) => isNear(point, design.mask?.lines ?? [], distance);

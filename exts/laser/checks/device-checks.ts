@@ -85,6 +85,6 @@ export const deviceCheckConfigs: Readonly<Record<CheckedAction, CheckConfig>> = 
   },
   restartProcessing: { keys: ['cloudOnlyBlocked', 'connect', 'mdMode', 'gapClose', 'usbKeyLock'] },
   checkProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock'] },
-  startFirmwareUpdate: { keys: ['connect', 'isWorking'] },
+  startFirmwareUpdate: { keys: ['cloudOnlyBlocked', 'connect', 'isWorking'] },
   setBackGroundImg: { keys: ['connect', 'focus', 'measure', 'isWorking'] },
 };

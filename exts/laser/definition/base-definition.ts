@@ -55,6 +55,7 @@ export const sabloMaxBaseDefinition: LaserDefinition = {
   deviceExceptions: { ...accessoryExceptions },
   /** Firmware of accessories goes with the machine's own files. */
   useAccessoryFileTransferUpgrade: true,
+  runsOwnUpdate: true,
 
   // The job.
   processingArea: gcodeConfig.area,

@@ -1,5 +1,5 @@
 import type { BuildParams, DeviceGcodeConfig, SeriesProcessConfig } from '../../device-config';
-import type { WalkBorderParams } from '../../job/types';
+import type { ParameterRecord, WalkBorderParams } from '../../job/types';
 import type { DeviceInfo, TransformOptions } from '../../strategies/transforms';
 import type { TemplateValues } from '../../template-expression';
 
@@ -38,6 +38,8 @@ export interface LrGcodeConfig extends DeviceGcodeConfig {
   readonly framing?: LrFraming;
   /** Whether the machine frames in its pass-through mode. */
   readonly isPassThrough?: (deviceInfo: DeviceInfo) => boolean;
+  /** Gives a display's parameters a light that burns, on machines with one that only frames. */
+  readonly withBurningLight?: (params: ParameterRecord) => ParameterRecord;
 }
 
 /** What a manifest of the series is filled from. */

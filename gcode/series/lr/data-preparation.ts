@@ -1,8 +1,16 @@
+import type { GcodeGenerator } from '../../generator';
 import { GeneratorLogger } from '../../generator-logger';
 import type { CanvasDeviceData, DisplayProcessing, ParameterRecord } from '../../job/types';
 import { DataPreStrategy } from '../../strategies/data-preparation';
+import type { LrGcodeConfig } from './config';
 
-export class LrDataPreStrategy extends DataPreStrategy {
+export class LrDataPreStrategy extends DataPreStrategy<GcodeGenerator<LrGcodeConfig>> {
+  override createDataParser(): void {
+    super.createDataParser();
+    const { config, dataParser } = this.generator;
+    dataParser.transformCurrentForGk = config.withBurningLight;
+  }
+
   override parseData(): void {
     const { ctx } = this.generator;
     ctx.deviceData = transformDeviceData(ctx.deviceData);

@@ -297,6 +297,20 @@ test('a clamped piece without a perimeter is neither burnt nor framed', async ()
   }
 });
 
+test.each(['LR390', 'LR390-CLASS-4'])('%s leaves nothing to the laser that only frames', async (model) => {
+  const items = ['blue', undefined, null].map((processingLightSource, at) => ({
+    ...{ ...cut, element: { ...cut.element, id: `cut${at}` } },
+    params: { ...cut.params, power: 40 + at, processingLightSource },
+  }));
+  const deviceInfo = { zPositionSecondCompensate: 1.2 };
+  const { program, framing } = await generate(model, items, { deviceInfo });
+  expect(program.elements).toHaveLength(3);
+  for (const { head } of program.elements) expect(head).toMatch(/^G22$/m);
+  // Its focus is not that of the other one.
+  expect(program.head).toContain('G0Z1.2F600');
+  expect(framing.elements[0].head).toMatch(/^G21$/m);
+});
+
 test('further passes follow the displays, and blue comes first in this job alone', async () => {
   const design = createDesign([cut, fill]);
   const score = [{}, { power: 70, processingLightSource: 'uv' }, { power: 80, processingLightSource: 'red' }];

@@ -95,7 +95,8 @@ test.each(lasers)('%s cuts and frames a rectangle at its place', async (deviceTy
   const { job, frame } = await generate(cut(), { deviceType });
   expect(job.strokes).toHaveLength(4);
   expectBox(job.strokes, rect);
-  expect(settingsOf(job.strokes)).toEqual(['S500 F600 blue']);
+  const light = deviceType.startsWith('LR390') ? 'second' : 'blue';
+  expect(settingsOf(job.strokes)).toEqual([`S500 F600 ${light}`]);
   expect(frame.strokes).toHaveLength(4);
   expectBox(frame.strokes, rect);
 });

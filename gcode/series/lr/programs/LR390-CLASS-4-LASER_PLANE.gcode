@@ -39,7 +39,7 @@ G0 F180000
 # motion_start
 G104 P3
 G4P1
-G21
+G22
 G90
 G0Q30
 
@@ -76,7 +76,7 @@ G104 P2
 
 
 G4P1
-G21
+G22
 G0Q30
 
 G4P1

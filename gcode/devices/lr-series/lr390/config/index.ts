@@ -1,3 +1,4 @@
+import type { ParameterRecord } from '../../../../job/types';
 import type { LrGcodeConfig } from '../../../../series/lr/config';
 import { frameByLength } from '../../../../series/lr/frame-power';
 import { isCostDownHardwareVersion } from '../../../../series/lr/pass-through';
@@ -7,6 +8,12 @@ import { FRAMING_LENGTH, lr390Templates } from './templates';
 
 const templates = lr390Templates('LR390-1');
 
+/** A project may leave the light open, or name the blue one of another machine. Here that one only frames. */
+export function withBurningLight(params: ParameterRecord): ParameterRecord {
+  const isBurning = ['red', 'uv'].includes(String(params.processingLightSource));
+  return isBurning ? params : { ...params, processingLightSource: 'uv' };
+}
+
 export const config = {
   ...base,
   area: lrArea(200),
@@ -14,4 +21,5 @@ export const config = {
   PLANE_LOW_LIMIT: 6,
   framing: frameByLength,
   isPassThrough: ({ hardwareVersion }) => isCostDownHardwareVersion(hardwareVersion),
+  withBurningLight,
 } satisfies LrGcodeConfig;
