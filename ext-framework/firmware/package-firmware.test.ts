@@ -74,3 +74,20 @@ test('a machine that comes back still installing is waited for, though the cloud
   await ended;
   expect(firmware.run.status.step).toBe('success');
 });
+
+test('a package for what is plugged on is waited for, too, though the machine begins a moment later', async () => {
+  const notify = async () => {
+    setTimeout(() => Object.assign(firmware, { state: 'Upgrade' }), 1000);
+    return done();
+  };
+  const { ext, firmware } = createMachine({ updateFirmware: done, notifyFirmwareUpgrade: notify });
+  ext.connected = true;
+  const [file] = await firmware.download({ onProgress() {} });
+  const onEnd = vi.fn();
+  void firmware.uploadMainFirmware({ ...file!, id: 'attachment' }, 0, 2, () => {}).then(onEnd);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(onEnd).not.toHaveBeenCalled();
+  firmware.state = 'Idle';
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(onEnd).toHaveBeenCalled();
+});

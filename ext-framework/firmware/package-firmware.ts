@@ -48,7 +48,7 @@ export abstract class PackageFirmware extends FirmwareService {
       // Another phone may have been faster.
       if (!this.way.isInstalling?.(ext)) throw error;
     }
-    if (file.id === this.mainFirmware) await clock.sleep(this.firstMachineInfoDelay);
+    await clock.sleep(this.firstMachineInfoDelay);
     await this.checkUpdateStatus();
   }
 

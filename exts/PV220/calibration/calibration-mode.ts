@@ -51,14 +51,16 @@ export async function leaveCalibrationMode(
   ext: UvPrinter,
   onFailure = () => sayNotStopped(ext),
 ): Promise<boolean> {
+  // Of a link that was lost before, the user has heard.
+  const wasLost = ext.isDeviceDisconnected();
   for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
     try {
       await cancelCalibrationMode(ext);
       return true;
     } catch (error) {
       ext.logError(TAG, 'cancelCalibration failed', error);
-      if (ext.isDeviceDisconnected()) return false;
-      if (error instanceof UnansweredError) break;
+      if (wasLost) return false;
+      if (error instanceof UnansweredError || ext.isDeviceDisconnected()) break;
     }
     await sleep(CANCEL_PAUSE_MS);
   }

@@ -79,6 +79,13 @@ test('a printer whose word of its rest was lost is free at the second tap', asyn
   expect(await clean(printer)).toEqual({ success: true });
 });
 
+test('a cleaning behind another step of the same run waits for the word that this is over', async () => {
+  const printer = createMovingPrinter();
+  printer.push('DEVICE_STATE', { mode: 'Motion' });
+  setTimeout(() => printer.push('DEVICE_STATE', { mode: 'Idle' }), 300);
+  expect(await clean(printer, { internal: true })).toEqual({ success: true });
+});
+
 test('a lost printer fails the call', async () => {
   const printer = createMovingPrinter();
   printer.ext.updateDeviceInfo({ connected: false });

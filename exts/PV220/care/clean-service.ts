@@ -1,6 +1,8 @@
+import { ownEntry } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { findBusyKey, findOccupiedKey } from '../checks/busy';
+import { waitForMode } from '../checks/settle';
 import { assertAwake } from '../checks/sleeping';
 import {
   findWasteFault,
@@ -9,6 +11,7 @@ import {
   isWhiteStirCooldownBlocking,
 } from '../checks/supplies';
 import type { NozzleInspectionService } from '../inspection/nozzle-inspection';
+import { uvBusyMessages } from '../model/busy-messages';
 import { CleanKind } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { CLEAN_MS, FIRST_FILL_MS } from '../model/open-constants';
@@ -33,6 +36,9 @@ const TAG = '[pv220][clean]';
 const NOT_BEGUN = 'device.pv220.cleaning_start_failed';
 const FAILED = 'device.pv220.cleaning_failed';
 const CLOSE_LID = 'device.pv220.close_lid_to_process';
+
+/** Behind one step of a run the printer's word that it rests may still be on its way. */
+const REST_MS = 1000;
 
 /** These fill the heads for the first time. */
 const longKinds: readonly CleanKind[] = [CleanKind.INITIALIZATION, CleanKind.INITIAL_INK];
@@ -59,6 +65,9 @@ export class CleanService {
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     const isCancelled = ext.runs.watchCancel(CLEANING);
     await assertAwake(ext);
+    if (order.internal && !this.isInSession) {
+      await waitForMode(ext, (mode) => !ownEntry(uvBusyMessages.clean, mode), REST_MS);
+    }
     if (isCancelled()) return this.refuse({ key: NOT_BEGUN });
     const busy = this.findBusy(order);
     if (busy) return this.refuse(busy);
@@ -94,14 +103,18 @@ export class CleanService {
     return { success: false, reason, ...(args && { reasonArgs: args }) };
   }
 
+  /** The app's own measurements and calibrations keep the printer busy themselves. */
+  private get isInSession(): boolean {
+    return this.ext.inCalibrationSession || this.ext.inMeasureSession;
+  }
+
   private findBusy({ internal }: CleanOrder): Refusal | undefined {
     const { ext } = this;
     if (ext.services.nozzle.isRunning()) {
       ext.logInfo(`${TAG} reject: nozzle inspection in progress`);
       return { key: 'device.pv220.nozzle_inspecting' };
     }
-    // The app's own measurements and calibrations keep the printer busy themselves.
-    if (internal && (ext.inCalibrationSession || ext.inMeasureSession)) return undefined;
+    if (internal && this.isInSession) return undefined;
     const { currentDeviceMode: currentMode = '' } = ext.deviceInfo;
     const busyKey = (internal ? findBusyKey : findOccupiedKey)(ext, 'clean');
     if (!busyKey) return undefined;

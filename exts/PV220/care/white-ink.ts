@@ -61,10 +61,11 @@ async function moisturize(task: GuideTask<never>, head: HeadSelector): Promise<v
 }
 
 async function stopPump(ext: UvPrinter, inkRoad: number): Promise<void> {
+  const wasLost = ext.isDeviceDisconnected();
   try {
     await haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
   } catch (error) {
     ext.logError(`${TAG} the pump goes on until its time is over`, error);
-    if (!ext.isDeviceDisconnected()) sayNotStopped(ext);
+    if (!wasLost) sayNotStopped(ext);
   }
 }

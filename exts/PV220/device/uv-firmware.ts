@@ -78,11 +78,14 @@ export class UvFirmwareService extends PackageFirmware {
     const installed = files.filter(({ id, checked }) => checked && isOwn(id));
     if (!installed.length) return super.checkFirmwareVersion();
     const { accessoriesFirmware = [], version } = await this.ext.apis!.deviceInfo<UvInfo>();
-    if (!version) throw new Error('firmware verify skipped: device version not ready');
     const told = new Map(
       [accessoriesFirmware].flat().map(({ contentId, contentVersion }) => [contentId, contentVersion]),
     );
-    const isNew = installed.every(({ id }) => isInstalled(told.get(id) ?? '', versionMap[id] ?? ''));
+    // An attachment may come back later than its printer, and one that was unplugged has not been updated.
+    if (installed.some(({ id }) => !told.get(id))) {
+      throw new Error('firmware verify skipped: device version not ready');
+    }
+    const isNew = installed.every(({ id }) => isInstalled(told.get(id)!, versionMap[id] ?? ''));
     if (isNew) this.installedVersion = version;
     this.logger.info('fm:checkFirmwareVersion', { versionMap, told: [...told], isNew });
     return isNew;

@@ -241,7 +241,19 @@ export class DeviceControl extends ScanControl {
     const { ext } = this;
     // Until it has told what it is at it may be printing.
     const isUnused = Boolean(ext.deviceInfo.currentDeviceMode) && !this.hasPrint;
-    if (isUnused && !ext.processManager.isStarting) return this.stopHeating();
+    if (!isUnused || ext.processManager.isStarting) {
+      this.waitToCool();
+      return undefined;
+    }
+    const { endWaitToCool } = this;
+    return this.stopHeating().catch((error) => {
+      // The link may be lost just then.
+      if (endWaitToCool === this.endWaitToCool) this.waitToCool();
+      throw error;
+    });
+  }
+  private waitToCool(): void {
+    const { ext } = this;
     this.endWaitToCool = watch(
       () => [
         ext.deviceInfo.currentDeviceMode,
@@ -253,7 +265,6 @@ export class DeviceControl extends ScanControl {
         if (mode === UvDeviceState.IDLE) void this.coolAtRest();
       },
     );
-    return undefined;
   }
   /** A print that is about to begin shows only in the printer's queue. */
   private async coolAtRest(): Promise<void> {

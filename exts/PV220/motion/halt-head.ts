@@ -47,5 +47,8 @@ export async function leavesOff(ext: UvPrinter, isOver: (mode: string) => boolea
     void ext.apis?.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureText(error)));
   ask();
   const asking = setInterval(ask, LOOK_MS);
-  return waitForMode(ext, isOver, REST_MS).finally(() => clearInterval(asking));
+  // A link that is lost meanwhile leaves none, which says nothing of the head.
+  return waitForMode(ext, (mode) => mode !== '' && isOver(mode), REST_MS).finally(() =>
+    clearInterval(asking),
+  );
 }

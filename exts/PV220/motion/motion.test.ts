@@ -245,6 +245,13 @@ test.each([
   expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success });
 });
 
+test('a head that still moves when the link is lost is not told as stopped, nor when the link is back', async () => {
+  const ext = createSlowPrinter(['Motion'], 5500);
+  setTimeout(() => ext.onDisconnect(), 1000);
+  setTimeout(() => ext.onConnected(), 1500);
+  expect(await ended(ext.deviceCtrlStopMove())).toMatchObject({ success: false });
+});
+
 test('a printer that slowly leaves its scan and then its measurement has stopped', async () => {
   const ext = createSlowPrinter(['Scan', 'Measure', 'Idle'], 5500);
   expect(await ended(ext.cancelCisScan())).toBe(false);

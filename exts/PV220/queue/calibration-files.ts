@@ -22,6 +22,16 @@ async function download(ext: UvPrinter, request: 'getPrinterCaliFile' | 'getWave
   return file?.size ? file : undefined;
 }
 
+const ownPrinterCali = (ext: UvPrinter) =>
+  calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.printerCali}`);
+
+/** Belongs beside a new calibration: the next job takes the kept one when the printer doesn't answer. */
+export function keepPrinterCali(ext: UvPrinter, content: ArrayBuffer): Promise<unknown> {
+  const files = filesOf(ext);
+  const path = ownPrinterCali(ext);
+  return writeWhole(files, path, () => files.writeData(path, content));
+}
+
 /** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */
 export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise<void> {
   const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
@@ -33,7 +43,7 @@ export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise
       return file && JSON.parse(await file.text());
     },
     target: calibrationFile(ext, uvFiles.printerCali),
-    cache: calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.printerCali}`),
+    cache: ownPrinterCali(ext),
     fallback: { ...defaultPrinterCali(), updateTime: localTime(), sku },
   });
 }

@@ -43,8 +43,9 @@ async function hasIgnored(
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue && tellsTasks(queue) && (queue.deviceProTasks as UvTask[]);
   if (tasks) return tasks.some((task) => task.id === taskId && isUndone(task));
-  if (ext.modeWatch.reports > reportsBefore) {
-    const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
+  const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
+  // A lost printer is at nothing that anybody knows, whatever it has told before.
+  if (currentDeviceMode && ext.modeWatch.reports > reportsBefore) {
     return undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
   }
   ext.apis!.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureRecord(error)));

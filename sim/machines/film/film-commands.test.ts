@@ -455,6 +455,35 @@ test('a print whose making was confirmed to nobody stands in the queue once', as
   expect(await ext.taskController.getTaskDetail(start!.taskId)).toMatchObject({ name: 'Shirt' });
 });
 
+test('a print that is cancelled while its making is confirmed to nobody is taken back, and not the next one', async () => {
+  const ext = await startApp(MODEL);
+  const { createTask, getDeviceTasks } = ext.apis!;
+  const sendCancelled = async (isMade: boolean) => {
+    vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
+      await ext.processManager.cancel();
+      hideQueue();
+      if (isMade) await createTask(request);
+      throw new Error('wsRequest timeout');
+    });
+    expect(await send(ext)).toBe('');
+    calls['GET /task/list'] = list!;
+  };
+  await sendCancelled(true);
+  await vi.waitFor(async () => expect([await states(), await lastEnd()]).toEqual([[], 'CANCELED']));
+
+  await sendCancelled(false);
+  let next = '';
+  ext.taskController.stopTaskLoop();
+  await ext.taskController.updateTaskData();
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+    next = await send(ext);
+    return getDeviceTasks!(request);
+  });
+  await ext.taskController.updateTaskData();
+  await sleep(500);
+  expect(await tasks()).toMatchObject([{ id: next }]);
+});
+
 test.each([
   ['another', 'FINISH_PROCESS', () => startApp(MODEL, { isOtherPhone: true })],
   ['this', 'WAIT_START', (ext: FilmPrinterExt) => ext],

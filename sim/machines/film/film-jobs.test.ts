@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
 import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
@@ -444,6 +445,17 @@ test('a design of the page is not printed by a calibration that another phone ha
   const file = `${ext.calibration.calibCommonPath}/printerCali.json`;
   expect(await ext.fileHelper.read2JSON(file)).toEqual({ version: 2 });
   await ext.processManager.cancel();
+});
+
+test('a print of the page that is cancelled ahead of its start leaves no record', async () => {
+  const ext = await startApp('PV210');
+  await openPage(ext);
+  await ext.processManager.createPVTask();
+  const { taskId } = ext.processManager.state;
+  const record = () => BaseProcessManager.getTaskStore().get(taskId);
+  expect(await record()).toBeDefined();
+  await ext.processManager.cancel();
+  await vi.waitFor(async () => expect(await record()).toBeUndefined());
 });
 
 test('a print of the page does not begin on film that the roaster does not take, whatever film is chosen since', async () => {

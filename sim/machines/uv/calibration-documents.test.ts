@@ -1,5 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
+import { calibrationFile } from '@/exts/PV220/queue/task-folders';
+import { ownFolderName } from '@/exts/printer-core/own-folder';
 import { after, startTestPrinter } from './test-printer';
 
 const { machine, turn, connect, watchHead } = await startTestPrinter();
@@ -35,6 +37,17 @@ test('the readings are applied beside a print of another phone, and the head sta
   expect(move).not.toHaveBeenCalled();
   await ext.cancelProcessing();
   machine.times.job = job;
+});
+
+test('the phone keeps the calibration that readings have made in place of the one before', async () => {
+  const { ext, next } = await connect(openDoors);
+  const kept = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/printerCali.json`);
+  await ext.fileHelper.writeData(kept, new ArrayBuffer(1));
+  const ended = next('ext:printCali:result');
+  await ext.printCali.apply(1, 1);
+  expect(await ended).toMatchObject({ success: true });
+  const own = await ext.apis!.getPrinterCaliFile<Blob>();
+  expect(await ext.fileHelper.read2Buffer(kept)).toEqual(await own.arrayBuffer());
 });
 
 test('what another phone has written to the common calibration stays', async () => {

@@ -60,6 +60,21 @@ test('a printer that refuses a cancel and says nothing of its queue prints on, a
   expect([await states(), state().stage]).toEqual([['PRINTING'], 'START_PROCESS']);
 });
 
+test('a cancel that a lost link cuts off is not told as done, though the printer has just reported itself', async () => {
+  const { ext, state, pullCable } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const { reports } = ext.modeWatch;
+  onTestFinished(() => printer.turn({ orderDelay: 0, lidOpen: false }));
+  printer.turn({ orderDelay: 60_000 });
+  const cancelled = cancel(ext);
+  printer.turn({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.modeWatch.reports).toBeGreaterThan(reports));
+  pullCable();
+  await expect(cancelled).rejects.toBeDefined();
+  expect(state().stage).toBe('DISCONNECT');
+});
+
 test('of a silent printer that only the cloud reaches, what the cloud has kept is no news', async () => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -284,6 +299,23 @@ test.each([
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
+test('who cancels a calibration while the link dies hears that the printer goes on, which is ended once it is back', async () => {
+  const { ext, next, pullCable, join } = await printer.connect(openDoors);
+  const said = vi.spyOn(ext.message, 'error');
+  const { [CANCEL]: carryOut } = calls;
+  const reached = next('ext:scanAlign:state', { step: 'printheadY' });
+  await alignHeads(ext);
+  await reached;
+  calls[CANCEL] = keepSilent;
+  ext.scanAlign.cancel();
+  await after(1000);
+  pullCable();
+  await vi.waitFor(() => expect(said.mock.calls).toEqual([['device.pv220.calibration_not_stopped']]));
+  calls[CANCEL] = carryOut!;
+  await join();
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
 test('an inspection of nozzles whose cancel is refused is not told as cancelled', async () => {
   const { ext } = await printer.connect(openDoors);
   const { [CANCEL]: carryOut } = calls;
@@ -358,36 +390,43 @@ test('heads that were warmed are cooled when the printer is left, also by an app
   expect(targets).toEqual([40, 25]);
 });
 
-test.each(['its print', 'a lost link', 'a start that was withdrawn'])(
-  'heads that were left warm are cooled behind %s',
-  async (what) => {
-    const { ext, state, pullCable, join } = await connectPrepared();
-    await ext.startHeating();
-    const targets: unknown[] = [];
-    const listen = ({ path, data }: MachineRequest) =>
-      void (path.endsWith('/thermal/start') && targets.push(data.target_temp1));
-    printer.machine.on('command', listen);
-    onTestFinished(() => void printer.machine.off('command', listen));
-    if (what === 'a lost link') {
-      pullCable();
-      await ext.endFrameAndRuns();
-      await join();
-    } else if (what === 'a start that was withdrawn') {
-      const started = ext.processManager.startTask();
-      await ext.endFrameAndRuns();
-      expect(targets).toEqual([]);
-      ext.processManager.abandon();
-      expect(await started).toMatchObject({ msg: 'CANCEL' });
-    } else {
-      const { taskId } = await ext.processManager.startTask();
-      await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-      await ext.endFrameAndRuns();
-      expect(targets).toEqual([]);
-      await ext.processManager.cancel(taskId!);
-    }
-    await vi.waitFor(() => expect(targets).toEqual([25]));
-  },
-);
+test.each([
+  'its print',
+  'a lost link',
+  'an order that a lost link has cut off',
+  'a start that was withdrawn',
+])('heads that were left warm are cooled behind %s', async (what) => {
+  const { ext, state, pullCable, join } = await connectPrepared();
+  await ext.startHeating();
+  const targets: unknown[] = [];
+  const listen = ({ path, data }: MachineRequest) =>
+    void (path.endsWith('/thermal/start') && targets.push(data.target_temp1));
+  printer.machine.on('command', listen);
+  onTestFinished(() => void printer.machine.off('command', listen));
+  if (what === 'a lost link') {
+    pullCable();
+    await ext.endFrameAndRuns();
+    await join();
+  } else if (what === 'an order that a lost link has cut off') {
+    vi.spyOn(ext.apis!, 'startHeating').mockRejectedValue(new Error('socket hang up'));
+    await ext.endFrameAndRuns();
+    pullCable();
+    await join();
+  } else if (what === 'a start that was withdrawn') {
+    const started = ext.processManager.startTask();
+    await ext.endFrameAndRuns();
+    expect(targets).toEqual([]);
+    ext.processManager.abandon();
+    expect(await started).toMatchObject({ msg: 'CANCEL' });
+  } else {
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    await ext.endFrameAndRuns();
+    expect(targets).toEqual([]);
+    await ext.processManager.cancel(taskId!);
+  }
+  await vi.waitFor(() => expect(targets).toEqual([25]));
+});
 
 test('a pause holds a print that was to go on with a hot head, while its doors are still looked at', async () => {
   const { ext, state } = await connectPrepared();

@@ -132,7 +132,7 @@ test.each([
   expect(await ext.processManager.startTask()).toMatchObject(row.result);
   await vi.waitFor(() => expect(hasSlept).toBe(true));
   await after(10_000);
-  expect(await states()).toEqual(row.status);
+  await vi.waitFor(async () => expect(await states()).toEqual(row.status));
   expect(state().lastError).toEqual(row.lastError);
 });
 

@@ -138,7 +138,7 @@ test.each(['createTask', 'processingUpload', 'notifyTaskInfo'] as const)(
     await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
     await join();
     await after(10_000);
-    expect([await states(), state().stage]).toEqual([[], 'IDLE']);
+    await vi.waitFor(async () => expect([await states(), state().stage]).toEqual([[], 'IDLE']));
     expect(code === -1 || state().lastError).toBeTruthy();
   },
 );

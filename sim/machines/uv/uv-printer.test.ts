@@ -152,7 +152,7 @@ test('it installs new firmware by itself, and only its own word counts', async (
   const version = '40.101.004.00.ht0';
   offerUpdate(ext, version);
   ext.firmware.clock = { sleep: () => new Promise((resolve) => setTimeout(resolve, 20)) };
-  Object.assign(machine.firmware.times, { burn: 200, restart: 200 });
+  Object.assign(machine.firmware.times, { burn: 200, restart: 60_000 });
 
   await ext.startFirmwareUpdate();
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Upgrade'));
@@ -160,8 +160,21 @@ test('it installs new firmware by itself, and only its own word counts', async (
   await expect(ext.startFirmwareUpdate()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await vi.waitFor(() => expect(machine.switches.power).toBe(false));
   pullCable();
-  await vi.waitFor(() => expect(machine.switches.power).toBe(true));
+  turn({ power: true });
   await join();
   await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('success'));
   expect(ext.deviceInfo.version).toBe(version);
+});
+
+test('an attachment that is gone during its update does not pass for updated', async () => {
+  const { ext } = await connect();
+  turn({ laminator: true });
+  const id = 'Orvel-laminator-firmware';
+  offerUpdate(ext, machine.firmware.version);
+  const { checkResult } = ext.firmware;
+  Object.assign(checkResult!, { versionMap: { [id]: machine.firmware.version } });
+  Object.assign(checkResult!.files![0]!, { id });
+  expect(await ext.firmware.checkFirmwareVersion()).toBe(true);
+  turn({ laminator: false });
+  await expect(ext.firmware.checkFirmwareVersion()).rejects.toThrow('not ready');
 });

@@ -2,6 +2,7 @@ import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, printKitOf } from '../../../printer-core/phone';
 import { uvFiles } from '../../model/files';
 import { UvSku } from '../../model/hardware';
+import { keepPrinterCali } from '../../queue/calibration-files';
 import { FileStorage } from '../../scan/file-storage';
 import type { UvPrinter } from '../../uv-printer';
 import { failAs } from '../failures';
@@ -73,6 +74,7 @@ export async function applyReadings(ext: UvPrinter, signal: AbortSignal, { x, y 
     .catch(() => undefined);
   if (!bytes?.byteLength) throw new PrintCaliError(PrintCaliErrorCode.FILE_READ_FAILED, output);
   await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {
+    await keepPrinterCali(ext, bytes);
     const data = new Blob([bytes], { type: 'text/plain' });
     await ext.apis!.updatePrinterCaliFile({ data });
   });
