@@ -33,6 +33,10 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
   /** The task of this app's last upload, empty when it has made none. Nobody knows it after a new start of the app. */
   protected lastSent?: string;
 
+  protected override get hasQueue(): boolean {
+    return true;
+  }
+
   /** Who cancels an upload just behind its end means that one, and not the print before it. */
   protected async noteSent<R extends { taskId: string | null } | null>(sending: Promise<R>): Promise<R> {
     this.lastSent = '';

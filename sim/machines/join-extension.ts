@@ -92,6 +92,8 @@ export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
   return {
     loseLink(): void {
       leave();
+      if (ext.connector)
+        ext.connector = { ...ext.connector, isLocalConnected: false, isCloudConnected: false };
       ext.emit('disconnect');
       ext.onDisconnect();
     },

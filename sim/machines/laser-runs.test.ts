@@ -294,6 +294,28 @@ test.each(['is lost', 'was lost'])(
   },
 );
 
+test.each<[string, (scene: Scene) => unknown]>([
+  // It switches the flame alarm off for them.
+  ['is lost ahead of them', ({ machine, lose }) => machine.once('command', lose)],
+  [
+    'is gone for a moment on their way',
+    ({ ext, lose, attach }) => {
+      const { uploadGcode } = ext.apis!;
+      vi.spyOn(ext.apis!, 'uploadGcode').mockImplementationOnce(async (request) => {
+        lose();
+        await attach();
+        return uploadGcode!(request);
+      });
+    },
+  ],
+])('marks whose link %s are not sent behind that', async (_, cut) => {
+  const scene = await connect(machineOf('LR320', 'old'), SabloMaxExt as never);
+  const { ext, machine } = scene;
+  cut(scene);
+  await expect(ext.redBlueCalibration.startEngraving()).rejects.toBeDefined();
+  expect([machine.job.phase, ext.runs.isUnderWay('marks')]).toEqual(['idle', false]);
+});
+
 test('what waits without a task behind marks that were engraved is not taken for them', async () => {
   const { ext, machine, phone, lose } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();

@@ -22,6 +22,8 @@ describe('reports of the machine', () => {
     [['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'], { status: 'PAUSE_PROCESS', isPaused: true }],
     [['BEFORE_START', 'START_PROCESS', 'FINISH_PROCESS'], { step: 'Finish', isFollowed: false }],
     [['BEFORE_START', 'CANCEL_PROCESS'], { isCanceled: true, isReady: false, isFollowed: false }],
+    [['BEFORE_START', 'HEAT_STARTED', 'CANCEL_PROCESS'], { isCanceled: true, isHeating: false }],
+    [['BEFORE_START', 'HEAT_STARTED', 'DISCONNECT'], { isHeating: false }],
     [['BEFORE_START', 'S21'], { status: 'CANCEL_PROCESS', isCanceled: true, isFollowed: false }],
     [['BEFORE_START', 'DISCONNECT'], { status: 'DISCONNECT', isReady: false, isFollowed: false }],
     // Of the job before.
@@ -38,6 +40,7 @@ describe('reports of the machine', () => {
       status: controller.currentProcessStatus.value,
       step: controller.stepName.value,
       isReady: controller.showReadyPop.value,
+      isHeating: controller.pressHeatingVisible.value,
       isRunning: controller.isDeviceInProcessing.value,
       isPaused: controller.isProcessingPaused.value,
       isCanceled: controller.isProcessingCanceled.value,

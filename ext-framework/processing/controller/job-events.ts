@@ -70,6 +70,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     },
     DISCONNECT: (state) => {
       this.showReadyPop.value = false;
+      this.pressHeatingVisible.value = false;
       this.lostAt = this.currentProcessStatus.value === 'START_PROCESS' ? Date.now() : undefined;
       this.currentProcessStatus.value = state;
       this.pauseTimer();
@@ -131,6 +132,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
   }
 
   private endMonitoring(): void {
+    this.pressHeatingVisible.value = false;
     this.triggerMonitoring = false;
     this.pauseTimer();
     this.destroyProcessingEvent();

@@ -711,6 +711,19 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['start', undo, undo]);
   });
 
+  it('has a job that goes on a minute later paused, but only once: then somebody at the machine wants it', async () => {
+    const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
+    report('PAUSE_PROCESS', 'T1');
+    await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await pass(60_000);
+    heard.length = 0;
+    for (const state of ['START_PROCESS', 'PAUSE_PROCESS', 'START_PROCESS']) {
+      report(state, 'T1');
+      await pass(1000);
+    }
+    expect(heard).toEqual(['pause']);
+  });
+
   it.each([
     ['goes on with a paused job', 'PAUSE_PROCESS', 'PAUSE_PROCESS'],
     ['was seen to begin a job', 'BEFORE_START', 'START_PROCESS'],

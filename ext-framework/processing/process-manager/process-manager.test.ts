@@ -234,12 +234,14 @@ describe('a job of this app', () => {
     expect(await finding).toMatchObject({ taskId: 'T2', isLocalTask: true });
   });
 
-  it('stays the active one when the job before it is reported as cancelled', async () => {
+  it('stays the active one, with its record, when the job before it is reported as cancelled', async () => {
     const { manager, report, upload } = createMachine();
     report('START_PROCESS');
     await upload('T2');
     report('CANCEL_PROCESS');
     expect(manager.activeTaskId).toBe('T2');
+    await written();
+    expect(await store.get('T2')).toBeDefined();
   });
 });
 

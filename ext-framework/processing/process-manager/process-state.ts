@@ -61,6 +61,11 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     this.uploadListeners.clear();
   }
 
+  /** Jobs wait on the machine beside the one that it is at. */
+  protected get hasQueue(): boolean {
+    return false;
+  }
+
   /** For models whose task ids need looking up. */
   resolveTaskId(taskId?: string): string {
     return taskId ?? '';
@@ -127,11 +132,13 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   private syncToDB(snapshot: ProcessingStateSnapshot): void {
     const taskId = this.getCurrentTaskId();
-    if (!taskId) return;
+    const isCancelled = snapshot.stage === 'CANCEL_PROCESS';
+    const isDuringUpload = this.uploadInFlight;
+    // Without a queue it is the job before that was cancelled then.
+    if (!taskId || (isCancelled && isDuringUpload && !this.hasQueue)) return;
     const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
     writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
-    // During an upload it is the job before that was cancelled.
-    if (snapshot.stage === 'CANCEL_PROCESS' && !this.uploadInFlight) this.activeTaskId = undefined;
+    if (isCancelled && !isDuringUpload) this.activeTaskId = undefined;
   }
 
   // The time that the machine has worked on the job.

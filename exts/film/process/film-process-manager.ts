@@ -6,6 +6,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { type Command, PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
@@ -211,6 +212,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     } catch (error) {
       if (signal.aborted) {
         logger.log('传输被取消（abort），不创建任务');
+        if (error instanceof UnansweredError) this.ext.taskController.unlisted.withdrawNext();
         return CANCELLED_START;
       }
       logger.warn('失败: ', error);

@@ -1,10 +1,16 @@
+import { hasPassed } from '@/common/timing';
 import type { FilmPrinter } from '../film-printer';
 import type { FilmTaskRecord, LocalTaskListSnapshot } from './film-task';
 import { isOfPrinter, type PrinterTasks } from './reconcile';
 
+/** For so long a cancelled print may turn up: the link may be lost meanwhile. */
+const WITHDRAWN_MS = 600_000;
+
 /** Tasks of this phone that the printer has, and the phone's list of running ones has not. */
 export class UnlistedTasks {
   private creating = 0;
+  /** When a print was cancelled of which nobody knows whether the printer makes it. */
+  private withdrawnAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly ext: FilmPrinter) {}
 
@@ -25,11 +31,27 @@ export class UnlistedTasks {
     for (const task of unknown) {
       const { snCode } = deviceInfo;
       const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
+      // It may have been made since the lists were read.
+      const isListed = await processingTaskBridge.getTaskDetail(task.id);
       await processingTaskBridge.addPVTask(record);
+      if (!isListed) this.endWithdrawn(task.id);
     }
     for (const { id } of missing) running.add(id);
     const { processingTasks, historyTasks } = await processingTaskBridge.getLocalTasks();
     return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
+  }
+
+  /** The printer may make a cancelled print all the same: it is taken back as soon as the printer tells of it. */
+  withdrawNext(): void {
+    this.withdrawnAt = Date.now();
+  }
+
+  private endWithdrawn(taskId: string): void {
+    const { processor } = this.ext;
+    if (hasPassed(WITHDRAWN_MS, this.withdrawnAt)) return;
+    this.withdrawnAt = Number.NEGATIVE_INFINITY;
+    const failed = (error: unknown) => this.ext.logError('the printer keeps a cancelled task', error);
+    processor.takeBack(taskId).catch(failed);
   }
 
   /** Until the work is done, the printer has a task that is in no list yet. */

@@ -4,6 +4,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { TransferLeft } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
@@ -129,8 +130,9 @@ export class Engraving {
     } else if (ext.connected) await this.abandon();
   }
 
-  private withdraw(): void {
-    this.wish.abort(new Error('the marks were cancelled'));
+  private withdraw(reason = new Error('the marks were cancelled')): void {
+    this.wish.abort(reason);
+    this.upload?.cancel(reason);
   }
 
   /** The marks of an earlier calibration say nothing about the next one. */
@@ -155,6 +157,8 @@ export class Engraving {
       whenOpenedOrLost(ext, ({ code }) => {
         if (code === linkLost.code) {
           this.isLeft = true;
+          // What has not been sent yet would have nobody to end it.
+          this.withdraw(new TransferLeft(linkLost));
           warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
           void this.endQuietly('none');
           return;

@@ -5,12 +5,14 @@ import { createFakeLaser, useFakePage } from '../fake-laser';
 
 useFakePage();
 
-test.each<[ReportedState, string]>([
+test.each<[ReportedState, string, isLocalConnected?: boolean]>([
   ['DISCONNECT', 'COMMON_DISCONNECTED'],
   ['START_PROCESS', 'COMMON_BUSY'],
   ['UPGRADE', 'COMMON_FIRMWARE_UPGRADING'],
-])('in the state %s an update is refused as %s', async (currentStatus, code) => {
+  ['IDLE', 'COMMON_CLOUD_ONLY', false],
+])('in the state %s an update is refused as %s', async (currentStatus, code, isLocalConnected = true) => {
   const ext = createFakeLaser();
+  ext.connector = { isCloudConnected: true, isLocalConnected } as never;
   ext.connected = currentStatus !== 'DISCONNECT';
   ext.deviceInfo = { currentStatus };
   const start = vi.spyOn(ext.firmware.run, 'start');
