@@ -7,9 +7,11 @@ import {
 import { buildDisplays } from '../core/build-displays';
 import type { CanvasContext } from '../core/canvas-context';
 import type { Display } from '../displays/display';
+import { removeInvalidDisplays } from '../displays/display-tree';
 import { boundsToRect } from '../geometry/rects';
 import { createGroup } from '../selection/groups';
 import type { DisplayJSON } from '../vocab/display-json';
+import { SubEditMode } from '../vocab/tools';
 import { putOnTop, replaceDisplays } from './replace-displays';
 
 export interface ArrayResult {
@@ -44,6 +46,8 @@ export class ArrayCopies {
     const { creator, context } = this;
     const { scene, selection, view } = context;
     const { displays, transformer } = selection;
+    // A picture and the mask that is fitted to it go back into each other: neither can be replaced.
+    if (context.modes.curSubEditModeName === SubEditMode.BITMAP_MASK) return;
     if (displays.length === 0 || displays.some(({ isPart }) => isPart)) return;
     this.showSources();
     this.sources = [...displays];
@@ -53,11 +57,13 @@ export class ArrayCopies {
     const records = displays.map((display) => scene.record(display, { texture: true }));
     const box = boundsToRect(transformer.worldGroupBounds);
     for (const copy of creator.create(kind as 'createLinerArrays', records, box, params as LinearOptions)) {
-      const copies = buildDisplays(context, {
+      const built = buildDisplays(context, {
         displayJSONs: copy,
         forceUpdateCompProcessId: true,
         updateChildrenID: true,
       });
+      // An empty text would be none after undo and redo.
+      const copies = removeInvalidDisplays(built).validDisplays;
       scene.prepare(copies);
       for (const display of copies as Entering[]) {
         // No part of the design yet.

@@ -12,6 +12,7 @@ import { operationNoticesApi } from './text-notices';
 import {
   type Attributes,
   applyTextAnchorFixup,
+  keepPartLayers,
   type UpdateOptions,
   updateDisplayProcessParams,
   updateDisplays,
@@ -120,7 +121,10 @@ export function attributesApi(context: CanvasContext) {
       const displays = [...new Set(entries.flatMap((entry) => entry.displays))];
       if (displays.length === 0) return;
       changes.run({ displays, attributes: 'all', needRecord }, () => {
-        for (const entry of entries) for (const display of entry.displays) display.parseJSON(entry.attr);
+        for (const { attr, displays: changed } of entries) {
+          for (const display of changed) display.parseJSON(attr);
+          keepPartLayers(changed, attr);
+        }
       });
     },
 

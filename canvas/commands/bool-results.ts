@@ -1,5 +1,6 @@
 import type { CanvasContext } from '../core/canvas-context';
 import { byOrder } from '../core/display-order';
+import { resolveWhole } from '../core/end-edit';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import { ComposedDisplay, hasPicture } from '../displays/component/composed-display';
 import { isFilled, lookOf } from '../displays/compound-path';
@@ -10,7 +11,7 @@ import { getDisplayStyleRecord } from '../displays/style-record';
 import { TextDisplay } from '../displays/text/text-display';
 import { matrixIn } from '../displays/transforms';
 import { BoolOp, type PathInfo } from '../geometry/bool-op';
-import { windHoles } from '../geometry/contour-direction';
+import { windForward, windHoles } from '../geometry/contour-direction';
 import { FillRule } from '../geometry/fill-rule';
 import { toKitTransform } from '../geometry/kit-paths';
 import { IDENTITY, relativeMatrix } from '../geometry/matrix';
@@ -53,12 +54,12 @@ export function judgeIsFill(op: BoolOp, displays: readonly Display[]): boolean {
   return op === BoolOp.DIFFERENCE && !!bottom && isFilled(bottom);
 }
 
-/** Parts of a component may have fill rules of their own, and become one path: their holes stay open by any. */
+/** Parts of a component may have fill rules of their own, and become one path: only their holes stay open, by any rule. */
 const outlineText = (display: OutlinedDisplay): string =>
   display instanceof ComposedDisplay
     ? display
         .componentToPaths(false)
-        .map(({ path, fillRule }) => (fillRule === FillRule.EVENODD ? windHoles(path) : path))
+        .map(({ path, fillRule }) => windForward(fillRule === FillRule.EVENODD ? windHoles(path) : path))
         .join('')
     : display.toPathData().toString();
 
@@ -120,8 +121,8 @@ export function drawBoolResult(
   // The contours of a result never cross, but may run the same way round: only so do its holes stay open.
   { selectedIDs, selectedIds, inheritAttr, fillRule = FillRule.EVENODD, ...info }: BoolResultInfo = {},
 ): Display | null {
-  const { config, scene } = context;
-  const old = scene.query({ scope: 'all', ids: selectedIDs ?? selectedIds ?? [] });
+  const { config } = context;
+  const old = resolveWhole(context, selectedIDs ?? selectedIds ?? []);
   const { fillColor, lineColor } = config.displayConfig;
   const { layerTag, layerColor, visible, isFill = judgeIsFill(op, old) } = info;
   const record: DisplayPatch = {

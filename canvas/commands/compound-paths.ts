@@ -1,6 +1,7 @@
 import type { CanvasContext } from '../core/canvas-context';
 import { byOrder, orderStep } from '../core/display-order';
-import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
+import { resolveWhole } from '../core/end-edit';
+import type { DisplayQuery } from '../core/resolve-displays';
 import { isGroupTag } from '../core/tables';
 import { hasPicture } from '../displays/component/composed-display';
 import { buildCompoundPathDisplay, isFilled, leavesOf } from '../displays/compound-path';
@@ -23,11 +24,15 @@ const isWaiting = (display: Display) =>
   leavesOf(display).some((leaf) => leaf instanceof TextDisplay && leaf.isFontMissing);
 
 const hasOutline = (display: Display): display is OutlinedDisplay =>
-  !display.isPart && !hasPicture(display) && 'toPathData' in display && !isWaiting(display);
+  !display.isPart &&
+  !hasPicture(display) &&
+  'toPathData' in display &&
+  leavesOf(display).length > 0 &&
+  !isWaiting(display);
 
 /** Displays without pictures, from the bottom up. */
 const outlined = (context: CanvasContext, query: DisplayQuery) =>
-  resolveDisplays(context, query).filter(hasOutline).sort(byOrder);
+  resolveWhole(context, query).filter(hasOutline).sort(byOrder);
 
 /** One path of all contours: where they overlap there are holes. */
 export function makeCompoundPath(
@@ -48,10 +53,12 @@ export function makeCompoundPath(
   return compound;
 }
 
-/** One path has one fill and one fill rule: a component with areas becomes a path for each of its parts. */
+/** One path has one fill, fill rule and layer: a component with areas or several layers becomes a path for each part. */
 function pathsOf(display: OutlinedDisplay, { view }: CanvasContext): Display[] {
   const { groupTag: _own, ...style } = getDisplayStyleRecord(display);
-  const parts = (isFilled(display) ? leavesOf(display) : [display]) as OutlinedDisplay[];
+  const leaves = leavesOf(display);
+  const isSplit = isFilled(display) || new Set(leaves.map(({ layerTag }) => layerTag)).size > 1;
+  const parts = (isSplit ? leaves : [display]) as OutlinedDisplay[];
   const step = orderStep(parts.length);
   return parts.flatMap((part, at) => {
     const { fillRule } = part as { fillRule?: FillRule };
@@ -140,7 +147,7 @@ export function releaseCompoundPath(
   query: DisplayQuery = 'selected',
   options?: ReplaceOptions,
 ): Display[] {
-  const displays = resolveDisplays(context, query).filter(
+  const displays = resolveWhole(context, query).filter(
     (display): display is PathDisplay | TextDisplay =>
       (display instanceof TextDisplay && !isWaiting(display)) ||
       (display instanceof PathDisplay && display.isCompoundPath),
@@ -153,7 +160,7 @@ export function releaseText(
   query: DisplayQuery = 'selected',
   options?: ReplaceOptions,
 ): Display[] {
-  const texts = resolveDisplays(context, query).filter(
+  const texts = resolveWhole(context, query).filter(
     (display): display is TextDisplay =>
       display instanceof TextDisplay && !isWaiting(display) && signsOf(display).length > 1,
   );

@@ -1,6 +1,8 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext, Change } from '../core/canvas-context';
 import { createGroupEntry, type GroupEntry } from '../core/tables';
+import type { KComponent } from '../displays/component/component-display';
+import type { ComponentPart } from '../displays/component/component-leaves';
 import type { Display } from '../displays/display';
 
 const log = createTaggedLogger('[canvas]');
@@ -92,10 +94,22 @@ export function toggleState(
   changes.run({ type, displays: changed, attributes: state.own }, () => {
     for (const tag of tags) setGroupAttributes(context, tag, state.onGroup(value));
     scene.refreshAttributes(single, state.refresh(value));
-    if (name === 'visible') notifyVisible(context, displays, value);
-    else refreshLockStyle(context);
+    if (name === 'visible') {
+      keepHiddenParts(single);
+      notifyVisible(context, displays, value);
+    } else refreshLockStyle(context);
   });
   return value;
+}
+
+/** A component makes its parts anew with every prop: what was hidden must not show then, and be made. */
+function keepHiddenParts(displays: readonly ComponentPart[]): void {
+  for (const { rootComponentId, processId, visibleState, getRoot } of displays) {
+    const root = rootComponentId ? (getRoot?.() as KComponent | undefined) : undefined;
+    // Groups and layers hide the component as a whole.
+    root?.setComponentProcessConfig(processId, { visible: visibleState, visibleState });
+    root?.addHitArea();
+  }
 }
 
 /** Every display, group and layer is switched on. */

@@ -179,12 +179,37 @@ test('a plate with a text on it becomes paths of which only the text is filled',
   ]);
 });
 
-test('the holes in the parts of a component stay open in what it is united to', () => {
+// A mirrored part runs the other way.
+const OVERLAPPING = ['M0,0H30V30H0Z', 'M10,10V40H40V10Z'];
+test.each([
+  ['the holes in its parts stay open', 'evenodd', ['M0,0H30V30H0ZM10,10H20V20H10Z'], 3],
+  ['there are none where its parts overlap', 'nonzero', OVERLAPPING, 2],
+  ['there are none by the other fill rule', 'evenodd', OVERLAPPING, 2],
+])('in what a component is united to, %s', (_, fillRule, paths, contours) => {
   const { canvas } = driver;
-  const dPath = 'M0,0H30V30H0ZM10,10H20V20H10Z';
-  const template = [{ id: 'ring', type: 'PATH', dPath, fillRule: 'evenodd' }];
+  const template = paths.map((dPath) => ({ type: 'PATH', dPath, fillRule }));
   driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template, offsetX: 200, offsetY: 200 }]);
   canvas.selectSpecDisplays(['c', 'component']);
   const { skiaData } = canvas.getBoolEleInfo('union', undefined, { mode: 'skia' });
-  expect(canvas.getPathPoints(boolOp(skiaData!).dPath)).toHaveLength(3);
+  expect(canvas.getPathPoints(boolOp(skiaData!).dPath)).toHaveLength(contours);
+});
+
+test('a component that shows nothing stays when all others become paths', () => {
+  const { canvas } = driver;
+  const template = [rect('one', 0, 1, { visible: false, visibleState: false })];
+  driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template }]);
+  canvas.toPath(['c', 'component']);
+  expect(driver.records()).toContainEqual(expect.objectContaining({ id: 'component' }));
+});
+
+test('parts on several layers become paths that stay there', () => {
+  const { canvas } = driver;
+  const template = [rect('one', 0, 1), rect('other', 50, 2)];
+  driver.load([{ ...LAYER, id: 'component', type: 'COMPONENT', template }]);
+  const red = { layerTag: '#fe0002', layerColor: '#fe0002' };
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component' });
+  canvas.selected = canvas.modeManager.curSubEditMode!.selectScope.slice(1) as typeof canvas.selected;
+  canvas.updateSelectedAttributes(red);
+  canvas.onEsc();
+  expect(canvas.toPath(['component'])).toMatchObject([LAYER, red]);
 });

@@ -141,7 +141,7 @@ function setAttributes(context: CanvasContext, displays: Updated[], attributes: 
 }
 
 /** A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole. */
-function keepPartLayers(displays: readonly Updated[], attributes: Attributes): void {
+export function keepPartLayers(displays: readonly Updated[], attributes: Attributes): void {
   const layer = pickFields(attributes, ['layerTag', 'layerColor']);
   if (Object.keys(layer).length === 0) return;
   for (const display of displays) {

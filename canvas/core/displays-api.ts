@@ -8,7 +8,7 @@ import { type BuildRequest, buildDisplays, replaceKComponentProcessId } from './
 import type { AddOptions, CanvasContext } from './canvas-context';
 import type { DisplayQueryOptions } from './canvas-options';
 import { byOrder, topOrder } from './display-order';
-import { endEdit } from './end-edit';
+import { endEdit, resolveWhole } from './end-edit';
 import { type RemoveOptions, removeDisplays } from './remove-displays';
 import { type DisplayQuery, resolveDisplays } from './resolve-displays';
 
@@ -93,7 +93,9 @@ export function displaysApi(context: CanvasContext) {
       options?: RemoveOptions,
     ) {
       if (query === 'all') endEdit(context, needRecord);
-      return removeDisplays(context, resolveDisplays(context, query), { needRecord, needEmit, ...options });
+      // Without a record of its own, a removal is part of that of the edit's end.
+      const displays = needRecord ? resolveWhole(context, query) : resolveDisplays(context, query);
+      return removeDisplays(context, displays, { needRecord, needEmit, ...options });
     },
     /** In a sub-edit mode what that has selected. */
     removeSelected({ needEmit = true, needRecord = true } = {}): void {

@@ -133,7 +133,7 @@ export class Scene implements CanvasScene {
   remove(displays: Display[], { deepDestroy = true }: { deepDestroy?: boolean } = {}): void {
     const { selection, view } = this.context;
     for (const display of displays) {
-      if (display.destroyed || display.isPart) continue;
+      if (display.destroyed || display.rootComponentId) continue;
       this.elementsFillMap.set(display.id, { isFill: display.isFill });
       const { parent } = display;
       display.destroy({ children: deepDestroy });

@@ -26,7 +26,9 @@ export function displaysToPathInfos(displays: readonly OutlinedDisplay[], contai
 
 /** What shows of a component is its parts: it has no look of its own. */
 export const leavesOf = (display: Display): Display[] =>
-  display.type === DisplayType.COMPONENT ? display.displays.flatMap(leavesOf) : [display];
+  display.type === DisplayType.COMPONENT
+    ? display.displays.filter(({ visible }) => visible).flatMap(leavesOf)
+    : [display];
 
 export const isFilled = (display: Display): boolean => leavesOf(display).some(({ isFill }) => isFill);
 

@@ -37,7 +37,7 @@ export class ContainerDisplay extends Display {
         child.pointEvents === PointEventsMode.ALL ||
         child.type === DisplayType.BITMAP ||
         child.type === DisplayType.COMPONENT;
-      if (!isSolid) return false;
+      if (!isSolid || !child.visible) return false;
       child.updateLocalTransform();
       return child.containsPointExact(applyMatrix(invertMatrix(child.localTransform), point));
     });

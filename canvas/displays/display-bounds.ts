@@ -70,9 +70,10 @@ export function calculateSelectedBox(
     : orientedBox(selected, rotation, out);
 }
 
-/** One level only. What a vector display or a picture is drawn with is no content of its own. */
+/** One level only, and what shows. What a vector display or a picture is drawn with is no content of its own. */
 function contentOf(display: Measurable): Measurable[] {
-  const children = display instanceof Display ? display.displays : display.children;
+  const all = display instanceof Display ? display.displays : display.children;
+  const children = all.filter(({ visible }) => visible);
   if (children.length === 0) return [display];
   return children.filter((child) => {
     const { width, height } = child.getLocalBounds();

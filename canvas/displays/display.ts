@@ -95,6 +95,8 @@ export class Display extends Container {
   customData?: Record<string, unknown>;
   processId?: string;
   rootComponentId?: string;
+  /** One that the path it belongs to has been taken apart into, while its contours are edited. */
+  isContour = false;
 
   private ownId = '';
   private ownGroupTag = '';
@@ -205,9 +207,9 @@ export class Display extends Container {
     this.position.set(this.x + to.x - from.x, this.y + to.y - from.y);
   }
 
-  /** Made by a component, which alone can replace or remove it. */
+  /** What it belongs to makes it anew: no command may put something else in its place. */
   get isPart(): boolean {
-    return !!this.rootComponentId;
+    return !!this.rootComponentId || this.isContour;
   }
 
   isFillStyleVisible(): boolean {

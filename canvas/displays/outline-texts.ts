@@ -53,7 +53,7 @@ function outlineTextsOf(display: Display, container: Container): OutlineText[] {
     return (display as TextDisplay).computedSVG.map((part) => outlineText(part, container));
   }
   if (display.displays.length > 0) {
-    return display.displays.flatMap((child) => outlineTextsOf(child, container));
+    return display.displays.flatMap((child) => (child.visible ? outlineTextsOf(child, container) : []));
   }
   return [outlineText(display as OutlinedDisplay, container)];
 }

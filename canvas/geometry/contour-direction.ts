@@ -40,12 +40,21 @@ export function windHoles(text: string): string {
   return PathData.fromCommands(wound.flat()).toString();
 }
 
-function directionOf(contour: PathData): number {
+/** Where areas that run against each other overlap, one path of both has a hole. This one runs as those of `windHoles`. */
+export function windForward(text: string): string {
+  const contours = [...parsePathString(text).iterateContoursAsPathData()];
+  if (contours.reduce((sum, contour) => sum + doubledArea(contour), 0) >= 0) return text;
+  return PathData.fromCommands(contours.flatMap(({ commands }) => reverseContour(commands))).toString();
+}
+
+const directionOf = (contour: PathData) => Math.sign(doubledArea(contour));
+
+function doubledArea(contour: PathData): number {
   const points = contour.getPoints({ minSegments: 4, maxSegments: 16 });
   let doubled = 0;
   for (let at = 0; at < points.length; at += 2) {
     const next = (at + 2) % points.length;
     doubled += points[at]! * points[next + 1]! - points[next]! * points[at + 1]!;
   }
-  return Math.sign(doubled);
+  return doubled;
 }

@@ -10,6 +10,7 @@ import type {
 } from '../core/operation-record';
 import type { ComponentPart } from '../displays/component/component-leaves';
 import type { Display } from '../displays/display';
+import { SubEditMode } from '../vocab/tools';
 import { keepSnapshots } from './moved-snapshots';
 import { OperationStack } from './operation-stack';
 import { type RedrawResult, redraw, restoreStanding } from './redraw';
@@ -188,12 +189,19 @@ export class History implements CanvasHistory {
     if (own) {
       skipRedraw = own(this.stack, record)?.skipRedraw;
     } else {
-      if (target?.subMode !== modes.curSubEditModeName) modes.updateSubEditMode(target?.subMode, record.data);
+      const subMode = target?.subMode;
+      if (subMode !== modes.curSubEditModeName && !this.hasNoParts(record, subMode))
+        modes.updateSubEditMode(subMode, record.data);
       skipRedraw = record.data?.skipRedraw;
     }
     if (!own && skipRedraw && target) restoreStanding(this.context, this.stack, record);
     if (skipRedraw === true || !record.curIDs) return undefined;
     return redraw(this.context, this.stack, record, isRedo);
+  }
+
+  /** The component whose parts were edited may have been removed without a record. */
+  private hasNoParts({ data }: OperationRecord, subMode?: SubEditMode): boolean {
+    return subMode === SubEditMode.COMPONENT_EDIT && !this.context.scene.find(String(data?.target));
   }
 
   private notify(

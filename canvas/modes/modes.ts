@@ -18,9 +18,6 @@ const CURSORS: Partial<Record<ToolMode, string>> = {
   DRAG: 'grab',
 };
 
-/** They put another display in the place of what is edited. */
-const REPLACING_MODES: readonly unknown[] = [SubEditMode.VECTOR_EDITOR, SubEditMode.COMPOUND_PATH_EDIT];
-
 /** The tool and the mode of a canvas, with what changes on it when they do. */
 export class Modes implements CanvasModes {
   readonly manager: EditModeManager;
@@ -91,7 +88,8 @@ export class Modes implements CanvasModes {
   }
 
   updateSubEditMode(name?: SubEditMode | null, options?: ModeOptions): void {
-    if (REPLACING_MODES.includes(name) && this.isPart(options?.display ?? options?.target)) return;
+    // An edit takes its display out of where it lies, and may put another one there.
+    if (name && this.isPart(options?.display ?? options?.target)) return;
     const { modeConfig } = this.manager.updateSubEditMode(name, options);
     this.context.view.displayLayer.interactiveChildren = modeConfig.enableDisplayLayerInteractive;
   }

@@ -295,3 +295,109 @@ test.each<[string, (canvas: CanvasDriver['canvas'], part: string) => unknown]>([
   canvas.finishCurMode();
   expect(parts()).toEqual([2]);
 });
+
+const HIDING = {
+  props: { isHoled: { value: false, type: 'boolean' } },
+  template: [
+    RECT,
+    {
+      type: 'COMPONENT',
+      offsetX: 60,
+      offsetY: 20,
+      visible: '{{isHoled}}' as unknown as boolean,
+      template: [{ ...RECT, offsetX: 0, offsetY: 0, isFill: true }],
+    },
+  ],
+};
+
+test.each<[string, (canvas: CanvasDriver['canvas']) => unknown]>([
+  ['nothing is done', () => {}],
+  ['it becomes paths', (canvas) => canvas.toPath()],
+  ['it falls apart', (canvas) => canvas.explodeComponent()],
+])('what a prop hides in a component is not made, also when %s', async (_, change) => {
+  load(HIDING);
+  const { canvas } = driver;
+  canvas.selectAll();
+  change(canvas);
+  const made = await canvas.getCanvasData({ path: true, excludeHidden: true });
+  expect(made.map(({ x, width }) => [x, width])).toEqual([[110, 30]]);
+});
+
+test('a part that the user has hidden stays hidden with other props', () => {
+  load({ props: { width: { value: 30 } }, template: [{ ...RECT, width: '{{width}}' }, ITEMS[2]!] });
+  const { canvas } = driver;
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component', willRecord: true });
+  const [part] = canvas.modeManager.curSubEditMode!.selectScope as KComponent[];
+  canvas.selected = [part!];
+  canvas.toggleVisibleState();
+  canvas.onEsc();
+  canvas.updateDisplayObjectsAttributes(
+    { props: { width: { value: 9 } } },
+    { displayObjectsQuery: ['component'] },
+  );
+  expect(driver.records()).toMatchObject([{ childrenJSON: [{ visible: false }, { visible: true }] }]);
+});
+
+test('a hidden part takes no room and no taps until it is shown again', () => {
+  const isHidden = { visible: false, visibleState: false };
+  // One lies in what shows of the component, the other one beside it.
+  const inside = { ...RECT, isFill: true, ...isHidden };
+  const beside = { ...RECT, offsetX: 100, ...isHidden };
+  const component = load({ template: [{ ...RECT, offsetX: 0, width: 60, height: 40 }, inside, beside] });
+  const { canvas } = driver;
+  const state = () => {
+    canvas.selected = [];
+    driver.tap(210, 75);
+    return {
+      width: Math.round(canvas.viewport.getGroupBounds([component], true).width),
+      isInsideHit: canvas.getMinDistElementByPoint({ x: 125, y: 75 }) === component,
+      isBesideHit: canvas.selected.length > 0,
+    };
+  };
+  expect(state()).toEqual({ width: 60, isInsideHit: false, isBesideHit: false });
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component' });
+  canvas.selected = canvas.modeManager.curSubEditMode!.selectScope.slice(1) as KComponent[];
+  canvas.toggleVisibleState();
+  canvas.onEsc();
+  expect(state()).toEqual({ width: 130, isInsideHit: true, isBesideHit: true });
+});
+
+test('a part that is switched on under a hidden layer shows with that layer', () => {
+  const component = load({ template: [RECT] });
+  const { canvas } = driver;
+  const showLayer = (visible: boolean) =>
+    canvas.updateDisplayObjectsAttributes(
+      { layerAttributes: { layerTag: '#000000', visible } },
+      { displayObjectsQuery: 'all' },
+    );
+  showLayer(false);
+  for (let times = 0; times < 2; times++) canvas.toggleVisibleState(component.getFlattenDisplay());
+  showLayer(true);
+  expect(driver.records()).toMatchObject([{ visible: true, childrenJSON: [{ visible: true }] }]);
+});
+
+test('a hidden component stays hidden when it falls apart', () => {
+  load({ template: [RECT] });
+  const { canvas } = driver;
+  canvas.toggleVisibleStateByIds(['component']);
+  canvas.explodeComponent({ query: ['component'] });
+  expect(driver.records()).toMatchObject([{ type: 'RECT', visible: false, visibleState: false }]);
+});
+
+test.each<[string, (canvas: CanvasDriver['canvas']) => unknown]>([
+  ['removed', (canvas) => canvas.removeElements(['component'], true)],
+  ['replaced by paths', (canvas) => canvas.toPath(['component'])],
+  ['taken apart', (canvas) => canvas.explodeComponent({ query: ['component'] })],
+])('a host may have a component %s whose parts are edited: undo brings both back', (_, change) => {
+  load({ template: [RECT] });
+  const { canvas } = driver;
+  const start = driver.records();
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'component', willRecord: true });
+  change(canvas);
+  expect(canvas.modeManager.curSubEditModeName).toBeUndefined();
+  const end = driver.records();
+  while (canvas.canUndo) canvas.undo();
+  expect(driver.records()).toEqual(start);
+  while (canvas.canRedo) canvas.redo();
+  expect(driver.records()).toEqual(end);
+});

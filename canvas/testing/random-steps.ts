@@ -64,6 +64,30 @@ export const START: DisplayPatch[] = [
     zOrder: 6,
     ...layered(LAYERS[0]!),
   },
+  {
+    type: 'COMPONENT',
+    id: 'nested',
+    offsetX: 300,
+    offsetY: 200,
+    angle: 25,
+    scale: { x: 1.2, y: 0.8 },
+    template: [
+      { type: 'RECT', id: 'plate', offsetX: 0, offsetY: 0, width: 20, height: 10, isFill: true },
+      {
+        type: 'COMPONENT',
+        id: 'inner',
+        offsetX: 10,
+        offsetY: 5,
+        angle: 15,
+        template: [
+          { type: 'RECT', offsetX: 0, offsetY: 0, width: 9, height: 9, isFill: true },
+          { type: 'PATH', offsetX: 5, offsetY: 0, dPath: 'M0,0H9V9H0Z', visible: false, visibleState: false },
+        ],
+      },
+    ],
+    zOrder: 7,
+    ...layered(LAYERS[0]!),
+  },
 ];
 
 /** Each is what one tap, drag or button of the user does. */
@@ -72,6 +96,8 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
   const point = () => [roll(380), roll(290)] as const;
   const one = <T>(list: readonly T[]) => list[roll(list.length)]!;
   const someId = () => one(driver.records().map(({ id }) => id));
+  /** One, or none in an empty design. */
+  const someIds = () => [someId()].filter((id) => id !== undefined);
   const drag = () => {
     driver.press(...point()).move(...point());
     driver.frame().move(...point());
@@ -237,13 +263,13 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
     },
     'close the gradient': () => canvas.endGradientEdit(),
     'lay copies in a grid': () => {
-      if (canvas.modeManager.curSubEditMode || canvas.selected.length > 3) return;
+      if (canvas.selected.length > 3) return;
       const grid = { colNum: 2, colSpace: roll(9), rowNum: 1, rowSpace: 0 };
       canvas.batchCreateOnTemp('createLinerArrays', grid);
       canvas.finishBatchCreate(roll(3) === 0, roll(2) === 0);
     },
     'try copies in a circle': () => {
-      if (canvas.modeManager.curSubEditMode || canvas.selected.length > 3) return;
+      if (canvas.selected.length > 3) return;
       const [x, y] = point();
       const circle = { x, y, copies: 1 + roll(3), start: roll(360), step: 60, rotateSelf: roll(2) === 0 };
       canvas.batchCreateOnTemp('createRadialArrays', circle);
@@ -285,17 +311,15 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       canvas.recordOperationLog(canvas.selected);
       canvas.createGroup();
     },
-    'make a compound path': () => {
-      if (!canvas.modeManager.curSubEditMode) canvas.makeCompoundPath();
-    },
-    'make paths': () => {
-      if (!canvas.modeManager.curSubEditMode) canvas.toPath();
-    },
-    'take apart': () => {
-      if (!canvas.modeManager.curSubEditMode) one([canvas.releaseCompoundPath, canvas.releaseText])();
-    },
+    'make a compound path': () => canvas.makeCompoundPath(),
+    'make paths': () => canvas.toPath(),
+    'take apart': () =>
+      one([canvas.releaseCompoundPath, canvas.releaseText, () => canvas.explodeComponent()])(),
+    // From a panel of the host, whatever is being edited.
+    'make a path of one': () => canvas.toPath(someIds()),
+    'remove one': () => canvas.removeElements(someIds(), true),
     unite: () => {
-      if (canvas.modeManager.curSubEditMode || canvas.selected.length < 2) return;
+      if (canvas.selected.length < 2) return;
       const op = one(['union', 'difference', 'xor'] as const);
       const info = canvas.getBoolEleInfo(op, undefined, { mode: 'skia' });
       if (info.skiaData) canvas.drawBoolResult(op, boolOp(info.skiaData).dPath, info);

@@ -346,7 +346,9 @@ export class KComponent extends ComposedDisplay {
     const settings = effectData.displayProcessConfigMap;
     const viewType = (reason as { viewType?: ViewType }).viewType ?? this.config.viewType;
     for (const leaf of this.getFlattenDisplay()) {
-      leaf.rootComponentId = this.id;
+      for (let part: Display | null = leaf; part && part !== this; part = part.parent as Display | null) {
+        part.rootComponentId = this.id;
+      }
       if (!leaf.processId || !settings[leaf.processId]) inheritProcessIds(leaf);
       if (leaf.processId) settings[leaf.processId] ??= {};
       keepStrokes(leaf, () => this.getRelativeContainer?.());

@@ -69,6 +69,10 @@ interface Recordable {
   toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON;
 }
 
+/** Whether a leaf of the component shows while that one does. */
+export const isShownIn = (leaf: Container, component: Container): boolean =>
+  leaf === component || (leaf.visible && (!leaf.parent || isShownIn(leaf.parent, component)));
+
 /** A leaf as a display of its own, which lies in the container as it shows now. */
 export function leafRecord(
   leaf: Display,
@@ -76,13 +80,17 @@ export function leafRecord(
   container: Container,
   { releaseComponent = false, texture = false },
 ): DisplayJSON {
-  const { visible, lockState, groupTag } = component;
+  const { lockState, groupTag } = component;
+  const isShown = isShownIn(leaf, component);
   const { layerTag = component.layerTag, layerColor = component.layerColor } = leaf;
   const record: DisplayPatch = {
     ...(leaf as Recordable).toJSON(container, { texture }),
-    ...{ visible, lockState, groupTag, layerTag, layerColor },
+    ...{ visible: component.visible && isShown, lockState, groupTag, layerTag, layerColor },
   };
-  if (releaseComponent) Object.assign(record, { rootComponentId: '', processId: '' });
+  if (releaseComponent) {
+    const visibleState = component.visibleState && isShown;
+    Object.assign(record, { rootComponentId: '', processId: '', visibleState });
+  }
   if (leaf.type === DisplayType.RECT && record.scale) {
     // Its width and height are those that one sees.
     record.radius = Number(record.radius) * record.scale.x;

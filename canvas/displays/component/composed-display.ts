@@ -10,7 +10,7 @@ import { ContainerDisplay } from '../container-display';
 import type { Display } from '../display';
 import type { OutlinedDisplay } from '../display-paths';
 import { matrixIn } from '../transforms';
-import { type ComponentPart, leafRecord } from './component-leaves';
+import { type ComponentPart, isShownIn, leafRecord } from './component-leaves';
 import { FRAME } from './frame';
 
 type Leaf = ComponentPart & {
@@ -45,8 +45,9 @@ export class ComposedDisplay extends ContainerDisplay {
     });
   }
 
-  getOutputElements(): Display[] {
-    return this.getFlattenDisplay();
+  /** Without those that don't show, alone or with what they lie in. */
+  getOutputElements(): Leaf[] {
+    return this.getFlattenDisplay().filter((leaf) => isShownIn(leaf, this));
   }
 
   getInteractiveChildren(): Display[] {
@@ -72,7 +73,7 @@ export class ComposedDisplay extends ContainerDisplay {
   private leafPaths(relative: boolean): { path: PathData; fillRule?: FillRule }[] {
     const around = (this.parent && this.getRelativeContainer?.()) || FRAME;
     const container = relative ? around : this;
-    return (this.getFlattenDisplay() as (OutlinedDisplay & { fillRule?: FillRule })[]).map((leaf) => ({
+    return (this.getOutputElements() as (OutlinedDisplay & { fillRule?: FillRule })[]).map((leaf) => ({
       path: leaf.toPathData().transform(matrixIn(leaf, container)),
       fillRule: leaf.fillRule,
     }));
@@ -83,11 +84,11 @@ export class ComposedDisplay extends ContainerDisplay {
   }
 
   getRealPoints(relativeContainer?: Container): Point[][] {
-    return this.getFlattenDisplay().flatMap((leaf) => leaf.getRealPoints?.(relativeContainer) ?? []);
+    return this.getOutputElements().flatMap((leaf) => leaf.getRealPoints?.(relativeContainer) ?? []);
   }
 
   getRealBounds(bounds: Bounds = emptyBounds()): Bounds {
-    for (const leaf of this.getFlattenDisplay()) leaf.getRealBounds?.(bounds);
+    for (const leaf of this.getOutputElements()) leaf.getRealBounds?.(bounds);
     return bounds;
   }
 

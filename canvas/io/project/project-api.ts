@@ -1,6 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
+import { resolveWhole } from '../../core/end-edit';
 import { removeDisplays } from '../../core/remove-displays';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import type { Display } from '../../displays/display';
@@ -84,7 +85,7 @@ export function projectApi(context: CanvasContext) {
 
     /** The parts of components become displays of their own, in one step. */
     explodeComponent({ query = 'selected' }: { query?: DisplayQuery } = {}): DisplayJSON[] {
-      const components = resolveDisplays(context, query).filter(isComposed);
+      const components = resolveWhole(context, query).filter(isComposed);
       if (components.length === 0) return [];
       let ids: string[] = [];
       changes.run({ type: 'add', displays: () => scene.query({ ids }) }, () => {

@@ -133,6 +133,17 @@ test('a group that is made of picture and mask ends with the edit', () => {
   expect(canvas.getGroupMap()).toEqual({});
 });
 
+test('no copies take the place of a picture or its mask while they are edited', () => {
+  const { canvas } = driver;
+  canvas.selectSpecDisplays(['photo', 'shape']);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.selected = [canvas.modeManager.curSubEditMode!.selectScope[1] as Display];
+  canvas.batchCreateOnTemp('createLinerArrays', { colNum: 2, colSpace: 1, rowNum: 1, rowSpace: 1 });
+  canvas.finishBatchCreate(false);
+  canvas.endEditMaskAction();
+  expect(driver.records()).toMatchObject([{ id: 'below' }, { id: 'photo', mask: { id: 'shape' } }]);
+});
+
 test('pictures and shapes of a component stay in it', () => {
   const { canvas } = driver;
   driver.load([{ type: 'COMPONENT', id: 'component', template: driver.records() }]);

@@ -210,7 +210,7 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
     const { paths, target } = this;
     // Where the path shows a fill, its contours can be pressed anywhere inside of them.
     const pointEvents = target?.hasVisibleFill() ? PointEventsMode.ALL : PointEventsMode.VISIBLE_PAINTED;
-    for (const contour of paths) contour.pointEvents = pointEvents;
+    for (const contour of paths) Object.assign(contour, { pointEvents, isContour: true });
     // Counted when contours come or go, not while they are dragged.
     const count = () => paths.reduce((sum, path) => sum + (path as PathDisplay).countGraphicsPoints(), 0);
     this.isLive =
