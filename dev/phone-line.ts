@@ -14,10 +14,6 @@ interface Reply {
   data?: { id: number; code: number; data?: unknown; message?: string };
 }
 
-interface Notice<T> {
-  value?: { name?: string; payload?: T };
-}
-
 /** Calls the app that is open on the simulated phone, as its native screens do. */
 export class PhoneLine {
   private readonly socket = new WebSocket(`ws://${host}:${RELAY_PORT}`);
@@ -50,10 +46,9 @@ export class PhoneLine {
   /** The last push of a name that the app has sent to the native screens. */
   async lastPush<T>(name: string): Promise<T | undefined> {
     const id = ++this.lastId;
-    const request = { id, service: 'kwsExtService', method: 'getNotices', params: [] };
+    const request = { id, service: 'kwsExtService', method: 'getLastNotice', params: [name] };
     const { data } = await this.send(String(id), request);
-    const notices = (data?.data ?? []) as Notice<T>[];
-    return notices.findLast(({ value }) => value?.name === name)?.value?.payload;
+    return (data?.data as { payload?: T } | undefined)?.payload;
   }
 
   private async send(id: string, message: object): Promise<Reply> {

@@ -25,7 +25,8 @@ export function kwsExtService({ notices, keptNotices }: PhoneContext): NativeSer
     };
   return {
     ...Object.fromEntries(NOTICES.map((method) => [method, record(method)])),
-    /** For developer pages: everything that was pushed so far. */
-    getNotices: () => notices,
+    /** For developer pages, which ask each second: all notices together soon are megabytes. */
+    getLastNotice: ([name]: [string]) =>
+      notices.findLast(({ value }) => (value as { name?: string } | undefined)?.name === name)?.value,
   };
 }
