@@ -86,6 +86,9 @@ export class GraphicView {
     const { mesh } = this.stroke;
     mesh.visible = true;
     const paint = owner.displayStyle!.stroke!;
+    // One outside of a dense path is not cut off at the outline: the fill covers what lies within.
+    const place = this.fill && paint.alignment !== 1 ? 1 : 0;
+    if (owner.getChildIndex(mesh) !== place) owner.setChildIndex(mesh, place);
     const isNew = mesh.follow(shape, owner.getRelativeTransform(), paint);
     if (mesh.isMakeshift) this.drawAgainWithKit();
     this.paint(this.stroke, paint, isNew, () => owner.getStrokeGradientTexture());

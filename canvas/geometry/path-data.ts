@@ -8,6 +8,7 @@ import {
   toKitStrokeOptions,
   toKitTransform,
 } from './kit-paths';
+import { strokeKitPath } from './kit-strokes';
 import { log } from './log';
 import { CommandCounter, ControlPointBounds, CurveBounds } from './measuring-recorders';
 import { commandEndPoint, type PathCommand } from './path-command';
@@ -369,8 +370,7 @@ export class PathData {
     // The kit takes 0 for a missing width, and that for 1.
     if (options.width === 0) return this.replace([]);
     const text = withKitPaths((keep) => {
-      const path = keep(pathDataToKitPath(this));
-      computed(path.stroke(this._toSkStrokeOpts(options)), 'stroke');
+      const path = strokeKitPath(keep(pathDataToKitPath(this)), this._toSkStrokeOpts(options), keep);
       if (simplifyIntersect) computed(path.simplify(), 'simplify');
       return kitPathText(path);
     });

@@ -29,6 +29,19 @@ test.each([
   expect(await offsetPath(path, { ...options, boolService: new BoolComputeService() })).toEqual(now);
 });
 
+const DOT = 'M0,0a1,1 0 1 1 2,0a1,1 0 1 1 -2,0';
+
+test.each([
+  ['a dot grows as a whole, and stays round', `${DOT}Z`, 10, Math.PI * 11 ** 2],
+  ['a dot is gone when it shrinks', `${DOT}Z`, -10, 0],
+  // Two circles of radius 3.1, whose centres lie 2 apart.
+  ['an eight grows around both halves', `${DOT}a1,1 0 1 0 -2,0a1,1 0 1 0 2,0Z`, 2.1, 42.4],
+])('what is smaller than the offset: %s', (_, text, offset, area) => {
+  const small = { data: parsePathString(text) };
+  const { dPath, fillRule } = offsetPathSync(small, { offset, keepInner: true, usePotrace: false });
+  expect(pathArea(dPath, fillRule)).toBeCloseTo(area, 0);
+});
+
 test.each([
   [2, { join: 'round' }, 40 * 40 + 4 * 40 * 2 + Math.PI * 4],
   [-2, {}, 36 * 36],

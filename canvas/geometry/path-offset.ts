@@ -4,9 +4,10 @@ import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp }
 import { FillRule } from './fill-rule';
 import { kitPathText } from './kit-path-text';
 import { type PathRecord, toFillRule, toKitPath, toKitTransform } from './kit-paths';
+import { strokeKitPath } from './kit-strokes';
 import { log } from './log';
 import { scaling } from './matrix';
-import { type PathData, parsePathString } from './path-data';
+import { PathData, parsePathString } from './path-data';
 import { type Later, runLater, runNow, type Steps, settled } from './steps';
 import type { Size } from './types';
 
@@ -90,7 +91,7 @@ export function* offsetSteps(
   path.data = path.data.clone().closeMeetingEnds();
   if (offset === 0) return withKitPaths((keep) => toResult(keep(toKitPath({ path }))));
   const byKit = () => generateStrokeBySkia(path, offset, strokeOpts);
-  const byPotrace = () => getPotraceStroke(path, getStrokePathByPotrace);
+  const byPotrace = () => getPotraceStroke(path, offset, getStrokePathByPotrace);
   // Each way of stroking stands in for the other one.
   const stroke = isTraced ? ((yield* byPotrace()) ?? byKit()) : (byKit() ?? (yield* byPotrace()));
   if (!stroke) throw new Error('The stroke for a path offset could not be made');
@@ -114,6 +115,18 @@ export function* offsetSteps(
   );
 }
 
+/** For painters: their stroke of a dot that is smaller than the stroke is wide has a hole, unless the dot is a polygon. */
+export function withoutTightCurves(path: PathData, strokeWidth: number): PathData {
+  let isSame = true;
+  const contours = [...path.iterateContoursAsPathData()].map((contour) => {
+    const { width, height } = contour.getCurveBounds();
+    if (Math.max(width, height) >= strokeWidth) return contour;
+    isSame = false;
+    return contour.convertToLines({ minSegments: 8 });
+  });
+  return isSame ? path : PathData.fromCommands(contours.flatMap(({ commands }) => commands));
+}
+
 /** The outline of the stroke that covers the offset on both sides; nothing when the kit cannot compute it. */
 function generateStrokeBySkia(
   path: PathObject,
@@ -123,9 +136,9 @@ function generateStrokeBySkia(
   const { width, height } = shapeSize(path);
   const zoom = Math.min(width, height) < SMALL_SHAPE ? SMALL_SHAPE_ZOOM : 1;
   return withKitPaths((keep) => {
-    const stroke = keep(toKitPath({ path }));
-    stroke.transform(...toKitTransform(scaling(zoom)));
-    if (!stroke.stroke({ ...strokeOpts, width: 2 * Math.abs(offset) * zoom }) || !stroke.simplify()) {
+    const line = keep(toKitPath({ path })).transform(...toKitTransform(scaling(zoom)));
+    const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) * zoom }, keep);
+    if (!stroke.simplify()) {
       log.warn('The kit could not stroke a path:', path.data.toString());
       return undefined;
     }
@@ -137,9 +150,11 @@ function generateStrokeBySkia(
 /** Traced once for each path: a stroke serves both directions. */
 function* getPotraceStroke(
   path: PathObject,
+  offset: number,
   getStrokePathByPotrace: ((text: string) => Later<PathData | undefined>) | undefined,
 ): Steps<BoolResult | undefined> {
-  path.strokePath ??= yield* settled(getStrokePathByPotrace?.(path.data.toString()));
+  const line = () => withoutTightCurves(path.data, 2 * Math.abs(offset)).toString();
+  path.strokePath ??= yield* settled(getStrokePathByPotrace?.(line()));
   if (!path.strokePath) return undefined;
   return { dPath: path.strokePath.toString(), fillRule: path.fillRule ?? FillRule.NONZERO };
 }

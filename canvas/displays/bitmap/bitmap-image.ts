@@ -3,9 +3,17 @@ import type { BitmapDisplay } from './bitmap-display';
 import { applyDotScreen } from './effects/dot-screen';
 import { createCanvas } from './image-conversion';
 
+/** Leaves what the picture's mask shows, in the picture's own coordinates. */
+export function clipToMask(context: CanvasRenderingContext2D, bitmap: BitmapDisplay): void {
+  const { maskObject } = bitmap;
+  if (!maskObject) return;
+  const cut = maskObject.toPathData().transform(matrixIn(maskObject, bitmap));
+  context.clip(new Path2D(cut.toString()), maskObject.fillRule);
+}
+
 /** What one sees of a picture, cut out by its mask, in stored pixels. */
 export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
-  const { maskObject, resourceScale } = bitmap;
+  const { resourceScale } = bitmap;
   const { x, y, width, height } = bitmap.getMaskedLocalBounds();
   const { canvas, context } = createCanvas({
     width: Math.max(1, Math.ceil(width * resourceScale.x)),
@@ -15,10 +23,7 @@ export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   if (!image) return canvas;
   context.scale(resourceScale.x, resourceScale.y);
   context.translate(-x, -y);
-  if (maskObject) {
-    const cut = maskObject.toPathData().transform(matrixIn(maskObject, bitmap));
-    context.clip(new Path2D(cut.toString()), maskObject.fillRule);
-  }
+  clipToMask(context, bitmap);
   const whole = bitmap.getLocalBounds();
   context.drawImage(image, 0, 0, whole.width, whole.height);
   if (bitmap.filterList.includes('dot')) {

@@ -143,6 +143,23 @@ test('a picture brings its own white ink, except where something lies over it', 
   ).toEqual(['white', 'black', 'black', 'black']);
 });
 
+test('no white ink lies where a picture with ink of its own is cut away', async () => {
+  const base64 = imageToDataURL(createCanvas({ width: 20, height: 10 }).canvas);
+  const extraChannels = [{ name: 'W1', data: URL.createObjectURL(new Blob([new Uint8Array(200)])) }];
+  const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 10, height: 10 };
+  const [bitmap] = canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', base64, x: 40, y: 40, extraChannels, mask },
+  ]);
+  await bitmap!.asyncRenderComputeTask();
+  const { binaryCanvas } = await print({ binaryImg: { enabled: true, bitmapAreaType: 'spot-W1' } });
+  expect(
+    colorsOf(binaryCanvas!, [
+      [5, 25],
+      [15, 25],
+    ]),
+  ).toEqual(['black', 'white']);
+});
+
 test.each(['pixi', 'svg-canvas'] as const)(
   'a photo that was just added is printed whole: %s',
   async (mode) => {
@@ -235,6 +252,29 @@ test('a stroke has a corner where its path ends in its beginning, as letters do'
   canvas.addDisplayToContainerByJSON([{ ...PRINTED, dPath: 'M0,0L20,0L20,20L0,20L0,0', stroke }]);
   for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
     expect(colorsOf((await print({ objShot: { mode } })).canvas, [[0.5, 0.5]]), mode).toEqual(['red']);
+  }
+});
+
+test('a stroke has no hole around a dot that is smaller than the stroke is wide, as that of a letter', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 1 };
+  const dot = 'M31,10C31,10.5 30.5,11 30,11S29,10.5 29,10S29.5,9 30,9S31,9.5 31,10Z';
+  canvas.addDisplayToContainerByJSON([{ ...PRINTED, dPath: `M0,0L20,0L20,20L0,20Z${dot}`, stroke }]);
+  for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
+    expect(colorsOf((await print({ objShot: { mode } })).canvas, [[35.3, 13.5]]), mode).toEqual(['red']);
+  }
+});
+
+test('a stroke outside leaves a dense shape as it is, however near its arms lie to each other', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 1 };
+  const fill = { visible: true, color: 0 };
+  const dPath = `M0,0H4V16H5V0H9V20${'h-0.0225'.repeat(400)}Z`;
+  canvas.addDisplayToContainerByJSON([{ ...PRINTED, dPath, fill, stroke }]);
+  for (const mode of ['pixi', 'svg-canvas'] as const) {
+    expect(colorsOf((await print({ objShot: { mode } })).canvas, [[5.5, 8.5]]), mode).toEqual(['black']);
   }
 });
 

@@ -2,6 +2,7 @@ import { isRecord } from '@/common/records';
 import type { CanvasContext } from '../../core/canvas-context';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { clipToMask } from '../../displays/bitmap/bitmap-image';
 import { createCanvas, imageDataToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
@@ -108,6 +109,7 @@ async function paintWhiteChannels(
     const { width, height } = bitmap.getLocalBounds();
     painter.save();
     painter.transform(...matrixToArray(matrixIn(bitmap, view)));
+    clipToMask(painter, bitmap);
     painter.drawImage(image, 0, 0, width, height);
     painter.restore();
   }

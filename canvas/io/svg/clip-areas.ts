@@ -38,6 +38,17 @@ export function combineAreas(one: Area, other: Area, operation: Operation): Area
   }
 }
 
+/** In pairs: one that grows with every step makes each further step slower. */
+export function uniteAreas(areas: readonly Area[]): Area {
+  const united = [...areas];
+  for (let gap = 1; gap < united.length; gap *= 2) {
+    for (let at = 0; at + gap < united.length; at += 2 * gap) {
+      united[at] = combineAreas(united[at]!, united[at + gap]!, 'UNION');
+    }
+  }
+  return united[0]!;
+}
+
 function combine(one: Area, other: Area, operation: Operation): Area {
   return withKitPaths((keep, kit) => {
     const path = keep(toKitPath({ path: one }));

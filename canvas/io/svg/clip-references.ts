@@ -1,9 +1,9 @@
 import { createTaggedLogger } from '@/common/log';
 import { FillRule } from '../../geometry/fill-rule';
-import { IDENTITY, multiplyMatrices } from '../../geometry/matrix';
+import { IDENTITY, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import { PathData } from '../../geometry/path-data';
 import type { Matrix } from '../../geometry/types';
-import { type Area, combineAreas } from './clip-areas';
+import { type Area, combineAreas, uniteAreas } from './clip-areas';
 import { readCssColor } from './css-colors';
 
 const log = createTaggedLogger('[svg]');
@@ -24,6 +24,9 @@ interface Part extends Area {
 
 /** What the clip paths and masks of a drawing leave of its elements. */
 export class ClipReferences {
+  /** Hundreds of elements may share one that takes a second to compute. */
+  private readonly lastAreas = new Map<Element, { place: string; area: Area }>();
+
   constructor(
     private readonly content: SVGSVGElement,
     private readonly reader: ElementReader,
@@ -68,13 +71,12 @@ export class ClipReferences {
     const toElement = isShare ? { a: width, b: 0, c: 0, d: height, tx: x, ty: y } : IDENTITY;
     const lightOf = getComputedStyle(target).maskType === 'alpha' ? opacityOf : brightnessOf;
     const toDrawing = multiplyMatrices(matrix, toElement);
-    const parts = this.partsOf(target as never, toDrawing, isMask ? lightOf : undefined);
-    while (parts[0]?.isHole) parts.shift();
-    const [first = { data: new PathData(), fillRule: FillRule.NONZERO }, ...others] = parts;
-    return others.reduce<Area>(
-      (whole, part) => combineAreas(whole, part, part.isHole ? 'DIFFERENCE' : 'UNION'),
-      first,
-    );
+    const place = matrixToArray(toDrawing).join();
+    const known = this.lastAreas.get(target);
+    if (known?.place === place) return known.area;
+    const area = joinParts(this.partsOf(target as never, toDrawing, isMask ? lightOf : undefined));
+    this.lastAreas.set(target, { place, area });
+    return area;
   }
 
   /** In a mask, the light of its parts decides. */
@@ -93,6 +95,19 @@ export class ClipReferences {
     const fillRule = (lightOf ? style.fillRule : style.clipRule) as FillRule;
     return [{ data: outline.transform(matrix), fillRule, isHole }];
   }
+}
+
+/** Holes count for what was painted before them. */
+function joinParts(parts: readonly Part[]): Area {
+  let whole: Area | undefined;
+  for (let at = 0, end = 0; at < parts.length; at = end) {
+    const { isHole } = parts[at]!;
+    while (parts[end]?.isHole === isHole) end++;
+    if (!whole && isHole) continue;
+    const run = uniteAreas(parts.slice(at, end));
+    whole = whole ? combineAreas(whole, run, isHole ? 'DIFFERENCE' : 'UNION') : run;
+  }
+  return whole ?? { data: new PathData(), fillRule: FillRule.NONZERO };
 }
 
 function opacityOf({ fill, fillOpacity }: CSSStyleDeclaration): number {

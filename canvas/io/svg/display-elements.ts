@@ -7,6 +7,7 @@ import { matrixIn, worldMatrix } from '../../displays/transforms';
 import { FillRule } from '../../geometry/fill-rule';
 import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import { measureSvgPathBBox, type PathData, parsePathString } from '../../geometry/path-data';
+import { withoutTightCurves } from '../../geometry/path-offset';
 import type { Matrix } from '../../geometry/types';
 import { isGradientPaint } from '../../paint/display-style';
 import { DisplayType, ViewType } from '../../vocab/display-types';
@@ -66,7 +67,7 @@ const group = (children: (SvgElementRecord | undefined)[]): SvgElementRecord => 
 });
 
 function partElements(display: Display, options: SvgDataOptions): SvgElementRecord | undefined {
-  const parts = isComposed(display) ? display.getOutputElements().filter(({ visible }) => visible) : [];
+  const parts = isComposed(display) ? display.getOutputElements() : [];
   return parts.length > 0 ? group(parts.map((part) => displayToSvg(part, options))) : undefined;
 }
 
@@ -149,7 +150,10 @@ function strokablePath(
 }
 
 export function linearizeOversizeStroke(d: string, strokeWidth: number): string {
-  const { width, height } = measureSvgPathBBox(d);
-  if (strokeWidth <= width && strokeWidth <= height) return d;
-  return parsePathString(d).convertToLines().toString();
+  const path = parsePathString(d);
+  const { width, height } = path.getCurveBounds();
+  if (strokeWidth > width || strokeWidth > height) return path.convertToLines().toString();
+  // Part of it may be as small, such as the dot of a letter.
+  const line = withoutTightCurves(path, strokeWidth);
+  return line === path ? d : line.toString();
 }

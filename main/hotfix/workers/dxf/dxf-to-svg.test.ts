@@ -400,3 +400,10 @@ test('what is no drawing is empty; a broken one fails', async () => {
   expect(() => toSvg({ blocks, entities: [endless] })).toThrow('too often');
   await expect(preprocess('0\nEOF')).rejects.toThrow('no entities');
 });
+
+test('lines are as wide in every unit, and in blocks of any scale', () => {
+  const entities = [line(0, 0, 1, 0), ['INSERT', 8, '0', 2, 'part', 10, 0, 20, 0, 41, 2, 42, 2]];
+  const svg = toSvg({ units: 1, blocks: { part: { entities: [line(0, 0, 1, 0)] } }, entities });
+  const widths = Array.from(svg.matchAll(/stroke-width:(.*?)px/g), ([, width]) => Number(width) * 25.4);
+  expect(widths).toEqual([expect.closeTo(0.5, 3), expect.closeTo(0.25, 3)]);
+});

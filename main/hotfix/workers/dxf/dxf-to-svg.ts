@@ -31,6 +31,7 @@ import { millimetresPerUnit } from './units';
 
 const WHITE = 0xffffff;
 const BLACK = '#000000';
+/** In mm. */
 const LINE_WIDTH = 0.5;
 const SAME_ANGLE = 1e-9;
 /** Of the places in the paths. */
@@ -64,6 +65,7 @@ function weighted({ controlPoints = [], weights = [] }: SplineEntity): ControlPo
 /** A drawing as an SVG document in millimetres, y pointing down. */
 export class DxfToSvgConverter {
   private drawing: Drawing = {};
+  private millimetres = 1;
   private bounds: Bounds | undefined;
   /** From the block that is being drawn to the drawing. */
   private matrix: Matrix = IDENTITY;
@@ -82,12 +84,13 @@ export class DxfToSvgConverter {
     if (!entities) throw new Error('The drawing has no entities');
     this.bounds = undefined;
     this.matrix = IDENTITY;
+    this.millimetres = millimetresPerUnit(header?.$INSUNITS);
     // Who draws on the sheet alone means that.
     const inModel = entities.filter(({ inPaperSpace }) => !inPaperSpace);
     const shown = inModel.length > 0 ? inModel : entities;
     const fragments = shown.map((entity) => this.parseEntitle(entity)).join('');
     const { minX, minY, maxX, maxY } = this.bounds ?? { minX: 0, minY: 0, maxX: 0, maxY: 0 };
-    const s = millimetresPerUnit(header?.$INSUNITS);
+    const s = this.millimetres;
     return (
       '<?xml version="1.0" encoding="UTF-8" standalone="no"?>' +
       `<svg xmlns="http://www.w3.org/2000/svg" version="1.1" width="${(maxX - minX) * s}mm" height="${(maxY - minY) * s}mm">` +
@@ -344,8 +347,11 @@ export class DxfToSvgConverter {
     return `<path d='${data}' ${this.strokeStyle(entity)}/>`;
   }
 
+  /** Lines are as wide in inches as in millimetres, and in a block that is enlarged. */
   private strokeStyle(entity: Entity): string {
-    return `style='stroke:${this.colorOf(entity)};stroke-width:${fixed(LINE_WIDTH)}px;${this.dashesOf(entity)}'`;
+    const { a, b, c, d } = this.matrix;
+    const width = LINE_WIDTH / (this.millimetres * Math.sqrt(Math.abs(a * d - b * c)));
+    return `style='stroke:${this.colorOf(entity)};stroke-width:${width.toPrecision(5)}px;${this.dashesOf(entity)}'`;
   }
 
   private colorOf({ color, layer }: Entity): string {

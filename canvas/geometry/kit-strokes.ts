@@ -1,0 +1,53 @@
+import type { KitPath, KitStrokeOptions } from 'pathkit-wasm';
+import {
+  computed,
+  type KeepKitPath,
+  type KitCommand,
+  kitPathFromCommands,
+  PathVerb,
+  withKitPaths,
+} from '../kit/path-kit';
+
+/**
+ * The outline of the path's stroke. In that of a closed curve that is smaller than the stroke is wide, the kit leaves a
+ * hole: the outer loop alone is the whole stroke.
+ */
+export function strokeKitPath(path: KitPath, options: KitStrokeOptions, keep: KeepKitPath): KitPath {
+  const { width = 1 } = options;
+  const isSmall = (contour: KitCommand[]) => {
+    const { fLeft, fTop, fRight, fBottom } = boxOf(contour);
+    return Math.max(fRight - fLeft, fBottom - fTop) < width;
+  };
+  const strokeOf = (line: KitPath) => computed(keep(line).stroke(options), 'stroke');
+  const contours = contoursOf(path);
+  const small = new Set(contours.filter(isSmall));
+  if (small.size === 0) return strokeOf(path.copy());
+  const loops = contours.flatMap((contour) => {
+    const own = contoursOf(strokeOf(kitPathFromCommands(contour)));
+    return small.has(contour) ? withoutInner(own) : own;
+  });
+  return keep(kitPathFromCommands(loops.flat()));
+}
+
+function contoursOf(path: KitPath): KitCommand[][] {
+  const contours: KitCommand[][] = [];
+  for (const command of path.toCmds()) {
+    if (command[0] === PathVerb.moveTo) contours.push([]);
+    contours.at(-1)?.push(command);
+  }
+  return contours;
+}
+
+const boxOf = (contour: KitCommand[]) =>
+  withKitPaths((keep) => keep(kitPathFromCommands(contour)).getBounds());
+
+/** Of a curve that crosses itself both loops stay: neither lies within the other. */
+function withoutInner(loops: KitCommand[][]): KitCommand[][] {
+  const boxes = loops.map(boxOf);
+  return loops.filter((_, at) => {
+    const { fLeft, fTop, fRight, fBottom } = boxes[at]!;
+    return !boxes.some(
+      (box) => box.fLeft < fLeft && box.fTop < fTop && box.fRight > fRight && box.fBottom > fBottom,
+    );
+  });
+}
