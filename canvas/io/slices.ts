@@ -15,16 +15,25 @@ function otherTasks(): Promise<void> {
   });
 }
 
+/** Awaited between the parts of long work, it lets others come first whenever a slice is over. */
+export function createPauses(): () => Promise<void> | undefined {
+  let end = performance.now() + SLICE;
+  return () => {
+    if (performance.now() < end) return undefined;
+    return otherTasks().then(() => {
+      end = performance.now() + SLICE;
+    });
+  };
+}
+
 /** Long work in slices: it yields wherever it may be interrupted. */
 export function runInSlices<T>(work: Steps<T>): Promise<T> {
-  let end = performance.now() + SLICE;
+  const pause = createPauses();
   function* slices(): Steps<T> {
     let step = work.next();
     while (!step.done) {
-      if (performance.now() >= end) {
-        yield otherTasks();
-        end = performance.now() + SLICE;
-      }
+      const others = pause();
+      if (others) yield others;
       step = work.next();
     }
     return step.value;

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { Container } from 'pixi.js';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/common/timing';
@@ -39,6 +40,21 @@ describe('a text', () => {
     expect(signsOf(text)).toEqual(['A', ' ', 'e\u0301', '\u{1f192}', 'q\u0303']);
     expect(text.missingSigns).toEqual(['\u{13000}']);
     expect(text.lines).toHaveLength(2);
+  });
+
+  it('shows the others when a damaged font has lost one letter', async () => {
+    const { parse } = await import('opentype.js/dist/opentype.mjs');
+    const path = '../../node_modules/@fontsource/noto-sans/files/noto-sans-latin-400-normal.woff';
+    const letter = parse(new Uint8Array(readFileSync(new URL(path, import.meta.url))).buffer).charToGlyph(
+      'B',
+    );
+    const getPath = vi.spyOn(Object.getPrototypeOf(letter), 'getPath');
+    getPath.mockImplementationOnce(() => {
+      throw new Error('Bad flags.');
+    });
+    const text = show({ text: 'BA' });
+    expect(signsOf(text)).toEqual(['A']);
+    expect(text.missingSigns).toEqual(['B']);
   });
 
   it('keeps the displays of signs that stay', () => {

@@ -97,7 +97,7 @@ class Face {
       if (!this.glyphs.has(sign)) {
         const needed = this.fontsFor(sign);
         if (needed.some(({ isPending }) => isPending)) return undefined;
-        const glyph = readGlyph(sign, (character) => this.fontWith(character), this.info);
+        const glyph = this.read(sign, this.info);
         // What failed to load may be there the next time.
         if (glyph || needed.every(({ font }) => font)) this.glyphs.set(sign, glyph);
         else continue;
@@ -106,6 +106,16 @@ class Face {
       if (glyph) glyphData[sign] = glyph;
     }
     return { fontInfo: this.info, glyphData };
+  }
+
+  /** Of a damaged file, some outlines may be lost: those count as letters that the font lacks. */
+  private read(sign: string, info: FontInfo): GlyphRecord | undefined {
+    try {
+      return readGlyph(sign, (character) => this.fontWith(character), info);
+    } catch (error) {
+      log.warn('A letter could not be read:', sign, error);
+      return undefined;
+    }
   }
 
   async load(text: string): Promise<void> {

@@ -92,7 +92,12 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   private maskedBox?: Rect;
   private stopWaiting?: () => void;
 
-  constructor(source: string | HTMLImageElement | HTMLCanvasElement = '', record: DisplayPatch = {}) {
+  /** Whoever has written the picture as a data URL already spares the page the work. */
+  constructor(
+    source: string | HTMLImageElement | HTMLCanvasElement = '',
+    record: DisplayPatch = {},
+    written?: string,
+  ) {
     super();
     Object.assign(this, neutralImageAttributes());
     this.eventMode = 'static';
@@ -104,7 +109,9 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     if (typeof source === 'string') {
       this.parseJSON({ ...own, base64: source });
     } else {
-      const { picture, base64 } = toStoredPicture(source, { format: String(record.format ?? '') });
+      const { picture, base64 } = written
+        ? { picture: source, base64: written }
+        : toStoredPicture(source, { format: String(record.format ?? '') });
       this.originBase64 = base64;
       this.showPicture(picture, statedSize(own as BitmapPatch) ?? imageSize(source));
       this.parseJSON({ ...own, base64: this.originBase64 });

@@ -58,7 +58,26 @@ export function imageToDataURL(
   { format = '' }: { format?: string } = {},
 ): string {
   const canvas = image instanceof HTMLImageElement ? imageToCanvas(image) : image;
-  return canvas.toDataURL(/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png', 1);
+  return canvas.toDataURL(fileType(format), 1);
+}
+
+const fileType = (format = '') => (/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png');
+
+/** The same beside the page: a photo takes seconds. Nothing for a canvas that is too large for the device. */
+export async function writeDataURL(
+  image: HTMLCanvasElement | HTMLImageElement,
+  { format }: { format?: string } = {},
+): Promise<string | undefined> {
+  const canvas = image instanceof HTMLImageElement ? imageToCanvas(image) : image;
+  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, fileType(format), 1));
+  if (canvas !== image) releaseCanvas(canvas);
+  if (!file) return undefined;
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
 }
 
 /** A canvas that is too large for the device writes only this. */

@@ -26,6 +26,16 @@ function smallCopy(picture: Picture): HTMLCanvasElement {
   return canvas;
 }
 
+/** Of a photo's data URL, `fetch` would hold up the page for a second. */
+async function openAddress(address: string): Promise<Blob> {
+  const [head, type] = /^data:([^,;]*);base64,/.exec(address) ?? [];
+  if (!head) return (await fetch(address)).blob();
+  const text = atob(address.slice(head.length));
+  const bytes = new Uint8Array(text.length);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = text.charCodeAt(at);
+  return new Blob([bytes], { type });
+}
+
 /** Each needs all pixels of its photo for a moment: of ten at a time, half a gigabyte. */
 const smallCopies = new AsyncQueue();
 
@@ -36,7 +46,7 @@ export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBi
   const { width, height } = limitedSize(size, SMALL_SIDE);
   try {
     // Of an element the page itself would scale all pixels, of a file it doesn't.
-    const file = await (await fetch(image.src)).blob();
+    const file = await openAddress(image.src);
     return await smallCopies.pushAsync(() =>
       createImageBitmap(file, {
         resizeWidth: width,

@@ -213,3 +213,15 @@ test('a path whose contours are edited keeps its place in the job, and hidden pa
   canvas.addDisplayToContainerByJSON([{ type: 'COMPONENT', offsetX: 10, offsetY: 10, template }]);
   expect(await canvas.getCanvasData({ excludeHidden: true })).toHaveLength(1);
 });
+
+test('the page goes on while a large design is read', async () => {
+  const shape = (_: unknown, at: number) => ({ type: 'RECT', x: at % 90, y: at / 9, width: 5, height: 5 });
+  canvas.addDisplayToContainerByJSON(
+    Array.from({ length: 500 }, shape).map((record) => ({ ...record, isFill: true })),
+  );
+  let turns = 0;
+  const timer = setInterval(() => turns++);
+  expect(await canvas.getCanvasData()).toHaveLength(500);
+  clearInterval(timer);
+  expect(turns).toBeGreaterThan(1);
+});

@@ -20,6 +20,7 @@ import {
   loadingFonts,
 } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
+import { createPauses } from '../slices';
 import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';
@@ -120,9 +121,7 @@ export async function getCanvasData(
   if (options.clearSelected) selection.clear();
   const invalid = found.filter((display) => !display.isVaild());
   if (invalid.length > 0) scene.remove(invalid);
-  const displays = flattenOutputElements(found).filter(
-    (display) => display.isVaild() && (display.visible || !excludeHidden),
-  );
+  const displays = flattenOutputElements(found).filter((display) => display.isVaild());
 
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
   try {
@@ -132,7 +131,10 @@ export async function getCanvasData(
       const { width, height } = display.getLocalBounds();
       return [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
     };
+    // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
+    const pause = createPauses();
     for (const display of copies ? (copies.children as Display[]) : displays) {
+      await pause();
       await display.asyncRenderComputeTask();
       assertUnchanged([display]);
       read.push({ display, state: stateOf(display), layer: display.layerTag });

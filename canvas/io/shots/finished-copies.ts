@@ -27,7 +27,7 @@ export async function paintFinished<T>(
       flattenOutputElements([whole]).flatMap((display) => {
         if (resting.has(display as BitmapDisplay)) return display;
         const copy = copyDisplay(context, display);
-        return copy ? Object.assign(copy, { visible: whole.visible && display.visible }) : [];
+        return copy ? Object.assign(copy, { visible: whole.visible }) : [];
       }),
     ),
   );

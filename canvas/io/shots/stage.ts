@@ -75,7 +75,7 @@ export async function prepareStage(
       display,
       copy: display.type === DisplayType.BITMAP ? undefined : copyDisplay(context, display, look),
       flip,
-      isShown: showHidden || (whole.visible && display.visible),
+      isShown: showHidden || whole.visible,
     }));
   });
   const content = new Container({ scale });

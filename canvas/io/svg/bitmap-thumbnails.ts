@@ -21,6 +21,12 @@ const CACHED_SIZE = { width: 64, height: 64 };
 /** By display, with the state of its picture that they show. */
 const bitmapThumbnailUrlCache = new WeakMap<BitmapDisplay, { data: string; dirtyId: number }>();
 
+/** Spares a photo that is shown as it is stored a canvas of its full size, which takes a tenth of a second. */
+function plainImage(bitmap: BitmapDisplay) {
+  const { maskObject, filterList, isCoarse } = bitmap;
+  return maskObject || isCoarse || filterList.includes('dot') ? undefined : bitmap.getTextureImageSource();
+}
+
 /** The pictures of one document. */
 export class SvgPictures {
   constructor(
@@ -34,7 +40,7 @@ export class SvgPictures {
     limits: Partial<Size> & SizeLimits = this.options.sizeFit ?? {},
   ): HTMLCanvasElement {
     const { sizeMode = 'original', renderedScale = 1 } = this.options;
-    const image = getMaskedImage(bitmap);
+    const image = plainImage(bitmap) ?? getMaskedImage(bitmap);
     let { width, height } = imageSize(image);
     if (sizeMode === 'rendered') {
       const box = bitmap.getMaskedLocalBounds();

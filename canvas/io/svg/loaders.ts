@@ -1,4 +1,5 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { writeDataURL } from '../../displays/bitmap/image-conversion';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {
@@ -17,7 +18,7 @@ export async function loadBitmapDisplay({
   height,
   ...record
 }: BitmapLoaderOptions): Promise<LoadedBitmap> {
-  const result = new BitmapDisplay(source, record);
+  const result = new BitmapDisplay(source, record, await writeDataURL(source, record));
   if (width) result.width = width;
   if (height) result.height = height;
   return { result };

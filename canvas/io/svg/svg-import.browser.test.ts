@@ -173,6 +173,13 @@ test.each([
     '<rect x="20" y="10" width="60" height="30" mask="url(#light)"/>',
     [50, 10, 30, 30],
   ],
+  [
+    'what a mask has light above what is dark',
+    `<mask id="again" fill="white"><path d="M0 0h99v99H0z"/><path fill="black" d="M0 0h99v60H0z"/>
+    <path fill="black" d="M0 50h99v49H0z"/><path d="M20 10h9v9h-9z"/><path d="M29 10h9v9h-9z"/></mask>
+    <rect width="99" height="99" mask="url(#again)"/>`,
+    [20, 10, 18, 9],
+  ],
   ['what a mask covers', '<rect x="20" y="10" width="60" height="30" mask="url(#solid)"/>', [20, 10, 30, 30]],
   [
     'a line that its mask makes one inside of a shape',
@@ -198,6 +205,14 @@ test.each([
     return [from.x, from.y, to.x - from.x, to.y - from.y].map(Math.round);
   });
   expect(seen).toEqual(box ? [box] : []);
+});
+
+test('a clip path that many elements share is computed once', async () => {
+  const read = vi.spyOn(globalThis, 'getComputedStyle');
+  const clip = '<clipPath id="shared"><path id="part" d="M0 0H9V9"/><path d="M20 20H9V9"/></clipPath>';
+  const { displays } = await open(clip + '<rect clip-path="url(#shared)" width="30" height="30"/>'.repeat(9));
+  expect(displays).toHaveLength(9);
+  expect(read.mock.calls.filter(([{ id }]) => id === 'part')).toHaveLength(1);
 });
 
 test('opacities multiply, also those of colours', async () => {

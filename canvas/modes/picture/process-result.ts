@@ -1,5 +1,5 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas, writeDataURL } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplayStyleRecord } from '../../displays/style-record';
 import type { Point } from '../../geometry/types';
@@ -26,7 +26,9 @@ export async function createResult(
   if (!box) return undefined;
   const trimmed = createCanvas(box);
   trimmed.context.putImageData(pixels, -box.x, -box.y);
-  const result = new BitmapDisplay(await encode(trimmed.canvas), {
+  const address = await writeDataURL(trimmed.canvas);
+  if (!address) throw new Error('The edited picture is too large to be written');
+  const result = new BitmapDisplay(address, {
     ...getDisplayStyleRecord(display),
     ...(isBackground ? {} : { id: display.id }),
   });
@@ -40,16 +42,4 @@ export async function createResult(
   result.position.set(at.x + box.x * scale.x, at.y + box.y * scale.y);
   result.emit(DrawEvent.DRAW_DONE, result);
   return result;
-}
-
-/** Beside the page: a photo takes seconds. */
-async function encode(canvas: HTMLCanvasElement): Promise<string> {
-  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
-  if (!blob) throw new Error('The edited picture is too large to be written');
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(blob);
-  });
 }
