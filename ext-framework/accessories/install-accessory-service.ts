@@ -47,14 +47,14 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
     firmwareHooks: {
       buildCheckPackages,
       async upload(file, offset, total, onProgress) {
-        const burn = { file, offset, total, onProgress };
         const route = chooseAccessoryUpgradeRoute(ext, file.id);
         accLog(ext, 'fw', `upload route => ${route}`);
-        return noteBurning(ext, file, () =>
-          route === 'platform'
+        return noteBurning(ext, file, (onOrder) => {
+          const burn = { file, offset, total, onProgress, onOrder };
+          return route === 'platform'
             ? platform.upload(burn)
-            : burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock }),
-        );
+            : burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock });
+        });
       },
       feedProgress: (report) => platform.feedProgress(report),
       feedAccessoryMessageReport: () => platform.feedAccessoryMessageReport(),

@@ -3,6 +3,7 @@ import { listWrittenMaterialNames } from './font/material-names';
 import {
   type ConfigWrite,
   type Ew550Mode,
+  ew550Modes,
   isMode,
   type Material,
   type ModeConfig,
@@ -41,6 +42,15 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
 
 const isOther = (a: Material, b: Material) =>
   a.id !== undefined && b.id !== undefined && String(a.id) !== String(b.id);
+
+/** How many materials the machine has in the modes to which a write adds one. */
+export function countWhereAdded(known: ModeConfigs, write: ConfigWrite): [Ew550Mode, number][] {
+  return ew550Modes.flatMap((mode): [Ew550Mode, number][] => {
+    const materials = materialsOf(known, mode);
+    const isNew = ({ index }: Material) => !materials!.some((material) => material.index === index);
+    return materials && materialsOf(write, mode)?.some(isNew) ? [[mode, materials.length]] : [];
+  });
+}
 
 type Difference = { expected: string; actual: string };
 

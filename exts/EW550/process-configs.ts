@@ -2,7 +2,8 @@ import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { findNameMismatches, mirrorWrite } from './config-mirror';
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { countWhereAdded, findNameMismatches, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
 import type { ConfigWritePlan } from './font/font-supplement';
@@ -104,12 +105,21 @@ export class ProcessConfigs {
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {
+    const counts = countWhereAdded(this.known, data);
     try {
       await this.ext.apis!.setConfigs({ data });
       return undefined;
     } catch (error) {
-      return { error };
+      const mayBeThere = counts.length > 0 && !isNotTaken(error);
+      return mayBeThere && (await this.hasAdded(data, counts)) ? undefined : { error };
     }
+  }
+
+  /** Who hears of a failure adds his material once more, and the press would have it twice. */
+  private async hasAdded(write: ConfigWrite, before: ReturnType<typeof countWhereAdded>): Promise<boolean> {
+    const read = extractConfigMirror(await this.ext.apis!.getConfigs!().catch(() => undefined));
+    const hasGrown = before.every(([mode, count]) => (materialsOf(read, mode)?.length ?? 0) > count);
+    return hasGrown && findNameMismatches(write, read).length === 0;
   }
 
   private async verifyMaterialNamesWritten(written: ConfigWrite): Promise<void> {

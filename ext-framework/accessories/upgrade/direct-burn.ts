@@ -61,8 +61,11 @@ export async function burnAccessoryFirmwareDirect(
   if (!strategy.warmupBeforeUpload) await clock.sleep(WARMUP_MS);
   const baseline = await readRatio(ext).catch(() => Number.NaN);
   accLog(ext, logTag, 'progress baseline', baseline);
+  // An order that nobody gets would be followed all the same.
+  if (!ext.connected) return false;
   // Without its purifier a job begun since would fill the room with smoke.
   assertStillFree(ext);
+  burn.onOrder?.();
   void orderBurning(ext, strategy, burnParameters(id, filename));
   const time = clock.measureAwake(MAX_POLLS * POLL_MS);
   return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());

@@ -11,17 +11,17 @@ type BurntFile = Pick<FirmwareFile, 'id' | 'fileSize'>;
 
 const keyOf = ({ deviceInfo }: DeviceExtBase) => `accessoryBurning:${deviceInfo.snCode ?? ''}`;
 
-/** Notes on the phone what an accessory burns, for as long as nobody has seen its end. */
+/** Notes on the phone what an accessory burns, from its order on for as long as nobody has seen its end. */
 export async function noteBurning<T>(
   ext: DeviceExtBase,
   { id, fileSize }: BurntFile,
-  burn: () => Promise<T>,
+  burn: (onOrder: () => void) => Promise<T>,
 ): Promise<T> {
   const key = keyOf(ext);
-  ext.storage.set(key, { id, fileSize, at: Date.now() });
+  const onOrder = () => ext.storage.set(key, { id, fileSize, at: Date.now() });
   let result: T | undefined;
   try {
-    result = await burn();
+    result = await burn(onOrder);
     return result;
   } finally {
     if (result === true || ext.connected) ext.storage.set(key, null);
@@ -46,7 +46,10 @@ export async function awaitLeftBurning(
   const file = { id: String(note.id), fileSize: Number(note.fileSize) || 0 };
   accLog(ext, TAG, 'an accessory may still burn', file);
   try {
-    await noteBurning(ext, file, () => follow(file));
+    await noteBurning(ext, file, (onOrder) => {
+      onOrder();
+      return follow(file);
+    });
   } catch (error) {
     accLogError(ext, TAG, 'not followed', error);
   } finally {

@@ -55,6 +55,7 @@ export class PlatformAccessoryUpgrader {
     // Without its purifier a job begun since would fill the room with smoke.
     assertStillFree(ext);
     const order = { params: { id }, data: { filename: md5 } };
+    burn.onOrder?.();
     const answer = await startAccessoryFirmwareUpgrade?.(order).catch((error) => {
       if (isNotTaken(error)) throw error;
       return 'no answer: it may burn all the same';

@@ -11,6 +11,8 @@ export interface AccessoryBurn {
   total: number;
   /** Gets the share of the whole update. */
   onProgress: (share: number) => void;
+  /** The machine is about to be told to burn it. */
+  onOrder?: () => void;
 }
 
 export type AccessoryUpgradeRoute = 'platform' | 'fileTransfer' | 'passthrough';

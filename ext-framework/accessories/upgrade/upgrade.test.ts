@@ -251,12 +251,30 @@ test.each([
   expect(upgrade.status()).toMatchObject({ step: 'changeLog' });
 });
 
+/** As a phone does. */
+function keepNotes({ storage }: ReturnType<typeof createMachine>['ext']): void {
+  const notes = new Map<string, unknown>();
+  vi.spyOn(storage, 'get').mockImplementation((name) => notes.get(name) as never);
+  vi.spyOn(storage, 'set').mockImplementation((name, value) => void notes.set(name, value));
+}
+
+test('a file whose link was lost on its way burns nothing, and the next connection is free at once', async () => {
+  const { ext, apis, burn } = createMachine();
+  keepNotes(ext);
+  apis.uploadAccessoryFirmware.mockImplementation(async () => {
+    ext.connected = false;
+    throw new Error('socket hang up');
+  });
+  await expect(burn()).rejects.toThrow('socket hang up');
+  ext.connected = true;
+  ext.emit('connected');
+  expect(ext.firmware!.lock.isHeld).toBe(false);
+});
+
 test('a purifier that an earlier connection has left burning is followed, and the machine takes no job', async () => {
   const { ext, clock, burn, upgrade } = createMachine({}, [1, 0.2, 0.4, 0.6, 0.8, 1]);
   const { lock } = ext.firmware!;
-  const notes = new Map<string, unknown>();
-  vi.spyOn(ext.storage, 'get').mockImplementation((name) => notes.get(name) as never);
-  vi.spyOn(ext.storage, 'set').mockImplementation((name, value) => void notes.set(name, value));
+  keepNotes(ext);
   clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
   expect(await burn()).toBe(false);
   const seen: unknown[] = [];

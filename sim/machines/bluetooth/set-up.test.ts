@@ -26,6 +26,7 @@ let machine: BluetoothMachine;
 let model: BleConfigWifiViewModel;
 /** The last word under each name, and the order in which they came. */
 let effects: string[];
+let userId: string;
 let secrets: Map<string, string>;
 let openStorage: Map<string, string>;
 let lines: string[];
@@ -92,7 +93,7 @@ function createServices(notices: BoundDeviceNotices): ProvisioningServices {
       getHost: () => CLOUD,
     },
     notices,
-    getUserId: () => 'user-1',
+    getUserId: () => userId,
     saveToken,
     uploadCloudToken,
     notifyLoginExpired: vi.fn(async () => {}),
@@ -172,6 +173,7 @@ beforeEach(() => {
   effects = [];
   lines = [];
   bindReplies = [];
+  userId = 'user-1';
   stopLog = addLogSink((_, args) => lines.push(JSON.stringify(args)));
   requestCloud = (url) => {
     if (url.endsWith('user-bind-code')) return { code: 0, data: { bindCode: BIND_CODE } };
@@ -263,6 +265,18 @@ describe.each(['current', 'older'] as const)('%s firmware', (dialect) => {
     await pass(100);
     expect(await send(new events.ResetStateEvent(), 200_000)).toEqual([]);
   });
+});
+
+test('the permission for a new machine is kept for whose account it joins, not for who signs in meanwhile', async () => {
+  start('current');
+  await listNetworks();
+  await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON);
+  void model.sendEvent(new events.BindDeviceEvent());
+  await pass(10);
+  userId = 'user-2';
+  await pass(SOON);
+  expect(saveToken).toHaveBeenCalledExactlyOnceWith('user-1', '77', TOKEN);
+  expect(uploadCloudToken).not.toHaveBeenCalled();
 });
 
 test('a silent machine passes for older firmware, lists nothing and is not bound', async () => {

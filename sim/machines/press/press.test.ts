@@ -90,6 +90,27 @@ test('a new material is saved, though the first answer to its reading back is lo
   expect(namesOf('hotpress')).toEqual([...before, '咖啡杯']);
 });
 
+test.each([
+  ['is saved, though the answer is lost', true, ['Tin']],
+  ['has failed when the press never got it', false, []],
+])('a new material %s', async (_, arrives, added) => {
+  const { ext, namesOf } = await connect();
+  const before = namesOf('hotpress');
+  const { setConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'setConfigs').mockImplementationOnce(async (request) => {
+    if (arrives) await setConfigs(request);
+    throw new Error('timeout');
+  });
+  const saving = ext.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin' }]);
+  expect(
+    await saving.then(
+      () => true,
+      () => false,
+    ),
+  ).toBe(arrives);
+  expect(namesOf('hotpress')).toEqual([...before, ...added]);
+});
+
 test('a press that has forgotten its glyphs takes the next write all the same', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);

@@ -14,7 +14,7 @@ async function beginBinding() {
   const notices = new BoundDeviceNotices();
   const told: string[] = [];
   const run = {
-    services: { notices },
+    services: { notices, getUserId() {} },
     uiState: {},
     sendEffect: (effects: object) => void told.push(...Object.keys(effects)),
     describe: (key: string) => key,

@@ -38,6 +38,8 @@ export class AccountBinder {
   /** The machine itself has said that it is in the account, and the cloud is still asked. */
   private isConfirming = false;
   private isBound = false;
+  /** Whose account the machine joins, whoever signs in meanwhile. */
+  private userId: string | undefined;
   private readonly bindDeviceTimer = new Deadline();
 
   constructor(
@@ -98,7 +100,7 @@ export class AccountBinder {
       this.repeats = MAX_BIND_ACCOUNT_RETRY_SEND_TIMES;
       if (!this.succeed()) return;
       const mqttDeviceId = run.services.notices.get()?.deviceId;
-      void parts.token.start({ mqttDeviceId, protocolVer: parts.protocolVersion() });
+      void parts.token.start({ userId: this.userId, mqttDeviceId, protocolVer: parts.protocolVersion() });
     } else if (String(code) === BindErrorCode.B9000 && this.repeats < MAX_BIND_ACCOUNT_RETRY_SEND_TIMES) {
       this.repeats++;
       void this.attempt();
@@ -132,6 +134,7 @@ export class AccountBinder {
     run.services.notices.forget();
     const isOld = run.uiState.isOldDevice === true;
     if (isOld && !(await this.identifyMachine(signal))) return;
+    this.userId = run.services.getUserId();
     const code = await parts.account.createBindCode().catch((error) => {
       logger.error('获取绑定码失败', failureRecord(error));
       return undefined;

@@ -19,6 +19,12 @@ export interface BleTokenCollaborators {
   timeoutMs?: number;
 }
 
+interface TokenRequest {
+  userId?: string;
+  mqttDeviceId?: string;
+  protocolVer?: number;
+}
+
 interface PendingRequest {
   userId: string;
   deviceId: string;
@@ -41,8 +47,13 @@ export class BleTokenInitializer {
     return this.pending !== undefined || this.isStarting;
   }
 
-  async start({ mqttDeviceId = '', protocolVer = 0 } = {}): Promise<void> {
-    const { logger, getUserId, sendTokenRequest, timeoutMs = REPLY_TIMEOUT } = this.parts;
+  /** By default for who is signed in now. */
+  async start({
+    userId = this.parts.getUserId(),
+    mqttDeviceId = '',
+    protocolVer = 0,
+  }: TokenRequest = {}): Promise<void> {
+    const { logger, sendTokenRequest, timeoutMs = REPLY_TIMEOUT } = this.parts;
     if (this.hasPending) {
       logger.log('a token request is running already');
       return;
@@ -51,7 +62,6 @@ export class BleTokenInitializer {
     const run = ++this.runs;
     this.isStarting = true;
     try {
-      const userId = getUserId();
       const deviceId = userId && (mqttDeviceId.trim() || (await this.waitForDeviceId(run)));
       if (run !== this.runs) return;
       this.isStarting = false;
