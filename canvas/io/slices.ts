@@ -16,8 +16,8 @@ function otherTasks(): Promise<void> {
 }
 
 /** Awaited between the parts of long work, it lets others come first whenever a slice is over. */
-export function createPauses(): () => Promise<void> | undefined {
-  let end = performance.now() + SLICE;
+export function createPauses(firstSlice = SLICE): () => Promise<void> | undefined {
+  let end = performance.now() + firstSlice;
   return () => {
     if (performance.now() < end) return undefined;
     return otherTasks().then(() => {

@@ -214,14 +214,19 @@ test('a path whose contours are edited keeps its place in the job, and hidden pa
   expect(await canvas.getCanvasData({ excludeHidden: true })).toHaveLength(1);
 });
 
-test('the page goes on while a large design is read', async () => {
-  const shape = (_: unknown, at: number) => ({ type: 'RECT', x: at % 90, y: at / 9, width: 5, height: 5 });
-  canvas.addDisplayToContainerByJSON(
-    Array.from({ length: 500 }, shape).map((record) => ({ ...record, isFill: true })),
-  );
-  let turns = 0;
-  const timer = setInterval(() => turns++);
-  expect(await canvas.getCanvasData()).toHaveLength(500);
-  clearInterval(timer);
-  expect(turns).toBeGreaterThan(1);
+test.each([
+  ['a design that is read quickly is read in one piece', 0, ['design', 'page']],
+  ['the page goes on while a large design is read', 300, ['page', 'design']],
+])('%s', async (_, timeOfShape, order) => {
+  const shape = { type: 'RECT', width: 10, height: 10 };
+  canvas.addDisplayToContainerByJSON([shape, shape]);
+  let now = 0;
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += timeOfShape));
+  const ends: string[] = [];
+  const { port1, port2 } = new MessageChannel();
+  const page = new Promise((resolve) => (port1.onmessage = resolve)).then(() => ends.push('page'));
+  port2.postMessage('');
+  await Promise.all([page, canvas.getCanvasData().then(() => ends.push('design'))]);
+  clock.mockRestore();
+  expect(ends).toEqual(order);
 });

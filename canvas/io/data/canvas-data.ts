@@ -30,6 +30,9 @@ const log = createTaggedLogger('[Canvas-getCanvasData]');
 /** What selecting a display may leave of noise in its transform. */
 const SAME_STATE = 1e-4;
 
+/** Milliseconds: most designs are read in one piece, so that no finger on the canvas makes the job fail. */
+const FIRST_SLICE = 200;
+
 interface DisplayData {
   extra: ExtraData;
   rect: Rect;
@@ -132,7 +135,7 @@ export async function getCanvasData(
       return [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
     };
     // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
-    const pause = createPauses();
+    const pause = createPauses(FIRST_SLICE);
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await pause();
       await display.asyncRenderComputeTask();
