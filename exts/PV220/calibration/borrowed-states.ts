@@ -1,9 +1,8 @@
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
 import { UvDeviceState, WORKING_STATUSES } from '../model/device-states';
-import { haltHead, leavesOff } from '../motion/halt-head';
+import { haltHead, leavesOff, notLeftOff } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 
 /** No calibration and no scan of the plate takes longer, in ms. */
@@ -38,8 +37,7 @@ export async function leaveMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
   // Its own report comes by the silent one.
   if (road === 'cloud' || (await leavesOff(ext, isOver))) return;
   const { currentDeviceMode } = ext.deviceInfo;
-  if (currentDeviceMode !== UvDeviceState.MOTION)
-    throw new UnansweredError(`it stays in ${currentDeviceMode}`);
+  if (currentDeviceMode !== UvDeviceState.MOTION) throw notLeftOff(ext, `it stays in ${currentDeviceMode}`);
 }
 
 /** Something moves for somebody, whoever has ordered it. */

@@ -4,6 +4,7 @@ import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { isAtPrint } from '../checks/busy';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
+import { RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 import { leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
@@ -59,7 +60,7 @@ export async function leaveCalibrationMode(
       return true;
     } catch (error) {
       ext.logError(TAG, 'cancelCalibration failed', error);
-      if (wasLost) return false;
+      if (wasLost || error instanceof RestUnseenError) return false;
       if (error instanceof UnansweredError || ext.isDeviceDisconnected()) break;
     }
     await sleep(CANCEL_PAUSE_MS);

@@ -4,7 +4,7 @@ import { leaveCalibrationMode, sayNotStopped } from '../calibration/calibration-
 import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
-import { haltHead } from '../motion/halt-head';
+import { haltHead, RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 import { guideHeadsOf, selectorOf } from './guide-heads';
 import { cleanForGuide, type GuideTask } from './guided-printer';
@@ -66,6 +66,6 @@ async function stopPump(ext: UvPrinter, inkRoad: number): Promise<void> {
     await haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
   } catch (error) {
     ext.logError(`${TAG} the pump goes on until its time is over`, error);
-    if (!wasLost) sayNotStopped(ext);
+    if (!wasLost && !(error instanceof RestUnseenError)) sayNotStopped(ext);
   }
 }

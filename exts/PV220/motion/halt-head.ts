@@ -20,6 +20,13 @@ const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
   whiteInkCycle: [UvDeviceState.CLEAN],
 };
 
+/** The printer has answered a stop, and its link was lost ahead of its rest, or closed behind a user who has left it. */
+export class RestUnseenError extends UnansweredError {}
+
+/** Of a printer that has answered a stop and has not been seen to leave off. */
+export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
+  ext.isDeviceDisconnected() ? new RestUnseenError(what) : new UnansweredError(what);
+
 /** Also through the cloud while the LAN keeps silent: until that shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
   const road = await withTimeout(
@@ -37,7 +44,7 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
 /** It may have answered and go on all the same. */
 async function assertEnded(ext: UvPrinter, request: Halt): Promise<void> {
   const isOver = (mode: string) => !ended[request]?.includes(mode);
-  if (!(await leavesOff(ext, isOver))) throw new UnansweredError(`${request}: it goes on`);
+  if (!(await leavesOff(ext, isOver))) throw notLeftOff(ext, `${request}: it goes on`);
 }
 
 /** Answers whether the printer does so in time. The report that it makes by itself may be lost. */

@@ -316,6 +316,26 @@ test('who cancels a calibration while the link dies hears that the printer goes 
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
+test('who leaves a printer that takes its time to end a calibration hears no warning', async () => {
+  const { ext, next, pullCable } = await printer.connect(openDoors);
+  const said = vi.spyOn(ext.message, 'error');
+  const { [CANCEL]: carryOut } = calls;
+  const reached = next('ext:scanAlign:state', { step: 'printheadY' });
+  await alignHeads(ext);
+  await reached;
+  calls[CANCEL] = (...request) => {
+    void after(6500).then(() => carryOut!(...request));
+    return {};
+  };
+  void ext.endFrameAndRuns();
+  await after(5000);
+  pullCable();
+  await after(12_000);
+  calls[CANCEL] = carryOut!;
+  expect(said).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
+});
+
 test('an inspection of nozzles whose cancel is refused is not told as cancelled', async () => {
   const { ext } = await printer.connect(openDoors);
   const { [CANCEL]: carryOut } = calls;
