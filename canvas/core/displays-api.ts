@@ -95,6 +95,14 @@ export function displaysApi(context: CanvasContext) {
       if (query === 'all') endEdit(context, needRecord);
       // Without a record of its own, a removal is part of that of the edit's end.
       const displays = needRecord ? resolveWhole(context, query) : resolveDisplays(context, query);
+      const { curSubEditMode } = context.modes;
+      if (curSubEditMode && displays.length > 0 && displays.every(({ isContour }) => isContour)) {
+        // As by the delete key: only the edit of their path can bring them back.
+        const ids = displays.map(({ id }) => id);
+        curSubEditMode.setSelected(displays);
+        curSubEditMode.removeSelected();
+        return ids;
+      }
       return removeDisplays(context, displays, { needRecord, needEmit, ...options });
     },
     /** In a sub-edit mode what that has selected. */

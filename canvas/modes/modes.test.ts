@@ -66,29 +66,35 @@ test('the contours of a path are moved, deleted and pasted, and every step can b
   expect(steps).toBe(0);
 });
 
-test('looking at the contours changes nothing; a path without any left is gone until undo', () => {
-  const { canvas } = driver.load(DESIGN);
-  const before = driver.records();
-  enter();
-  canvas.onEsc();
-  expect(driver.records()).toEqual(before);
+test.each([
+  ['the delete key', () => driver.canvas.removeSelected()],
+  ['the host', () => driver.canvas.removeElements('selected', true)],
+])(
+  'looking at the contours changes nothing; without any left, by %s, a path is gone until undo',
+  (_, remove) => {
+    const { canvas } = driver.load(DESIGN);
+    const before = driver.records();
+    enter();
+    canvas.onEsc();
+    expect(driver.records()).toEqual(before);
 
-  enter();
-  canvas.selectAll();
-  expect(canvas.selected).toHaveLength(3);
-  canvas.removeSelected();
-  canvas.onEsc();
-  expect(driver.records().map(({ id }) => id)).toEqual(['other']);
-  canvas.undo();
-  expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
-  canvas.undo();
-  expect(contours()).toHaveLength(4);
-  canvas.redo();
-  canvas.redo();
-  expect(driver.records().map(({ id }) => id)).toEqual(['other']);
-  while (canvas.canUndo) canvas.undo();
-  expect(driver.records()).toEqual(before);
-});
+    enter();
+    canvas.selectAll();
+    expect(canvas.selected).toHaveLength(3);
+    remove();
+    canvas.onEsc();
+    expect(driver.records().map(({ id }) => id)).toEqual(['other']);
+    canvas.undo();
+    expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
+    canvas.undo();
+    expect(contours()).toHaveLength(4);
+    canvas.redo();
+    canvas.redo();
+    expect(driver.records().map(({ id }) => id)).toEqual(['other']);
+    while (canvas.canUndo) canvas.undo();
+    expect(driver.records()).toEqual(before);
+  },
+);
 
 test('a path whose contours an undo brings back is not selected itself: it can be saved whatever comes next', () => {
   const { canvas } = driver.load(DESIGN);
