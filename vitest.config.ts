@@ -32,8 +32,6 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
           environment: 'node',
-          // Each file still has its modules to itself, for two thirds of what a process of its own costs.
-          pool: 'threads',
         },
       },
       {

@@ -54,7 +54,7 @@ test.each([
 ])('a laser does not begin a job that is still sent when the user %s', async (_, leave) => {
   const machine = machineOf(OLD);
   await connect(OLD);
-  await writeProgram(_, 60_000);
+  await writeProgram(_, 400_000);
   machine.setSwitches({ transferDelay: 2000 });
   const isOnItsWay = uploadTo(machine);
   void ask('uploadGCodeWithCheck', started).catch(() => undefined);

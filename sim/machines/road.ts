@@ -9,6 +9,7 @@ import type { WebSocket } from 'ws';
  */
 export class Road {
   private readonly servers = new Map<number, Server>();
+  private readonly opening = new Map<Server, Promise<unknown>>();
   private readonly links = new Map<WebSocket, Duplex>();
   private isOpen = false;
 
@@ -37,20 +38,27 @@ export class Road {
   async plugIn(): Promise<void> {
     if (this.isOpen) return;
     this.isOpen = true;
-    for (const [port, server] of this.servers) {
-      server.listen(port, this.address);
-      await once(server, 'listening');
-    }
+    await Promise.all([...this.servers].map(([port, server]) => this.open(port, server)));
+    if (!this.isOpen) return;
     for (const [link, socket] of this.links) {
       socket.uncork();
       link.resume();
     }
   }
 
+  /** A cable that goes in, out and in again at once finds its servers still opening. */
+  private async open(port: number, server: Server): Promise<void> {
+    const opening = this.opening.get(server) ?? once(server.listen(port, this.address), 'listening');
+    this.opening.set(server, opening);
+    await opening;
+    this.opening.delete(server);
+    if (!this.isOpen) server.close();
+  }
+
   pullOut(): void {
     if (!this.isOpen) return;
     this.isOpen = false;
-    for (const server of this.servers.values()) server.close();
+    for (const server of this.servers.values()) if (!this.opening.has(server)) server.close();
     for (const [link, socket] of this.links) {
       socket.cork();
       link.pause();
