@@ -238,33 +238,35 @@ test('what a printer does not tell is not made up for its job', async () => {
   });
 });
 
+async function plugRoaster(ext: FilmPrinterExt, roaster: boolean): Promise<void> {
+  const plug = (isIn: boolean) => machineOf('PV210').setSwitches({ roaster: isIn } as object);
+  onTestFinished(() => plug(true));
+  plug(roaster);
+  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
+}
+
 test('a print on film that the roaster does not take waits while there is one', async () => {
   const ext = await startApp('PV210');
   const printer = machineOf('PV210');
-  const plug = async (roaster: boolean) => {
-    printer.setSwitches({ roaster } as object);
-    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
-  };
-  onTestFinished(() => printer.setSwitches({ roaster: true } as object));
-  await plug(false);
+  await plugRoaster(ext, false);
   await prepare(ext, { material: 3667 });
   const { taskId } = (await ext.processManager.startRipProcessForKws())!;
-  await plug(true);
+  await plugRoaster(ext, true);
   await openDesign(phone, settings);
   await expect(ext.processManager.start()).rejects.toMatchObject({
     message: 'device.pv210.materials_please_confirm',
   });
-  await plug(false);
+  await plugRoaster(ext, false);
   // Nobody hears of it.
   printer.ways.switches!.roaster = true;
   await expect(ext.processManager.start()).rejects.toMatchObject({
     message: 'device.pv210.materials_please_confirm',
   });
-  await plug(false);
+  await plugRoaster(ext, false);
   vi.spyOn(ext.apis!, 'getRoaster').mockRejectedValueOnce(new Error('timeout'));
   await ext.processManager.start();
   await ext.processManager.cancel(taskId);
-  await plug(true);
+  await plugRoaster(ext, true);
   await expect(ext.processManager.startRipProcessForKws({ reuseExistingZip: true })).rejects.toMatchObject({
     message: 'device.pv210.materials_please_confirm',
   });
@@ -460,13 +462,7 @@ test('a print of the page that is cancelled ahead of its start leaves no record'
 
 test('a print of the page does not begin on film that the roaster does not take, whatever film is chosen since', async () => {
   const ext = await startApp('PV210');
-  const printer = machineOf('PV210');
-  const plug = async (roaster: boolean) => {
-    printer.setSwitches({ roaster } as object);
-    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(roaster));
-  };
-  onTestFinished(() => printer.setSwitches({ roaster: true } as object));
-  await plug(false);
+  await plugRoaster(ext, false);
   await openPage(ext);
   const choose = (material: number) => {
     const chosen = { ...settings, material };
@@ -475,7 +471,7 @@ test('a print of the page does not begin on film that the roaster does not take,
   choose(3667);
   await ext.processManager.createPVTask();
   choose(3666);
-  await plug(true);
+  await plugRoaster(ext, true);
   await expect(ext.processManager.start()).rejects.toMatchObject({
     message: 'device.pv210.materials_please_confirm',
   });
