@@ -338,6 +338,21 @@ test('a part that the user has hidden stays hidden with other props', () => {
   expect(driver.records()).toMatchObject([{ childrenJSON: [{ visible: false }, { visible: true }] }]);
 });
 
+test('copies of a component in a component are parts of their own, and stay hidden with other props', async () => {
+  const component = load({
+    props: { count: { value: 2 } },
+    template: [{ type: 'COMPONENT', id: 'inner', offsetX: 0, offsetY: 0, template: [RECT] }],
+    operations: [step('linearArray', { colNum: '{{count}}', rowNum: 1 })],
+  });
+  const { canvas } = driver;
+  const made = await canvas.getCanvasData();
+  expect(new Set(made.map(({ id }) => id)).size).toBe(2);
+  canvas.toggleVisibleState(component.getFlattenDisplay());
+  const displayObjectsQuery = ['component'];
+  canvas.updateDisplayObjectsAttributes({ props: { count: { value: 3 } } }, { displayObjectsQuery });
+  expect(await canvas.getCanvasData()).toEqual([]);
+});
+
 test('a hidden part takes no room and no taps until it is shown again', () => {
   const isHidden = { visible: false, visibleState: false };
   // One lies in what shows of the component, the other one beside it.

@@ -85,6 +85,7 @@ export const START: DisplayPatch[] = [
         ],
       },
     ],
+    operations: [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }],
     zOrder: 7,
     ...layered(LAYERS[0]!),
   },

@@ -52,8 +52,8 @@ export function recordOf({
       return {
         ...common,
         ...fields,
-        ...{ offsetX: x, offsetY: y },
-        template: (fields!.template as DisplayPatch[]).map((item) => ({ ...item, fill })),
+        ...{ offsetX: x + Number(fields!.offsetX), offsetY: y + Number(fields!.offsetY) },
+        template: paintParts(fields!.template as DisplayPatch[], fill),
       };
     case 'BITMAP': {
       const size = { originWidth: 100, originHeight: 100, scale: { x: width / 100, y: height / 100 } };
@@ -66,6 +66,11 @@ export function recordOf({
       return { ...common, ...(fields ?? { width, height }) };
   }
 }
+
+const paintParts = (parts: readonly DisplayPatch[], fill: object): DisplayPatch[] =>
+  parts.map(({ template, ...part }) =>
+    template ? { ...part, template: paintParts(template as DisplayPatch[], fill) } : { ...part, fill },
+  );
 
 /** A component that shows nothing else. */
 export function componentOf(display: DisplayPatch): DisplayPatch {
@@ -192,9 +197,13 @@ class Drawer {
   }
 
   private makePaths(ids: readonly string[]): void {
+    const { canvas } = this.driver;
     for (const id of ids) {
-      const [path] = this.driver.canvas.toPath([id]) ?? [];
-      if (path) this.rename(id, path.id);
+      const paths = canvas.toPath([id])?.map((path) => path.id) ?? [];
+      // A component with areas has become several.
+      const whole =
+        paths.length > 1 ? canvas.makeCompoundPath(paths, { json: { lockRatio: false } })!.id : paths[0];
+      if (whole) this.rename(id, whole);
     }
   }
 

@@ -104,18 +104,30 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
     const [ownWidth, ownHeight] = [width / columns, height / rows];
     const isRound = roll(2) === 0;
     const part = isRound ? ellipse(ownWidth, ownHeight) : rectangle(ownWidth, ownHeight);
-    const lines = Array.from({ length: columns * rows }, (_, at) => {
-      const by = shift((at % columns) * (ownWidth + gap), Math.floor(at / columns) * (ownHeight + gap));
-      return part.map((point) => place(by, point));
-    });
-    const item = { id: 'part', type: isRound ? 'CIRCLE' : 'RECT', width: '{{width}}', height: ownHeight };
+    const [copies, step, middle] = [columns * rows, 90, [ownWidth + 1, ownHeight + 1] as const];
+    const isRing = gap > 2;
+    const moves = Array.from({ length: copies }, (_, at) =>
+      isRing
+        ? turn(at * step, middle)
+        : shift((at % columns) * (ownWidth + gap), Math.floor(at / columns) * (ownHeight + gap)),
+    );
+    const copiesOf = (line: Line) => moves.map((move) => line.map((point) => place(move, point)));
+    const box = copiesOf(rectangle(ownWidth, ownHeight)).flat();
+    const { left, top } = boxAround(box);
+    const shape = { type: isRound ? 'CIRCLE' : 'RECT', height: ownHeight, offsetX: 0, offsetY: 0, isFill };
+    // Components may lie in each other.
+    const template = [{ ...shape, id: 'inner', width: ownWidth }];
+    const item =
+      gap > 1 ? { type: 'COMPONENT', offsetX: 0, offsetY: 0, template } : { ...shape, width: '{{width}}' };
+    const ring = { copies, step, x: middle[0], y: middle[1], rotateSelf: true };
     const grid = { colNum: columns, rowNum: rows, colSpace: gap, rowSpace: gap };
     const fields = {
+      ...{ offsetX: -left, offsetY: -top },
       props: { width: { value: ownWidth } },
-      template: [{ ...item, offsetX: 0, offsetY: 0, isFill }],
-      operations: [{ key: 'linearArray', params: grid }],
+      template: [{ ...item, id: 'part' }],
+      operations: [isRing ? { key: 'radialArray', params: ring } : { key: 'linearArray', params: grid }],
     };
-    return { ...withinOwnBox(lines), fields };
+    return { ...withinOwnBox(copiesOf(part), box), fields };
   },
   BITMAP(roll, [width, height]) {
     const [columns, rows] = [1 + roll(4), 1 + roll(4)];

@@ -48,9 +48,16 @@ export function inheritProcessIds(
   { initProcessId = true, initSourceId = true } = {},
 ): void {
   const root = leaf.getRoot?.() as KComponent | undefined;
-  const parent = leaf.parent as ComponentPart | null;
-  const item = root?.findTemplateItemById(leaf.tempId);
-  const around = parent && root?.findTemplateItemById(parent.tempId);
+  const itemOf = (part: ComponentPart | null) => part && root?.findTemplateItemById(part.tempId);
+  const item = itemOf(leaf);
+  let parent = leaf.parent as ComponentPart | null;
+  const made = [leaf];
+  // Operations may have made whole components, which are no items either.
+  while (parent && parent !== root && !itemOf(parent)) {
+    made.push(parent);
+    parent = parent.parent as ComponentPart | null;
+  }
+  const around = itemOf(parent);
   const processOf = (source: TemplateItem) => {
     source.processId ||= uuid();
     return source.processId;
@@ -59,7 +66,7 @@ export function inheritProcessIds(
     if (item) leaf.processId = processOf(item);
     else if (around && parent) {
       parent.processId = processOf(around);
-      leaf.processId = parent.processId;
+      for (const part of made) part.processId = parent.processId;
     }
   }
   if (initSourceId && !item && around && parent?.sourceId) leaf.sourceId = parent.sourceId;

@@ -13,7 +13,7 @@ export const linearArray = operation(
       rectOfDisplays(input),
       grid,
     );
-    return context.build(copies.flat(), { createNewID: false });
+    return context.build(copies.flat());
   },
 );
 
@@ -27,6 +27,6 @@ export const radialArray = operation(
       rectOfDisplays(input),
       params,
     );
-    return context.build(copies.flat(), { createNewID: false });
+    return context.build(copies.flat());
   },
 );
