@@ -44,7 +44,8 @@ export function stripSingleMemberGroupTags({ displays }: { displays: DisplayPatc
   for (const { groupTag = '' } of displays) members.set(groupTag, (members.get(groupTag) ?? 0) + 1);
   for (const display of displays) {
     const { groupTag } = display;
-    if (groupTag && members.get(groupTag) === 1) display.groupTag = groupTag.replace(GROUP_TAG_PREFIX, '');
+    if (typeof groupTag === 'string' && members.get(groupTag) === 1)
+      display.groupTag = groupTag.replace(GROUP_TAG_PREFIX, '');
   }
 }
 

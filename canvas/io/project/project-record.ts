@@ -1,5 +1,4 @@
 import { copyData } from '@/common/plain-data';
-import { isRecord } from '@/common/records';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
 import { byOrder } from '../../core/display-order';
@@ -8,7 +7,7 @@ import { readFinishedDesign } from '../../core/finished-design';
 import type { GroupMap, LayerMap } from '../../core/tables';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { CanvasJsonAdapter } from './json-adapter';
-import { joinFilters } from './update-project';
+import { joinFilters, soundEntries } from './update-project';
 
 /** How the parts of components are worked on, by process id. */
 export type ProcessConfigMap = Record<string, unknown>;
@@ -102,9 +101,6 @@ function projectRecord(
     },
   });
 }
-
-const soundEntries = <T>(table: Record<string, T> | null | undefined): Record<string, T> =>
-  isRecord(table) ? Object.fromEntries(Object.entries(table).filter(([, entry]) => isRecord(entry))) : {};
 
 /** The canvas becomes that of the project, and takes nothing from the record but copies. */
 export function importProject(

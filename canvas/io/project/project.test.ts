@@ -302,6 +302,17 @@ test.each([
   expect(ids).toEqual([...(isKept ? ['component'] : []), 'path', 'star', 'rect']);
 });
 
+test('damaged records of an older project keep nothing else from being opened', () => {
+  const saved = open(DESIGN).canvas.exportCanvasProjectJSON();
+  const text = { id: 'text', type: 'TEXT', style: null, groupTag: 7 };
+  const project = { ...saved, displays: [null, text, ...saved.displays], layerData: { broken: null } };
+  checkAndPreprocessDisplays([project as never], undefined, undefined, undefined, '1.2.0');
+  const { canvas } = open();
+  canvas.importCanvasProjectJSON(project as never);
+  const ids = canvas.exportCanvasProjectJSON().displays.map(({ id }) => id);
+  expect(ids).toEqual(['path', 'star', 'rect', 'text']);
+});
+
 test('a picture keeps all its filters when it is saved and loaded, each once', () => {
   const filterList = ['sketch', 'halftone'];
   const { canvas } = open([{ id: 'photo', type: 'BITMAP', originWidth: 9, originHeight: 6, filterList }]);

@@ -1,4 +1,5 @@
 import { ownValue } from '@/common/plain-data';
+import { isRecord } from '@/common/records';
 import {
   defaultLayerColorOf,
   getTextFontAttrs,
@@ -76,12 +77,14 @@ export function checkAndPreprocessDisplays(
     lossFontTextInfos: [],
   };
   for (const [canvasIndex, canvas] of canvases.entries()) {
+    dropDamaged(canvas);
     if (isOlderRecord(version, '2.0.0')) stripSingleMemberGroupTags(canvas);
     migrateLayerDataColor(canvas);
     const groups: GroupMap = {};
     for (const [displayIndex, display] of canvas.displays.entries()) {
       updateLayer(display);
       if (display.type === types.TEXT) {
+        if (!isRecord(display.style)) delete display.style;
         adaptText(display, texts, check);
         if (isOlderRecord(version, '1.3.0')) scaleTextSpacingByScale(display);
         const fontAttrs = getTextFontAttrs(display);
@@ -109,6 +112,17 @@ export function checkAndPreprocessDisplays(
     for (const layer of Object.values(canvas.layerData ?? {})) layer.visible ??= true;
   }
   return check;
+}
+
+/** What is left of a table that was damaged. */
+export const soundEntries = <T>(table: Record<string, T> | null | undefined): Record<string, T> =>
+  isRecord(table) ? Object.fromEntries(Object.entries(table).filter(([, entry]) => isRecord(entry))) : {};
+
+/** One damaged record must not keep all others from being opened. */
+function dropDamaged(canvas: StoredCanvas): void {
+  const { displays, layerData } = canvas;
+  canvas.displays = Array.isArray(displays) ? displays.filter(isRecord) : [];
+  if (layerData) canvas.layerData = soundEntries(layerData);
 }
 
 function updateLayer(display: DisplayPatch): void {
