@@ -167,9 +167,14 @@ test('a purifier is read, unlinked and forgotten, but not while the machine inst
   expect(await settled(accessories.deletePurifier())).toMatchObject({ failure });
   expect(await settled(accessories.setPurifierGear(1))).toMatchObject({ failure });
   expect(commands.setPurifierGear).not.toHaveBeenCalled();
+  expect(await accessories.getConnectedList()).toEqual([purifier]);
   await accessories.deletePurifier();
   expect(commands.deletePart).toHaveBeenCalledWith('AA:01');
   expect(record()).toBeNull();
+  // Nor does it stand there, as switched off, once the dongle is gone.
+  commands.getConnectedList.mockResolvedValue([]);
+  apis.getAccessoriesListViaPlatform.mockResolvedValue(dongle(false));
+  expect(await accessories.getConnectedList()).toEqual([]);
 });
 
 test('of several purifiers the wanted one is unlinked', async () => {

@@ -179,6 +179,7 @@ export class Accessories {
       this.ext.logError('deletePurifier failed, result:', answer);
       raiseCommonError(CommonError.OPERATION_FAIL);
     }
+    this.lastList = this.lastList?.filter((entry) => entry.id !== id);
     const isShown = (purifierOf(this.ext)?.id ?? id) === id;
     if (isShown) clearPurifierInfo(this.ext);
   }

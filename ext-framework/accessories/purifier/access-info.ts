@@ -1,5 +1,6 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { sendSettings } from '../../core/base/write-settings';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { accLog } from '../accessory-log';
 import type { AccessoryCommands, AccessoryEntry } from '../accessory-service';
 import type { Clock } from '../clock';
@@ -46,8 +47,14 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
     setBluetoothScanOn: () => tell('M9091 E1 D180'),
     setBluetoothScanOff: () => tell('M9091 E0'),
     setConnect: (mac) => tell(`M9093 A${mac} B1`),
-    deletePart: (mac) => tell(`M9097 A${mac}`),
     getPartList: async () => readList('scan list', await ask('M9092 T5000')),
+
+    async deletePart(mac) {
+      const answer = await tell(`M9097 A${mac}`);
+      // It may only repeat the command. A dongle that answers nothing else either has not heard it.
+      if (!answer && !(await ask('M9098'))) raiseCommonError(CommonError.OPERATION_FAIL);
+      return answer;
+    },
 
     async getConnectedList() {
       let reply = await ask('M9098');

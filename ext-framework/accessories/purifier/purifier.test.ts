@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MachineState } from '../../contract/machine-state';
 import { createFakeExt } from '../../core/fake-ext';
+import { Accessories } from '../accessories';
 import { accessoryExceptions } from '../accessory-exceptions';
 import type { AccessoryEntry } from '../accessory-service';
 import { createFakeClock } from '../fake-clock';
@@ -102,6 +103,17 @@ test('a purifier that comes right behind its dongle is found by the last message
   purifier.onAccessoryMessageReport();
   await vi.advanceTimersByTimeAsync(3000);
   expect(purifierOf(ext)).toMatchObject({ id: 'AA:01' });
+});
+
+test('a dongle that says nothing has not unlinked its purifier', async () => {
+  const ext = createFakeExt();
+  installAccessoryService(ext, createFakeClock());
+  ext.apis = { setAccessoryInfo: async () => ({}) } as never;
+  mergePurifierInfo(ext, entry);
+  await expect(new Accessories(ext).deletePurifier()).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  expect(purifierOf(ext)).toMatchObject(entry);
 });
 
 test('reports of two machines do not take each other’s place', () => {
