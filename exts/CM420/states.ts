@@ -25,6 +25,10 @@ export type Cm420WorkState = ValueOf<typeof Cm420WorkState>;
 export const idleStates: readonly string[] = ['Idle', 'Sleep'];
 /** The machine has a task, begun or not. */
 export const taskStates: readonly string[] = ['WorkReady', 'WorkPlay', 'WorkPause'];
+const allStates: readonly string[] = Object.values(Cm420WorkState);
+/** With a word that nobody knows it may still be at one. */
+export const isWithoutTask = (workState: string): boolean =>
+  allStates.includes(workState) && !taskStates.includes(workState);
 
 const stageByWorkState: Readonly<Record<string, MachineState>> = {
   Idle: 'IDLE',

@@ -30,7 +30,9 @@ export interface RunningState {
   curMode?: { mode?: string; subMode?: string; desc?: string };
 }
 
+/** In the mode "Work" it works, by whatever word: an unknown one would pass for the end of its job. */
 export const toMachineState = ({ curMode: { mode = '', subMode } = {} }: RunningState) =>
-  runtimeModeStateMap[subMode ? `${mode}.${subMode}` : mode];
+  runtimeModeStateMap[subMode ? `${mode}.${subMode}` : mode] ??
+  (mode === 'Work' ? 'START_PROCESS' : undefined);
 
 export const isFrame = ({ curMode: { desc = '' } = {} }: RunningState) => desc.startsWith('frame');

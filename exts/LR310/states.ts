@@ -32,7 +32,11 @@ export interface MachineStatus {
 const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 function modeOf({ mode = '', desc, subMode = '' }: Partial<MachineStatus>): string {
-  if (mode === 'Work') return desc === 'frame' || desc === 'frameExt' ? 'FRAME_WORKING' : subMode;
+  if (mode === 'Work') {
+    if (desc === 'frame' || desc === 'frameExt') return 'FRAME_WORKING';
+    // An unknown word would pass for the end of its job.
+    return subMode && !Object.hasOwn(statusMap, subMode) ? 'working' : subMode;
+  }
   if (mode === 'P_WORK_DONE') return 'FINISH_PROCESS';
   // Shown as idle, but it takes no order.
   if (mode === 'P_UPGRADE') return 'UPGRADE';

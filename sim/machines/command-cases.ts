@@ -205,6 +205,23 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
+    test('is neither paused nor stopped while it burns on by a word that nobody knows', async () => {
+      const { job, machine, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      machine.distort = (name, answer) =>
+        /status|runtime/i.test(name)
+          ? JSON.parse(JSON.stringify(answer).replace(/"(working|WorkPlay)"/g, '"pausing"'))
+          : answer;
+      const ignored = (['pause', 'stop'] as const).map((order) =>
+        vi.spyOn(machine.job, order).mockReturnValue(),
+      );
+      expect(await outcome(job.pause())).not.toBe('done');
+      expect(await outcome(job.cancel())).not.toBe('done');
+      for (const order of ignored) order.mockRestore();
+    });
+
     test('keeps no cancelled job for its button, though it has answered the first stop and ignored it', async () => {
       const { job, machine, showOwnJob } = await connect(line);
       await showOwnJob();
