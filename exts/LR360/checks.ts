@@ -20,6 +20,7 @@ async function usesBlue(ext: SabloMaxDevice): Promise<boolean> {
 export const lr360Checker: LaserChecker = {
   data,
   device: {
+    ...device,
     rules: {
       ...device.rules,
       blueLaserAbnormality: {

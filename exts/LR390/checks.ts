@@ -16,6 +16,7 @@ const whileFlagged = (name: UvLaserError): CheckRule<SabloMaxDevice> => ({
 export const lr390Checker: LaserChecker = {
   data,
   device: {
+    ...device,
     rules: {
       ...device.rules,
       uvLaserTempHigh: whileFlagged('uvLaserTempHigh'),

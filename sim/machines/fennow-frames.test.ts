@@ -156,6 +156,15 @@ test('a frame that the machine refuses fails', async () => {
   expect(told).toHaveBeenCalledExactlyOnceWith('device.process.gcode_upload_fail');
 });
 
+test.each(['G0X10Y10\nG1X400Y10\n', 'G0 X10 Y-40\nG1 X20\n'])(
+  'a frame that leads the head against its stop does not begin: %j',
+  async (program) => {
+    const { ext, machine } = await connect();
+    await expect(ext.startWalkBorder(program)).rejects.toMatchObject({ key: 'boundary' });
+    expect(machine.job.phase).toBe('idle');
+  },
+);
+
 test('a frame that does not stop keeps the button that ends it', async () => {
   const phone = await connect();
   const { ext, set } = phone;

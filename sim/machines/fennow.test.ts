@@ -413,6 +413,15 @@ test('after a new start the app still knows for which head the job was made that
   expect(await next.ext.job.start()).toBeUndefined();
 });
 
+test('after a new start the app still knows that a job of the native screens may catch fire', async () => {
+  const { ext, phone, link } = await connect();
+  await ext.setFlameAlarm(0);
+  ext.setNativeProcessingParams([{ power: 95, speed: 8 }]);
+  link.close();
+  const next = await connect(NEW, phone);
+  expect(next.ext.checkIsFlammability()).toBe(true);
+});
+
 test('a job that waits is taken back at the first tap after a new start of the app', async () => {
   const { ext, machine, phone, link } = await connect();
   expect(await sendDesign(ext)).toBe('success');

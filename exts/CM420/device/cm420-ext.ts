@@ -6,6 +6,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
+import { ToldOfJob } from '@/ext-framework/core/state/told-of-job';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
@@ -80,8 +81,7 @@ export class Cm420Ext extends Cm420Calls {
   override uiApp = uiApp;
   readonly checker = checker;
   lastLaserTempVerdict?: LaserTempVerdict;
-  /** Of the job that is prepared. */
-  taskProcessingTypes: string[] = [];
+  private readonly nativeTypes = new ToldOfJob<string>(this, 'nativeTypes');
 
   readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
   override events = new Cm420DeviceEvents(this);
@@ -214,8 +214,12 @@ export class Cm420Ext extends Cm420Calls {
     else if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
+  /** Of the job that is prepared. */
+  get taskProcessingTypes(): string[] {
+    return this.nativeTypes.get();
+  }
   syncProcessingTypes(types: unknown): void {
-    this.taskProcessingTypes = Array.isArray(types) ? [...types] : [];
+    this.nativeTypes.set(types);
   }
   // As the pages of the host call them.
   readonly uploadGCode: PageUpload = (onAllowed, onRefused, { onProgress, repeated }) =>

@@ -1,5 +1,6 @@
 import { startLimit } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { COORDINATE, cornersOf } from '@/ext-framework/core/checks/program-corners';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
@@ -35,27 +36,12 @@ export class WalkBorderTracker {
   }
 }
 
-const NUMBER = '(-?(?:\\d+\\.?\\d*|\\.\\d+))';
-const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${NUMBER}\\s*Y\\s*${NUMBER}`, 'i');
+const FIRST_MOVE = new RegExp(`G0?[01]\\s*X\\s*${COORDINATE}\\s*Y\\s*${COORDINATE}`, 'i');
 
 /** Where the program's first move leads, in mm. */
 function findStartPoint(program: string): Point | undefined {
   const [, x, y] = FIRST_MOVE.exec(program) ?? [];
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
-}
-
-/** The corners between which its moves lead. One that counts from place to place tells none. */
-function cornersOf(program: string): Point[] {
-  if (/^\s*G91/im.test(program)) return [];
-  const placesOn = (axis: string) => {
-    const moves = program.matchAll(new RegExp(`^\\s*G0?[01](?!\\d).*?${axis}\\s*${NUMBER}`, 'gim'));
-    return Array.from(moves, ([, place]) => Number(place));
-  };
-  const [columns, rows] = [placesOn('X'), placesOn('Y')];
-  return [Math.min, Math.max].map((outer) => {
-    const endOf = (places: number[]) => places.reduce((end, place) => outer(end, place), 0);
-    return { x: endOf(columns), y: endOf(rows) };
-  });
 }
 
 /** The head goes to the start of the outline and then follows it, with the aiming laser on. */

@@ -1,3 +1,4 @@
+import { ToldOfJob } from '@/ext-framework/core/state/told-of-job';
 import type { PartExt } from '../device/fennow-max-ext';
 import { track } from '../track';
 
@@ -21,9 +22,11 @@ const burns = (limits: typeof FLAMMABLE) => {
 
 /** The alarm for flames, without which a job that may set something on fire is asked about. */
 export class Flames {
-  private nativeParams: NativeParams[] = [];
+  private readonly nativeParams: ToldOfJob<NativeParams>;
 
-  constructor(private readonly ext: PartExt<'setConfigs' | 'settings' | 'steps'>) {}
+  constructor(private readonly ext: PartExt<'instanceId' | 'setConfigs' | 'settings' | 'steps' | 'storage'>) {
+    this.nativeParams = new ToldOfJob(ext, 'nativeParams');
+  }
 
   get isAlarmOn(): boolean {
     return (this.ext.deviceInfo.flameLevelHLSelect ?? 0) > 0;
@@ -43,13 +46,13 @@ export class Flames {
   }
 
   setNativeProcessingParams(params: unknown): void {
-    this.nativeParams = Array.isArray(params) ? params : [];
+    this.nativeParams.set(params);
   }
 
   checkIsFlammability(): boolean {
     if (this.isAlarmOn) return false;
     // They may be those of an earlier job: that one must not answer for a job of the page.
-    if (this.nativeParams.some(burns(FLAMMABLE))) return true;
+    if (this.nativeParams.get().some(burns(FLAMMABLE))) return true;
     const { steps, page } = this.ext;
     return steps.currentProcesses
       .filter(({ processHead }) => processHead === 'LASER')

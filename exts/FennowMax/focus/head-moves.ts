@@ -32,16 +32,18 @@ export class HeadMoves {
   }
 
   async goTo(position: Position): Promise<unknown> {
-    this.assertInReach(position);
+    if (!this.isInReach(position)) {
+      const { x = 0, y = 0, z = 0 } = position;
+      throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
+    }
     return this.move('go_to', position);
   }
 
   /** A place beyond it would lead the head against its stop. */
-  private assertInReach({ x = 0, y = 0, z = 0 }: Position): void {
+  isInReach({ x = 0, y = 0, z = 0 }: Position): boolean {
     const { width, height } = this.ext.config.processingArea.base;
-    const isInReach = (place: number, length: number) => place >= -BESIDE && place <= length + BESIDE;
-    if (isInReach(x, width) && isInReach(y, height) && Number.isFinite(z)) return;
-    throw new Error(`the head can't get to ${x}, ${y}, ${z}`);
+    const isBetween = (place: number, length: number) => place >= -BESIDE && place <= length + BESIDE;
+    return isBetween(x, width) && isBetween(y, height) && Number.isFinite(z);
   }
 
   async moveGoTo(position: Position): Promise<void> {

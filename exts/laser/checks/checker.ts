@@ -1,10 +1,19 @@
+import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { dataCheckConfigs, dataCheckRules } from './data-checks';
 import { deviceCheckConfigs } from './device-checks';
 import { deviceCheckRules } from './device-rules';
 
 /** The checks of a model: its rules, and which of them guard what. */
 export const sabloMaxChecker = {
-  device: { rules: deviceCheckRules, configs: deviceCheckConfigs },
+  device: {
+    rules: deviceCheckRules,
+    configs: deviceCheckConfigs,
+    /** After a new start of the app nobody knows what the prepared job consists of until it is looked for. */
+    async beforeCheck(ext: SabloMaxDevice, keys: readonly string[]): Promise<void> {
+      if (!keys.includes('checkSize')) return;
+      await ext.programs.find().catch((error) => ext.logError('the job was not found', error));
+    },
+  },
   data: { rules: dataCheckRules, configs: dataCheckConfigs },
 };
 

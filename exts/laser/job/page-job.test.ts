@@ -186,13 +186,17 @@ test.each([
     { key: 'uAxisAbnormality' },
   ],
 ] as const)(
-  'a job of the native screens that %s is kept from the machine, whatever is framed since',
+  'a job of the native screens that %s is kept from the machine, whatever is framed since, and by the next page',
   async (_, Laser, errorStatus, processMode, refusal) => {
     vi.stubGlobal('KWS', {});
-    const ext = createLaser<SabloMaxDevice>(Laser as never);
-    vi.spyOn(ext, 'onReceiveError').mockReturnValue();
-    Object.assign(ext, { errorStatus });
-    ext.deviceInfo = { flameAlarm: !('code' in refusal) };
+    const connect = () => {
+      const ext = createLaser<SabloMaxDevice>(Laser as never);
+      vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+      Object.assign(ext, { errorStatus });
+      ext.deviceInfo = { flameAlarm: !('code' in refusal) };
+      return ext;
+    };
+    const ext = connect();
     const make = (file: string, processingParams: object) => () =>
       prepareExclusively(async () => {
         phone.files.set(file, 'G0').set(`${file}.log`, '');
@@ -204,8 +208,10 @@ test.each([
       });
     await ext.generatePrograms(false, make('task/gcode.txt', flammable));
     await ext.generatePrograms(true, make('task/border.txt', { power: 1, speed: 100 }));
-    const uploading = withDeviceChecks('uploadGCode').run(ext, () => 'uploaded');
-    await expect(uploading).rejects.toMatchObject(refusal);
+    for (const laser of [ext, connect()]) {
+      const uploading = withDeviceChecks('uploadGCode').run(laser, () => 'uploaded');
+      await expect(uploading).rejects.toMatchObject(refusal);
+    }
   },
 );
 
