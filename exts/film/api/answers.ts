@@ -71,6 +71,7 @@ export interface PrinterStatus {
   inkBottle?: FilmInfo['inkVolume'];
   heater?: { connectState?: string | null } | null;
   deviceBusyState?: FilmInfo['deviceBusyState'];
+  gapState?: FilmInfo['gapState'];
 }
 
 interface CloudAnswer {

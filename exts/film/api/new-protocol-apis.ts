@@ -60,6 +60,7 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
 
   ask('getCalibPicture', 'calibration/images', {
     download: true,
+    requiresLocal: true,
     timeout: 300_000,
     responseType: 'blob',
     params: { filename: 'caliPic.tar.gz', filetype: 3 },

@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { BusinessError } from '@/common/business-error';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
@@ -89,6 +90,14 @@ test('only a cancel ends the calibration, but not one whose result is there alre
   await vi.waitFor(() => expect(findAll('.ovd-dialog')).toHaveLength(0));
   await shows('device.pv210.calibration_succeeded');
   expect(orders.filter((order) => order.startsWith('end'))).toEqual(['end success']);
+  press(0);
+  await isGone();
+});
+
+test('pictures that only the LAN could have brought are told as a lost connection', async () => {
+  const { calibration, apis } = createCalibratedPrinter();
+  apis.getCalibPicture = () => Promise.reject(new BusinessError('COMMON_CLOUD_ONLY', 'cloud only'));
+  await begin(calibration, 't7k_app.calibration_disconnected');
   press(0);
   await isGone();
 });

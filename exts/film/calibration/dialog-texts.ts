@@ -71,6 +71,8 @@ const reasons: Readonly<Partial<Record<string, string>>> = {
   // While pictures were fetched.
   timeout: 't7k_app.calibration_no_answer',
   disconnected: 't7k_app.calibration_disconnected',
+  // The cloud, which may be all that is left, brings none.
+  COMMON_CLOUD_ONLY: 't7k_app.calibration_disconnected',
   [CalibFailure.NOT_STORED]: 't7k_app.calibration_not_stored',
 };
 

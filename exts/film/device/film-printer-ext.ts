@@ -45,6 +45,7 @@ import {
   filmProcessingModes,
   filmProcessingTypes,
 } from '../tables/print-defaults';
+import { forgottenWithLan } from '../task-list/device-status';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import { FilmTaskController } from '../task-list/film-task-controller';
 import { offerToEndLeft, readPrintingTime } from '../task-list/printer-queue';
@@ -171,6 +172,12 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   deviceCmdParsing = (message?: CloudMessage) => takeReport(this, message);
   deviceMqttMsgParsing = (message?: CloudMessage) => takeReport(this, message);
   handleDeviceAlarm = (alarm: DeviceAlarm) => this.emitExtMsg('ext:device:alarm', alarm);
+
+  override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
+    const { localConnected: wasLocal } = this.deviceInfo;
+    super.onConnectStatusChange(localConnected, cloudConnected);
+    if (wasLocal && !localConnected) this.updateDeviceInfo(forgottenWithLan);
+  }
 
   // Whether it can take an order now.
 

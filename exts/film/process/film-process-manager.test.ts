@@ -81,6 +81,15 @@ test.each([
   },
 );
 
+test('a lid counts as open behind the loss of the LAN only if the printer has told so since', async () => {
+  const { ext } = createFakePrinter();
+  ext.deviceInfo = { localConnected: true, gapState: [1, 0, 0, 0] };
+  ext.onConnectStatusChange(false, true);
+  await assertLidsClosed(ext);
+  ext.deviceMqttMsgParsing({ url: '/device/status', data: { info: { gapState: [0, 1, 0, 0] } } });
+  await expect(assertLidsClosed(ext)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+});
+
 test.each([
   [['WAIT_START'], 'WAIT_START'],
   [[], 'IDLE'],

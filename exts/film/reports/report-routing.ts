@@ -46,9 +46,15 @@ type TopicHandler = (ext: FilmPrinter, info: unknown) => void;
 const topics: Readonly<Record<string, TopicHandler>> = {
   [FilmPushTopic.DEVICE_PERIPHERAL_STATUS](ext, info) {
     const status = (info ?? {}) as PrinterStatus;
+    const { gapState } = status;
     const { heaterSn, roasterFirmware } = ext.deviceInfo;
     if (isRoasterConnected(status) && !(heaterSn && roasterFirmware)) void updateRoasterInfo(ext);
-    ext.takeReported({ ...status.tempHumidty, ...readMode(status.curMode), ...readStatus(status) });
+    ext.takeReported({
+      ...status.tempHumidty,
+      ...readMode(status.curMode),
+      ...readStatus(status),
+      ...(Array.isArray(gapState) && { gapState }),
+    });
   },
   [FilmPushTopic.DEVICE_INFO](ext, info) {
     ext.takeReported(readPrinterChanges((info ?? {}) as PrinterRecord, ext.config));

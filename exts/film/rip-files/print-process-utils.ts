@@ -245,6 +245,13 @@ export class PrintProcessUtils extends PrinterInput {
     ext.log('write prn param json success');
   }
 
+  /** Without it the print comes out uncorrected. Mostly what was read of the printer lies there by now. */
+  async requireCalibration(): Promise<void> {
+    const { calibCommonPath } = this.ext.calibration;
+    if (await this.files.exists(`${calibCommonPath}/${PrintFile.CALIBRATION}`)) return;
+    await this.writePrinterCaliForRip(calibCommonPath);
+  }
+
   /** The app brings the colour profiles with it. */
   private async bringProfile(name: string): Promise<void> {
     const { files } = this;

@@ -1,4 +1,5 @@
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import type { FilmInfo } from '../film-info';
 
 /** The state of the machine while its task has this one; other states are the machine's own. */
 const machineStates: Readonly<Record<string, MachineState>> = {
@@ -20,15 +21,21 @@ export interface RunningStatus {
   [field: string]: unknown;
 }
 
-const sameNamed = [
+/** Through the cloud nobody asks for these. */
+const inLanOnly = [
   'deviceBusy',
   'wasteTankState',
   'filmStatus',
   'filmBufferSta',
   'filmPosStatus',
   'heaterAwMaterialState',
-  'deviceBusyState',
 ] as const;
+const sameNamed = [...inLanOnly, 'deviceBusyState'] as const;
+
+/** Once the LAN is lost: a lid that was closed meanwhile would still count as open, or the other way round. */
+export const forgottenWithLan: FilmInfo = Object.fromEntries(
+  [...inLanOnly, 'gapState'].map((name) => [name, undefined]),
+);
 
 export function runningFields(status: RunningStatus): Record<string, unknown> {
   const { curMode, gapState } = status;

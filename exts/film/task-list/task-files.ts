@@ -32,6 +32,7 @@ export const printTasksOf = ({ taskManager }: Pick<FilmPrinter, 'taskManager'>) 
 export async function prepareTask(ext: FilmPrinter, type: string): Promise<PrintTaskFiles> {
   const task = printTasksOf(ext).createPVCustomTask();
   await ext.processUtils.createWorkDesc(type);
+  await ext.processUtils.requireCalibration();
   const thumb = `${ext.commonPath}/${PrintFile.THUMB}`;
   // The file service keeps its failures to itself, and the last task's archive lies there.
   if (!(await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true)))

@@ -478,6 +478,22 @@ test('a print of the page does not begin on film that the roaster does not take,
   await ext.processManager.cancel();
 });
 
+test('a page prints nothing while neither the printer nor the phone tells the calibration', async () => {
+  let isSilent = true;
+  const ext = await startApp('PV210', {
+    async pass(_, request, send) {
+      if (isSilent && JSON.stringify(request).includes('printerCali')) throw new Error('busy');
+      return send();
+    },
+  });
+  await ext.fileHelper.removeSync(`${ext.calibration.calibCommonPath}/printerCali.json`);
+  await openPage(ext);
+  await expect(ext.processManager.createPVTask()).rejects.toThrow('calibration');
+  isSilent = false;
+  await ext.processManager.createPVTask();
+  await ext.processManager.cancel();
+});
+
 const BUSY = { code: 503, msg: 'busy' };
 
 test.each(['uploadFile', 'createTask'] as const)(
