@@ -15,6 +15,7 @@ test('the native screens print a roll, and another one behind it', async () => {
   const first = await start();
   expect(first).toMatchObject({ code: 0 });
   await expect.poll(state).toMatchObject({ stage: 'START_PROCESS', taskId: first.taskId });
+  await expect.poll(() => call('estimatedTime')).toEqual({ seconds: expect.any(Number) });
   const second = await start();
   expect(second).toMatchObject({ code: 0, msg: 'success' });
 

@@ -276,6 +276,9 @@ export class Processing extends ProcessController {
 
   // The same by the names that all machines share. They are for this app's own print.
 
+  override async estimatedTime(): Promise<number | undefined> {
+    return (await this.printer.processManager.getEstimatedTime()) || undefined;
+  }
   override async pauseProcess(): Promise<void> {
     await this.printer.processManager.pauseProcessing();
   }
