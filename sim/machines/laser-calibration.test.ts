@@ -466,6 +466,19 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
+test('a focus is engraved behind a frame that the opened lid has held', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  onTestFinished(() => void sablo.setSwitches({ lidOpen: false }));
+  await ext.focusCalibration.walkBorder();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
+  sablo.setSwitches({ lidOpen: true });
+  await vi.waitFor(() => expect(ext.delivery.isFrameHeld).toBe(true));
+  sablo.setSwitches({ lidOpen: false });
+  await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+  await armed(sablo);
+  await ext.focusCalibration.cancel();
+});
+
 test('marks are not sought on an older photo when a full phone can’t keep the new one', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await engrave(ext, sablo);

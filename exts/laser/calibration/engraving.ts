@@ -14,6 +14,8 @@ import { warnOfLostMachine } from './warn-of-machine';
 /** "armed" lasts until the machine has engraved the program, or will no longer do so. */
 export type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 
+const LID_OPENED = 'device.lr320.calibration_lid_opened';
+
 interface EngravingOptions {
   /** Where the phone keeps the program. */
   path: string;
@@ -53,6 +55,8 @@ export class Engraving {
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
     state.value = 'sending';
+    // That the marks before were stopped would be read of these.
+    ext.destroyMessage(LID_OPENED);
     this.isLeft = false;
     this.upload = undefined;
     const wish = new AbortController();
@@ -175,7 +179,7 @@ export class Engraving {
   private async stopAtLid(): Promise<void> {
     const { ext } = this;
     await this.cancel().catch((error) => ext.logError('calibration: stop', error));
-    if (!this.isLeft) warnOfLostMachine(ext, 'device.lr320.calibration_lid_opened');
+    if (!this.isLeft) warnOfLostMachine(ext, LID_OPENED);
     // Of a lost link the user has heard.
     else if (ext.connected) warnNotStopped(ext);
   }

@@ -65,7 +65,8 @@ export function laserStates(ext: BorrowableLaser) {
   let isToldOff = false;
   const sayAlarmIsOff = () => {
     const text = 'device.lr320.flame_alarm_still_off';
-    ext.message.error(pageTextOf(ext, text));
+    const contentI18nKey = pageTextOf(ext, text);
+    ext.showMessage({ key: text, contentI18nKey, type: 'error', options: { uniqueId: text } });
     if (!isToldOff) showNativeWarning(ext, text);
     isToldOff = true;
   };
