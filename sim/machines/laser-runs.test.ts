@@ -857,6 +857,25 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, unknown]>([
   expect(light.mock.calls.flat().every((power) => power! <= POINTER)).toBe(true);
 });
 
+test.each([
+  ['a Sablo Max', sablo, SabloMaxExt],
+  ['an LR360', machineOf('LR360'), LR360Ext],
+])('behind the emergency stop of %s the app leads the head no further', async (_, machine, Laser) => {
+  const { ext } = await connect(machine, Laser as never);
+  const moves: string[] = [];
+  const hear = ({ path }: MachineRequest) => {
+    if (!/focus\/control|cnc\/cmd/.test(path)) return;
+    if (moves.push(path) === 1) machine.setSwitches({ emergencyStop: true });
+  };
+  machine.on('command', hear);
+  onTestFinished(() => {
+    machine.off('command', hear);
+    machine.setSwitches({ emergencyStop: false });
+  });
+  await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
+  expect(moves.filter((path) => path.includes('cmd'))).toEqual([]);
+});
+
 test('an LR360 whose front light is off sees its marks all the same', async () => {
   const machine = machineOf('LR360');
   const { ext, lastPhoto } = await connect(machine, LR360Ext as never);

@@ -74,6 +74,7 @@ export const photoWorks: LaserWorks = {
 
 export const calibrationWorks: LaserWorks = {
   'a height for the focus': { begin: (ext) => onItsWay(ext.focusMoveZ(5)), stops: focusStops },
+  'the homing for the focus': { begin: (ext) => onItsWay(ext.focusReset()), stops: focusStops },
   'the frame of focus marks': { begin: (ext) => ext.focusWalkBorder(), stops: focusStops },
   'the focus marks': { begin: (ext) => ext.focusUploadGcode(MATERIAL), stops: focusStops },
   'the marks of an alignment': {

@@ -11,7 +11,15 @@ export function withReports(reports: ReportMap<SabloMaxDevice>): ReportMap<Sablo
 }
 
 export const emergencyStopReport: ReportMap<SabloMaxDevice> = {
-  notice: { EMERGENCY_STOP: { PRESS_DOWN: ({ md }) => void md?.showEmergencyStopModal() } },
+  notice: {
+    EMERGENCY_STOP: {
+      PRESS_DOWN({ md, runs }) {
+        // The machine ends its own job; what the app leads step by step would move on once the stop is released.
+        runs.cancel(new Error('the emergency stop was pressed'));
+        md?.showEmergencyStopModal();
+      },
+    },
+  },
 };
 
 export const sabloMaxDefinition: LaserDefinition = {
