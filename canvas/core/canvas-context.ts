@@ -169,6 +169,8 @@ export interface AddOptions {
 
 /** The displays of the design, their layers and groups. */
 export interface CanvasScene {
+  /** Stands for the open project: another one that is opened on the same canvas brings its own. */
+  project: object;
   layerMap: LayerMap;
   groupMap: GroupMap;
   /** Names that the user gave to layers. */

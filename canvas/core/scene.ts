@@ -30,6 +30,7 @@ interface Entering {
 
 /** The displays of a design with their layers and groups; the only door through which displays come and go. */
 export class Scene implements CanvasScene {
+  project = {};
   layerMap: LayerMap = {};
   groupMap: GroupMap = {};
   layerNames: Record<string, string> = {};

@@ -49,9 +49,10 @@ async function load(context: CanvasContext, item: DynamicDisplay, former: Former
   const displayJSON = pickFields(former as unknown as Record<string, unknown>, names) as DisplayPatch;
   const sourceData = item.type === 'BITMAP' ? await loadImage(base64!) : parseSvg(svg!);
   const options = { displayJSON, ignoreUpdateZOrder: true };
-  const [displays = []] = await loadResources(context, [{ sourceData: sourceData as never, options }]);
-  if (displays.length === 0) throw new Error('The new content shows nothing');
-  return displays;
+  const [displays] = await loadResources(context, [{ sourceData: sourceData as never, options }]);
+  if (displays?.length === 0) throw new Error('The new content shows nothing');
+  // None when another project has been opened meanwhile.
+  return displays ?? [];
 }
 
 /** The mask stays where it is on the canvas. */
@@ -95,7 +96,7 @@ export async function replaceContent(
   const isThere = () => old.some(({ destroyed }) => !destroyed);
   const wasThere = isThere();
   const next = item.type === 'TEXT' ? old : await load(context, item, former);
-  if (wasThere && !isThere()) {
+  if (next.length === 0 || (wasThere && !isThere())) {
     // The user has removed it meanwhile.
     removeDisplays(context, next, { needEmit: false });
     return [];

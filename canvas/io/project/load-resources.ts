@@ -37,11 +37,27 @@ function takeLeaves(root: Container): Display[] {
   return removeInvalidDisplays(root instanceof Display ? [root] : leavesOf(root)).validDisplays;
 }
 
+/** Answers later on whether the project that is open now still is: what was loaded belongs to no other. */
+function followProject({ scene, view }: CanvasContext): () => boolean {
+  const { project } = scene;
+  return () => !view.destroyed && scene.project === project;
+}
+
+function discard({ root, leaves }: Pick<Loaded, 'root' | 'leaves'>): void {
+  const stage = root.parent ?? leaves[0]?.parent;
+  for (const part of [...leaves, root, stage]) if (part && !part.destroyed) part.destroy({ children: true });
+}
+
 /**
  * Draws the leaves where they lie in what was loaded, each in the world: the user goes on while a large drawing is drawn, and
  * sees it when it is added as a whole.
  */
-function* drawLeaves({ config, view }: CanvasContext, root: Container, leaves: Display[]): Steps<void> {
+function* drawLeaves(
+  { config, view }: CanvasContext,
+  root: Container,
+  leaves: Display[],
+  isOpen: () => boolean,
+): Steps<void> {
   const stage = view.addChild(new Container({ visible: false, eventMode: 'none' }));
   stage.addChild(root);
   const places = leaves.map((leaf) => matrixIn(leaf, stage));
@@ -49,7 +65,7 @@ function* drawLeaves({ config, view }: CanvasContext, root: Container, leaves: D
   for (const parent of new Set(leaves.map((leaf) => leaf.parent))) parent?.removeChildren();
   for (const [at, leaf] of (leaves as Transformed[]).entries()) {
     yield;
-    if (view.destroyed) return;
+    if (!isOpen()) return;
     setTransformFromMatrix(leaf, places[at]!);
     stage.addChild(leaf);
     prepareDisplay(leaf, config.displayConfig);
@@ -58,16 +74,20 @@ function* drawLeaves({ config, view }: CanvasContext, root: Container, leaves: D
   if (!leaves.includes(root as Display)) root.destroy({ children: true });
 }
 
-/** Answers whether there is still a canvas to add them to. */
-async function prepareLeaves(context: CanvasContext, root: Container, leaves: Display[]): Promise<boolean> {
-  const { modes, view } = context;
-  if (!view.destroyed) await runInSlices(drawLeaves(context, root, leaves));
-  if (!view.destroyed) {
+/** Answers whether their project is still there to add them to. */
+async function prepareLeaves(
+  context: CanvasContext,
+  root: Container,
+  leaves: Display[],
+  isOpen: () => boolean,
+): Promise<boolean> {
+  if (isOpen()) await runInSlices(drawLeaves(context, root, leaves, isOpen));
+  if (isOpen()) {
     // The user may have begun another edit meanwhile.
-    modes.finishCurMode();
+    context.modes.finishCurMode();
     return true;
   }
-  for (const display of [...leaves, root]) if (!display.destroyed) display.destroy({ children: true });
+  discard({ root, leaves });
   return false;
 }
 
@@ -100,6 +120,7 @@ export async function loadResource(
   options: ResourceOptions = {},
 ): Promise<DisplayJSON[]> {
   const { changes, modes, scene, selection } = context;
+  const isOpen = followProject(context);
   modes.finishCurMode();
   const loaded = await loadResourceByType(name, loaderOptions);
   if (!loaded?.result) throw new Error(`load res error, loader name: ${name}.`);
@@ -111,7 +132,7 @@ export async function loadResource(
     return [];
   }
   await options.beforePlace?.({ lossFonts: 'lossFonts' in loaded ? loaded.lossFonts : undefined });
-  if (!(await prepareLeaves(context, root, leaves))) return [];
+  if (!(await prepareLeaves(context, root, leaves, isOpen))) return [];
   const { width, height } = loaderOptions as { width?: number; height?: number };
   const { needRecord } = options;
   changes.run({ type: 'add', displays: leaves, needRecord }, () => {
@@ -124,7 +145,12 @@ export async function loadResource(
 
 type Loaded = { root: Container; leaves: Display[]; options: ResourceOptions };
 
-async function loadAll(context: CanvasContext, resources: readonly Resource[]): Promise<Loaded[]> {
+/** Nothing when another project has been opened meanwhile. */
+async function loadAll(
+  context: CanvasContext,
+  resources: readonly Resource[],
+): Promise<Loaded[] | undefined> {
+  const isOpen = followProject(context);
   const loaded: Loaded[] = [];
   for (const { sourceData, options = {} } of resources) {
     const resource: LoadedResource | undefined = await loadResourceBySource({
@@ -132,10 +158,12 @@ async function loadAll(context: CanvasContext, resources: readonly Resource[]): 
     } as LoaderOptions);
     const root = resource?.result ?? new Display();
     const leaves = resource?.result ? takeLeaves(root) : [];
-    if (leaves.length > 0) await prepareLeaves(context, root, leaves);
+    if (leaves.length > 0) await prepareLeaves(context, root, leaves, isOpen);
     loaded.push({ root, leaves, options });
   }
-  return loaded;
+  if (isOpen()) return loaded;
+  loaded.forEach(discard);
+  return undefined;
 }
 
 /** Part of a change. */
@@ -157,7 +185,7 @@ export async function loadResources(
 ): Promise<Display[][]> {
   context.modes.finishCurMode();
   const loaded = await loadAll(context, resources);
-  if (context.view.destroyed) return [];
+  if (!loaded) return [];
   context.changes.run({ type: 'add', displays: [], needRecord: false, needEmit: false }, () =>
     addAll(context, loaded),
   );
@@ -174,10 +202,10 @@ export async function replaceWithResources(
   const findOld = () => scene.query({ scope: 'all', ids: originIds });
   const wasThere = findOld().length > 0;
   const loaded = await loadAll(context, resArr);
-  if (context.view.destroyed) return [];
+  if (!loaded) return [];
   if (wasThere && findOld().length === 0) {
     // The user has tapped twice, or removed them meanwhile.
-    for (const { leaves } of loaded) leaves[0]?.parent?.destroy({ children: true });
+    loaded.forEach(discard);
     return [];
   }
   const displays = loaded.flatMap(({ leaves }) => leaves);

@@ -118,6 +118,7 @@ export function importProject(
 ): void {
   const { events, history, scene } = context;
   endEdit(context, needRecord);
+  scene.project = {};
   const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });

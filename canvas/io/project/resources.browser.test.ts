@@ -21,6 +21,8 @@ const svg = (content: string) =>
 
 const THREE = svg('<rect width="10" height="10"/><circle cx="30" cy="20" r="5"/><path d="M0 0H9V9Z"/>');
 
+const RECTS = '<rect width="9" height="9"/>'.repeat(3);
+
 function picture(): HTMLCanvasElement {
   const image = document.createElement('canvas');
   Object.assign(image, { width: 30, height: 20 });
@@ -77,6 +79,22 @@ test('displays are replaced in one step', async () => {
   expect(ids()).toEqual(['old']);
   canvas.redo();
   expect(ids()).toHaveLength(4);
+});
+
+test('what was still loading when another project was opened does not come into that one', async () => {
+  const layers = canvas.viewport.children.length;
+  const loading = [
+    canvas.loadResToViewport('bitmap', { source: picture() }),
+    canvas.loadMultiResToViewport([{ sourceData: picture() }, { sourceData: svg(RECTS) }]),
+    // Stored projects may share the ids of their displays.
+    canvas.replaceDisplayWithNewRes({ originIds: ['old'], resArr: [{ sourceData: svg(RECTS) }] }),
+  ];
+  const project = canvas.exportCanvasProjectJSON();
+  canvas.removeElements('all');
+  canvas.importCanvasProjectJSON(project);
+  expect(await Promise.all(loading)).toEqual([[], [], []]);
+  expect(ids()).toEqual(['old']);
+  expect(canvas.viewport.children).toHaveLength(layers);
 });
 
 test('a picture becomes four inks, and undo brings it back', async () => {
