@@ -154,11 +154,13 @@ export function areContoursClosed(contours: Contour[], { width, height }: Size):
   return contours.every((contour) => isClosedPointList(contour, tolerance));
 }
 
-/** One contour that a fill could not show: a line, or lines that run back over themselves. */
-export function isOutlineWithoutArea(contours: Contour[]): boolean {
-  const [contour] = contours;
-  return contours.length === 1 && contour!.length <= 8 && polygonArea(contour!) < NO_AREA;
-}
+/** One that a fill could not show: a line, or lines that run back over themselves. */
+const isBareLine = (contour: Contour) => contour.length <= 8 && polygonArea(contour) < NO_AREA;
+
+export const areBareLines = (contours: readonly Contour[]): boolean => contours.every(isBareLine);
+
+export const isOutlineWithoutArea = (contours: readonly Contour[]): boolean =>
+  contours.length === 1 && areBareLines(contours);
 
 /** Whether the filled contours hold the point; open ones count as closed. */
 export function contoursContain(contours: Contour[], fillRule: FillRule, { x, y }: Point): boolean {

@@ -11,6 +11,15 @@ export function clipToMask(context: CanvasRenderingContext2D, bitmap: BitmapDisp
   context.clip(new Path2D(cut.toString()), maskObject.fillRule);
 }
 
+/** The picture in its own coordinates, cut out by its mask as finely as the context's pixels are. Without its dots. */
+export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDisplay): void {
+  const image = bitmap.getTextureImageSource();
+  if (!image) return;
+  clipToMask(context, bitmap);
+  const { width, height } = bitmap.getLocalBounds();
+  context.drawImage(image, 0, 0, width, height);
+}
+
 /** What one sees of a picture, cut out by its mask, in stored pixels. */
 export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   const { resourceScale } = bitmap;
@@ -19,13 +28,9 @@ export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
     width: Math.max(1, Math.ceil(width * resourceScale.x)),
     height: Math.max(1, Math.ceil(height * resourceScale.y)),
   });
-  const image = bitmap.getTextureImageSource();
-  if (!image) return canvas;
   context.scale(resourceScale.x, resourceScale.y);
   context.translate(-x, -y);
-  clipToMask(context, bitmap);
-  const whole = bitmap.getLocalBounds();
-  context.drawImage(image, 0, 0, whole.width, whole.height);
+  paintCutOut(context, bitmap);
   if (bitmap.filterList.includes('dot')) {
     const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
     applyDotScreen(pixels);

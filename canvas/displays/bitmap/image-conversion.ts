@@ -25,6 +25,8 @@ export function createCanvas({ width, height }: Size): {
 /** The picture in a canvas of its own or of another size. */
 export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanvasElement {
   const { canvas, context } = createCanvas(size);
+  // Else thin lines of a large picture break into dots.
+  if (size.width < imageSize(image).width) context.imageSmoothingQuality = 'high';
   context.drawImage(image, 0, 0, size.width, size.height);
   return canvas;
 }

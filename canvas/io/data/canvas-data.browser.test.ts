@@ -107,6 +107,23 @@ test('a large photo is made of dots without joints', async () => {
   expect(Math.max(...differences)).toBeLessThan(100);
 });
 
+test.each([
+  ['turned', { angle: 30 }],
+  ['cut out', { mask: { type: 'CIRCLE', offsetX: 0, offsetY: 0, width: 10, height: 10 } }],
+])('a coarse picture has sharp edges when it is %s', async (_name, record) => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 10 });
+  picture.getContext('2d')!.fillRect(0, 0, 10, 10);
+  await addPicture({ base64: picture.toDataURL(), x: 40, y: 40, scale: { x: 4, y: 4 }, ...record });
+  const blurOf = ({ data }: ImageData) => {
+    const levels = data.filter((level, at) => at % 4 === 3 && level > 0);
+    return levels.filter((level) => level < 250).length / levels.length;
+  };
+  const [element] = await canvas.getCanvasData();
+  expect(blurOf(element!.imageData as ImageData)).toBeLessThan(0.12);
+  const { canvas: print } = await canvas.exportPrintImg({ objShot: { mode: 'svg-canvas', scaleNum: 10 } });
+  expect(blurOf(print.getContext('2d')!.getImageData(0, 0, print.width, print.height))).toBeLessThan(0.02);
+});
+
 test('a photo is part of the job while its copies are tried out', async () => {
   const photo = await addPicture();
   canvas.selectSpecDisplays([photo.id]);

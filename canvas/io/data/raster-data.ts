@@ -5,6 +5,7 @@ import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import type { Rect } from '../../geometry/types';
+import { DisplayType } from '../../vocab/display-types';
 import { assertWhole } from '../output-displays';
 import { limitScale } from '../shots/object-shot';
 import { paintDisplays } from '../shots/paint-displays';
@@ -23,6 +24,21 @@ export function pictureScale(bitmap: BitmapDisplay, { view }: CanvasContext): nu
   const { a, b, c, d } = matrixIn(bitmap, view);
   const { x, y } = bitmap.resourceScale;
   return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
+}
+
+/** How many times finer than its pixels a picture is painted that does not lie along them. */
+const ACROSS_PIXELS = 3;
+
+/** A coarse picture that is turned would lose what its pixels show, and one that is cut out its edge. */
+function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
+  const own = pictureScale(bitmap, context);
+  const { a, b, c, d } = matrixIn(bitmap, context.view);
+  const isLevel = (x: number, y: number) => Math.abs(x * y) < 1e-6 * (x * x + y * y);
+  const { maskObject: mask, filterList } = bitmap;
+  const isAlongPixels = isLevel(a, b) && isLevel(c, d) && (!mask || mask.type === DisplayType.RECT);
+  // Dots are as fine as the pixels.
+  if (isAlongPixels || filterList.includes('dot')) return own;
+  return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
 
 async function paintPixels(context: CanvasContext, display: Display, area: Rect, scale: number) {
@@ -46,7 +62,7 @@ export async function wholeRaster(
   area: Rect,
   isBitmap: boolean,
 ): Promise<ExtraData> {
-  const scale = isBitmap ? pictureScale(display as BitmapDisplay, context) : shapeScale(area);
+  const scale = isBitmap ? jobScale(display as BitmapDisplay, context, area) : shapeScale(area);
   const { data, width: oWidth, height: oHeight } = await paintPixels(context, display, area, scale);
   if (!dataImageExport) return { imgData: data, oWidth, oHeight };
   return { oWidth, oHeight, extraPath: await dataImageExport(data) };
@@ -64,7 +80,7 @@ export async function trimmedRaster(
   bitmap: BitmapDisplay,
   area: Rect,
 ): Promise<TrimmedRaster> {
-  const whole = await paintPixels(context, bitmap, area, pictureScale(bitmap, context));
+  const whole = await paintPixels(context, bitmap, area, jobScale(bitmap, context, area));
   const noTrimData = { imageData: whole };
   const part = opaqueArea(whole);
   if (!part) {

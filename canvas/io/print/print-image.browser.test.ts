@@ -175,6 +175,24 @@ test.each(['pixi', 'svg-canvas'] as const)(
   },
 );
 
+test('a thin line of a large photo is printed without gaps', async () => {
+  const { canvas: photo, context } = createCanvas({ width: 3000, height: 3000 });
+  context.lineWidth = 4;
+  context.moveTo(100, 0);
+  context.lineTo(1700, 3000);
+  context.stroke();
+  const base64 = imageToDataURL(photo);
+  canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', id: 'photo', base64, x: 0, y: 0, scale: { x: 0.01, y: 0.01 } },
+  ]);
+  const { canvas: picture } = await print({ query: ['photo'], objShot: { mode: 'svg-canvas' } });
+  const { data } = picture.getContext('2d')!.getImageData(0, 0, picture.width, picture.height);
+  const rows = new Set(
+    [...data].flatMap((level, at) => (level > 0 && at % 4 === 3 ? Math.floor(at / 4 / picture.width) : [])),
+  );
+  expect(rows.size).toBe(picture.height);
+});
+
 test('a picture whose mask is being edited is printed as far as the mask leaves it', async () => {
   const mask = { type: 'RECT', offsetX: 10, offsetY: 0, width: 10, height: 20 };
   const base64 = imageToDataURL(createCanvas({ width: 40, height: 20 }).canvas);

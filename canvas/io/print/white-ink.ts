@@ -110,6 +110,7 @@ async function paintWhiteChannels(
     painter.save();
     painter.transform(...matrixToArray(matrixIn(bitmap, view)));
     clipToMask(painter, bitmap);
+    painter.imageSmoothingQuality = 'high';
     painter.drawImage(image, 0, 0, width, height);
     painter.restore();
   }

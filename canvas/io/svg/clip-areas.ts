@@ -8,7 +8,7 @@ import { nearestOnPolylines } from '../../geometry/polylines';
 import { rectsOverlap, transformRectBounds } from '../../geometry/rects';
 import type { Matrix, Point, Rect } from '../../geometry/types';
 import { computed, withKitPaths } from '../../kit/path-kit';
-import { type Contour, contoursContain, isOutlineWithoutArea, outlineOf } from '../../path/outline';
+import { areBareLines, type Contour, contoursContain, outlineOf } from '../../path/outline';
 
 const log = createTaggedLogger('[svg]');
 
@@ -105,7 +105,7 @@ export function clipOutline(
     const { contours, bounds } = outlineOf(whole.data, TOLERANCE);
     if (isFrameAround(clip, bounds)) return undefined;
     // Lines are filled with black unless the drawing says something else, and stay lines.
-    const isArea = isFilled && !isOutlineWithoutArea(contours);
+    const isArea = isFilled && !areBareLines(contours);
     const left = isArea ? combineAreas(whole, clip, 'INTERSECT') : linesWithin(contours, clip);
     return left && movedArea(left, invertMatrix(toDrawing));
   } catch (error) {

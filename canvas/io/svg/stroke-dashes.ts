@@ -1,6 +1,6 @@
 import { type PathData, parsePathString } from '../../geometry/path-data';
 import { cutDashes, normalizeDashArray } from '../../path/dashes';
-import { type Contour, isOutlineWithoutArea, outlineOf } from '../../path/outline';
+import { areBareLines, type Contour, outlineOf } from '../../path/outline';
 
 /** In mm. */
 const TOLERANCE = 0.005;
@@ -49,7 +49,7 @@ export function dashesOf(
     .map((length) => (length.endsWith('%') ? Number.NaN : parseFloat(length)));
   const lines = outlineOf(path, TOLERANCE / scale).contours;
   // Lines are filled with black unless the drawing says something else, and stay lines.
-  if (fill !== 'none' && !isOutlineWithoutArea(lines)) return undefined;
+  if (fill !== 'none' && !areBareLines(lines)) return undefined;
   const length = lines.reduce((sum, line) => sum + lengthOf(line), 0);
   const toldLength = Number.parseFloat(element.getAttribute('pathLength') ?? '');
   const unit = toldLength > 0 ? length / toldLength : dashScale;

@@ -137,6 +137,7 @@ test.each([
     [10, 20, 40, 0],
   ],
   ['a straight path', '<path d="M10 20H90" stroke="red" clip-path="url(#left)"/>', [10, 20, 40, 0]],
+  ['straight lines', '<path d="M10 20H90M20 10V30" stroke="red" clip-path="url(#left)"/>', [10, 10, 40, 20]],
   ['by its own size', '<circle cx="50" cy="50" r="40" clip-path="url(#share)"/>', [10, 10, 40, 80]],
   [
     'a photo that fills its frame',

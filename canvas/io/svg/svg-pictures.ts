@@ -1,7 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
+import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
 import { createCanvas } from '../../displays/bitmap/image-conversion';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
@@ -123,8 +123,14 @@ function drawPicture(
   { view }: CanvasContext,
   { pictures }: SvgPlan,
 ): void {
-  const { x, y, width, height } = bitmap.getMaskedLocalBounds();
   painter.transform(...matrixToArray(matrixIn(bitmap, view)));
+  if (!bitmap.filterList.includes('dot')) {
+    // Without it, thin lines of a large photo break into dots.
+    painter.imageSmoothingQuality = 'high';
+    paintCutOut(painter, bitmap);
+    return;
+  }
+  const { x, y, width, height } = bitmap.getMaskedLocalBounds();
   painter.drawImage(pictures?.imageOf(bitmap) ?? getMaskedImage(bitmap), x, y, width, height);
 }
 
