@@ -272,7 +272,7 @@ export class KComponent extends ComposedDisplay {
   private get operationContext(): OperationContext {
     return {
       size: this.size,
-      build: (records, options) => this.createDisplayFromJSON(records, options),
+      build: (records) => this.createDisplayFromJSON(records),
       run: (key, input, params) => this.opera({ key, params, input }),
     };
   }

@@ -6,8 +6,8 @@ import type { Display } from '../display';
 export interface OperationContext {
   /** The component without its scale, when its record says so. */
   readonly size?: Size;
-  /** New displays, with ids of their own unless the records have brought new ones. */
-  build(records: DisplayPatch[], options?: { createNewID?: boolean }): Display[];
+  /** New displays, with ids of their own. */
+  build(records: DisplayPatch[]): Display[];
   /** Another operation of the table. */
   run(key: string, input: Display[], params: Record<string, unknown>): Display[];
 }

@@ -38,6 +38,14 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
     return entries;
   }
 
+  async function askConnected(): Promise<string> {
+    const reply = await ask('M9098');
+    if (reply) return reply;
+    accLog(ext, DONGLE, 'connected list empty, retry once');
+    await clock.sleep(LIST_RETRY_MS);
+    return ask('M9098');
+  }
+
   async function readPurifier(): Promise<{ reply: string; info: PurifierInfo }> {
     const reply = await channel.readAccessoryCommand('M9033', purifierRoute);
     return { reply, info: parsePurifierInfo(reply) };
@@ -52,19 +60,11 @@ export function createAccessInfo(ext: AccessExt, channel: CommandChannel, clock:
     async deletePart(mac) {
       const answer = await tell(`M9097 A${mac}`);
       // It may only repeat the command. A dongle that answers nothing else either has not heard it.
-      if (!answer && !(await ask('M9098'))) raiseCommonError(CommonError.OPERATION_FAIL);
+      if (!answer && !(await askConnected())) raiseCommonError(CommonError.OPERATION_FAIL);
       return answer;
     },
 
-    async getConnectedList() {
-      let reply = await ask('M9098');
-      if (!reply) {
-        accLog(ext, DONGLE, 'connected list empty, retry once');
-        await clock.sleep(LIST_RETRY_MS);
-        reply = await ask('M9098');
-      }
-      return readList('connected list', reply);
-    },
+    getConnectedList: async () => readList('connected list', await askConnected()),
 
     async getPurifierInfo() {
       let { reply, info } = await readPurifier();

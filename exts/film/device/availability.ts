@@ -112,7 +112,11 @@ export class Availability {
 
   gapOpenCheck(): boolean {
     const { ext, openLids } = this;
-    if (openLids) ext.showToast('info', `${ext.formatMsg(CLOSE_LID)}:${openLids}`, HINT_ID);
-    return openLids !== '';
+    const { deviceInfo } = ext;
+    // Behind the loss of the LAN it may only be known that there is one.
+    const isOpen =
+      openLids !== '' || (!deviceInfo.gapState && busyStatesOf(deviceInfo).includes('BUSY_GAP_OPEN'));
+    if (isOpen) ext.showToast('info', `${ext.formatMsg(CLOSE_LID)}:${openLids}`, HINT_ID);
+    return isOpen;
   }
 }

@@ -57,14 +57,17 @@ test('a design that is cancelled while it waits for another one is not made read
   expect(discard).toHaveBeenCalledTimes(2);
 });
 
-test('an open lid is in the way of no cancel, and told only where the printer refuses for it', async () => {
-  const { ext, manager, stop } = meetPrinter('PRINTING');
-  ext.deviceInfo = { gapState: [1, 0, 0, 0] };
-  stop.mockRejectedValueOnce({ code: 409 });
-  await expect(manager.cancelProcessing()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  await manager.cancelProcessing();
-  expect(stop).toHaveBeenCalledTimes(2);
-});
+test.each([{ gapState: [1, 0, 0, 0] }, { deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' } }])(
+  'an open lid, told by %j, is in the way of no cancel, and named only where the printer refuses for it',
+  async (told) => {
+    const { ext, manager, stop } = meetPrinter('PRINTING');
+    ext.deviceInfo = told;
+    stop.mockRejectedValueOnce({ code: 409 });
+    await expect(manager.cancelProcessing()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    await manager.cancelProcessing();
+    expect(stop).toHaveBeenCalledTimes(2);
+  },
+);
 
 test.each([
   [undefined, 'COMMON_BUSY'],

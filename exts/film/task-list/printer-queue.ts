@@ -83,6 +83,7 @@ export function offerToEndLeft(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
 
 /** Its user may have paused it to reach into the printer, whose head goes home then. */
 async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
+  await ext.taskController.refreshRunningStatus();
   if (ext.gapOpenCheck()) throw new Error('a lid is open');
   await ext.processor.cancelPrint(taskId);
 }

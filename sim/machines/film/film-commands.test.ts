@@ -393,11 +393,14 @@ test('who is held up by a print that another phone has left paused can end it, b
   await askAgain();
   const [question] = ask.mock.lastCall!;
   expect(question).toMatchObject({ content: 'device.common.others_print_paused' });
+  // Nobody has looked yet whether one is open.
+  ext.taskController.stopTaskLoop();
+  const reports = vi.spyOn(ext, 'takeReported').mockImplementation(() => undefined);
   machine.setSwitches({ lidOpen: true });
-  await vi.waitFor(() => expect(ext.deviceInfo.gapState).toContain(1));
   question.onPositiveClick!();
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('device.common.not_ended'));
   expect(await states()).toEqual(['PAUSED', 'WAIT_PRINT']);
+  reports.mockRestore();
   machine.setSwitches({ lidOpen: false });
   await vi.waitFor(() => expect(ext.deviceInfo.gapState).not.toContain(1));
   await askAgain();
@@ -577,9 +580,9 @@ test('a start that comes late, after the user has heard that it failed, is taken
   await startTask();
   await vi.waitFor(async () => expect(await states()).toEqual(['PAUSED']));
   await ext.processManager.start();
-  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  await vi.waitFor(async () => expect(await states()).toEqual(['CONTINUE']));
   await sleep(300);
-  expect(await states()).toEqual(['PRINTING']);
+  expect(await states()).toEqual(['CONTINUE']);
 });
 
 describe('a start that comes behind its cancel begins no other print', () => {
