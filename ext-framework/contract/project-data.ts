@@ -47,6 +47,8 @@ export interface DisplayProcessing {
   processingType: ProcessingType;
   processIgnore: boolean;
   processHead?: string;
+  /** The material, and the model of machine, that its official values are for. */
+  plansOf?: string;
   data: Partial<Record<ProcessingType, ProcessingEntry>>;
   [field: string]: unknown;
 }

@@ -68,6 +68,13 @@ describe('job elements', () => {
       'power',
       '0~20',
     ],
+    [
+      'BITMAP_ENGRAVING',
+      { bitmapMode: 'Floyd', powerMinMaxRange: [0, 20], power: 60 },
+      { powerMinMaxRange: [0, 20], power: 20 },
+      '',
+      '',
+    ],
     ['VECTOR_CUTTING', { power: 11 }, { power: 10 }, '', ''],
     ['VECTOR_CUTTING', {}, {}, '', ''],
     ['INK_PRINT', { power: 1 }, { power: 1 }, '', ''],

@@ -163,12 +163,32 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   const isComplete = isRecord(parameter) && Object.keys(parameter).length > 0;
   if (!isComplete && !processIgnore)
     throw new Error(`display config has no parameters for ${processingType}.`);
-  return { processIgnore, processingType, ...(isComplete && withKnownMode(parameter)) };
+  const known = isComplete
+    ? withKnownMode(processingType, withoutForeign(processingType, parameter))
+    : undefined;
+  return { processIgnore, processingType, ...known };
 }
 
-/** Projects of older versions call the grey levels "Grayscale", and the page shows them as such. */
-function withKnownMode(parameter: ParameterRecord): ParameterRecord {
-  return parameter.bitmapMode === 'Grayscale' ? { ...parameter, bitmapMode: 'grayscale' } : parameter;
+const PHOTO_PARAMETERS = ['bitmapMode', 'powerMinMaxRange'];
+/** What a display may have of others that were once selected with it, and its own form doesn't show. */
+const FOREIGN_PARAMETERS: Readonly<Partial<Record<string, readonly string[]>>> = {
+  VECTOR_CUTTING: PHOTO_PARAMETERS,
+  VECTOR_ENGRAVING: PHOTO_PARAMETERS,
+  FILL_VECTOR_ENGRAVING: PHOTO_PARAMETERS,
+  INTAGLIO: PHOTO_PARAMETERS,
+  BITMAP_ENGRAVING: ['crossAngle', 'scanAngle', 'angleType'],
+};
+
+/** An area would be burnt with the strongest power of a photo, and a photo crosswise: twice. */
+function withoutForeign(type: string, parameter: ParameterRecord): ParameterRecord {
+  const foreign = FOREIGN_PARAMETERS[type] ?? [];
+  return Object.fromEntries(Object.entries(parameter).filter(([name]) => !foreign.includes(name)));
+}
+
+/** Projects of older versions call a photo's grey levels "Grayscale", or don't name them. */
+function withKnownMode(type: string, parameter: ParameterRecord): ParameterRecord {
+  const bitmapMode = parameter.bitmapMode ?? (type === 'BITMAP_ENGRAVING' && 'Grayscale');
+  return bitmapMode === 'Grayscale' ? { ...parameter, bitmapMode: 'grayscale' } : parameter;
 }
 
 /** Projects of older versions keep the flag with the parameters. */

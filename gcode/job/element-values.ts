@@ -1,4 +1,4 @@
-import type { Box } from './types';
+import type { Box, ParameterRecord } from './types';
 
 /** What a job consists of, as the kit's time estimate counts it. */
 export const WorkingType = {
@@ -49,5 +49,9 @@ export function interpolateBacklash(rows: readonly BacklashRow[], speed: number)
   const part = to === from ? 0 : (speed - from) / (to - from);
   return (valueFrom + (valueTo - valueFrom) * part) * 2;
 }
+
+/** All dots of a dithered photo have its power. It keeps the range that it had for its greys. */
+export const isDithered = ({ bitmapMode }: ParameterRecord): boolean =>
+  String(bitmapMode || 'grayscale').toLowerCase() !== 'grayscale';
 
 export const round3 = (value: number) => Math.round(value * 1000) / 1000;

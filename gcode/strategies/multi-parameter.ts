@@ -2,6 +2,7 @@ import { uuid } from '@/common/ids';
 import type { GenerateContext, MultiParameter } from '../context';
 import { GeneratorLogger } from '../generator-logger';
 import { LIGHT_SOURCE_WEIGHTS, type LightSourceWeights } from '../job/arrange';
+import { processingOf } from '../job/component-parts';
 import type { JobDataParser } from '../job/data-parser';
 import type { CanvasElement, DisplayProcessing, ParameterRecord } from '../job/types';
 
@@ -51,7 +52,7 @@ export function handleMultiParameter(ctx: GenerateContext, dataParser: JobDataPa
   const added = canvasData.flatMap((element) =>
     furtherPasses(element, passes).map((parameters) => {
       const id = uuid();
-      displays.set(id, passDisplay(deviceData.displays.get(element.id), parameters));
+      displays.set(id, passDisplay(processingOf(element, deviceData.displays), parameters));
       return { ...element, id };
     }),
   );
@@ -71,9 +72,11 @@ function furtherPasses({ type, isFill }: CanvasElement, passes: MultiParameter):
 function passDisplay(display: DisplayProcessing | undefined, parameters: ParameterRecord): DisplayProcessing {
   const type = display?.processingType ?? '';
   const set = display?.data[type];
-  if (!set?.parameter.customize) throw new Error('A display of a job with several passes has no parameters.');
-  const customize = { ...set.parameter.customize, ...parameters };
-  customize.speed ??= set.parameter.customize.speed;
+  const { customize: own, official } = set?.parameter ?? {};
+  const first = (set?.materialType === 'official' && official) || own;
+  if (!set || !first) throw new Error('A display of a job with several passes has no parameters.');
+  const customize = { ...first, ...parameters };
+  customize.speed ??= first.speed;
   const parameter = { ...set.parameter, customize };
   const data = { ...display!.data, [type]: { ...set, materialType: 'customize', parameter } };
   return { ...display!, data };

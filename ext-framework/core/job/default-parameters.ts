@@ -1,3 +1,4 @@
+import { isDithered } from '@/gcode/job/element-values';
 import type { ElementGroup } from '@/gcode/job/types';
 import type { ElementDefaults } from '../../contract/ext';
 import type { ProcessingType, ProcessMode } from '../../contract/processing';
@@ -38,7 +39,7 @@ export function findDefaultElement(
     const isCutOut = type === 'BITMAP_ENGRAVING' && mode === 'PRINTER_KNIFE_CUT';
     if (!typeDefaults || isCutOut || UNCHECKED.includes(type)) continue;
     const tip =
-      (type === 'BITMAP_ENGRAVING' && defaultRangeTip(params, typeDefaults)) ||
+      (type === 'BITMAP_ENGRAVING' && !isDithered(params) && defaultRangeTip(params, typeDefaults)) ||
       defaultValueTip(type, params, typeDefaults);
     if (tip) return tip;
   }

@@ -116,9 +116,10 @@ function applyDefocus(element: ProcessElement, focalLen: number): void {
   }
 }
 
-/** A deep cut begins lower, or goes down step by step. */
+/** A deep cut begins lower, or goes down step by step. Engravings may have it of cuts that were once selected with them. */
 function applyCuttingDrop(element: ProcessElement, focalLen: number): void {
-  if (element.cuttingDrop !== true) return;
+  const { cuttingDrop, processingType = 'VECTOR_CUTTING' } = element;
+  if (cuttingDrop !== true || processingType !== 'VECTOR_CUTTING') return;
   element.descent_sect_head = 'G0Z%.3f\n';
   const drop = (name: string) => commandNumber(element[name] ?? 0, name);
   if (element.sinkingMethod === 'one') element.z = focalLen + drop('cuttingDropValue');

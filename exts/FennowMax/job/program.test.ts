@@ -72,6 +72,10 @@ test.each([
     { processingType: 'VECTOR_CUTTING', cuttingDrop: true, sinkingMethod: 'step', firstCuttingDropValue: 1 },
     { z: 13, descent_min_z: 8, descent_max_z: 16 },
   ],
+  [
+    { processingType: 'FILL_VECTOR_ENGRAVING', cuttingDrop: true, sinkingMethod: 'one', cuttingDropValue: 2 },
+    { z: 12 },
+  ],
   [{ processingType: 'VECTOR_ENGRAVING', defocus: true, defocus_distance: 3 }, { z: 9 }],
   [{ processingType: 'VECTOR_ENGRAVING', defocus: true, defocus_distance: 15 }, { z: 0 }],
 ])('%o goes down to %o', (element, height) => {

@@ -11,6 +11,7 @@ import { checkUpload } from '../checks/upload-checks';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
+import { isFlammable } from '../flames/flammability';
 
 useFakePage();
 
@@ -165,6 +166,21 @@ test('a job that is made after its frame still avoids the smoke', async () => {
   await ext.gcodeBuilder.walkBorderGcode();
   await ext.processing.calculateGCode();
   expect(phone.jobJson().params.enableAvoidSmoke).toBe(true);
+});
+
+test.each<[photo: string, params: object, mayBurn: boolean]>([
+  ['with strong greys', { powerMinMaxRange: [70, 90] }, true],
+  ['with weak ones', { powerMinMaxRange: [10, 90] }, false],
+  ['of strong dots', { bitmapMode: 'Floyd', powerMinMaxRange: [1, 10], power: 95 }, true],
+  ['of weak ones', { bitmapMode: 'Floyd', powerMinMaxRange: [80, 90], power: 20 }, false],
+  [
+    'of slow lines',
+    { bitmapEngraveMode: 'normal', dotDuration: 100, powerMinMaxRange: [1, 95], power: 10, speed: 5 },
+    true,
+  ],
+])('a photo %s may catch fire by what its form shows', (_, params, mayBurn) => {
+  const processingParams = { processingType: 'BITMAP_ENGRAVING', dotDuration: 1000, ...params };
+  expect(isFlammable([{ processingParams }] as never)).toBe(mayBurn);
 });
 
 const flammable = { power: 90, speed: 10, processingLightSource: 'blue' };

@@ -349,7 +349,7 @@ test('while the values of a material are missing, those of the user count', asyn
 });
 
 test('each further pass has its own values, whatever the material offers', async () => {
-  const design = onOfficialMaterial([cut], { power: 10 });
+  const design = onOfficialMaterial([cut], { power: 10, speed: 40 });
   const score = [
     {},
     { power: 70, processingLightSource: 'blue' },
@@ -358,7 +358,7 @@ test('each further pass has its own values, whatever the material offers', async
   const job = { type: 'process', design, options: { multiParameter: { score } } };
   const { program } = await generate('SabloMax', [], job);
   // A pass that names no speed has that of the first one.
-  const speed = 600;
+  const speed = 2400;
   expect(program.elements).toMatchObject([100, 700, 800].map((power) => ({ power, speed })));
 });
 

@@ -44,6 +44,7 @@ function adaptToCanvas(
   table: TypeTable,
 ): void {
   const { mode, data } = records.record(targetCanvasId);
+  copy.plansOf = records.plansOf(targetCanvasId);
   const processingType = copy.processingType ?? 'VECTOR_ENGRAVING';
   if (!records.ext.getProcessingTypes({ mode }).some(({ value }) => value === processingType)) {
     copy.processingType = defaultProcessingType(records.ext, mode, imageTypeOf(type), isFill);

@@ -1,8 +1,9 @@
 import { copyData, pickFields } from '@/common/plain-data';
 import { isValueOf } from '@/common/value-set';
-import { BitmapMode, MaterialType } from '@/ext-framework/contract/planning';
+import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
+import { isDithered } from '@/gcode/job/element-values';
 import type { DisplayConfig } from './editor-canvas';
 import {
   entryOf,
@@ -107,9 +108,7 @@ export function setProcessParamValues(
   if (key === 'speed') delete entry.slowed;
   values[key] = transformProcessParamValues(key, value, values[key]);
   powerMinMaxRangeToPower(display, display.processingType, key);
-  // A dithered photo has one power, beside the range that the user finds again when he goes back to greys.
-  const { bitmapMode = BitmapMode.Grayscale } = values;
-  if (key === 'power' && String(bitmapMode).toLowerCase() === BitmapMode.Grayscale) powerToRange(values);
+  if (key === 'power' && !isDithered(values)) powerToRange(values);
 }
 
 /** Brush values belong to every material type alike. */

@@ -1,5 +1,6 @@
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
+import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { dropOfficial, entriesOf, overlay, setCustomize, valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
@@ -24,6 +25,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   }
   const table = records.typeTable;
   for (const display of Object.values(canvas.displays)) {
+    display.plansOf = records.plansOf();
     for (const [type, entry] of entriesOf(display)) {
       const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode: canvas.mode });
       // A plan may leave the speed open.
@@ -77,6 +79,7 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
     const { id: model } = records.ext;
     const isForeign = (canvasData.plansFor ?? model) !== model;
     canvasData.plansFor = model;
+    for (const display of Object.values(displays)) display.plansOf = records.plansOf(canvasId);
     for (const [type, entry] of Object.values(displays).flatMap(entriesOf)) {
       if (isForeign) restoreSpeed(entry);
       const { data } = recommendForEntry(table, type, entry, { processingData, mode });
@@ -89,6 +92,27 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
       }
     }
     limitSpeeds(records, canvasId);
+  }
+}
+
+/** A display comes back from before another material was chosen: its official values may be far too strong for this one. */
+export function renewPlans(records: ProjectRecords, display: DisplayProcessing): void {
+  const { plansOf = records.plansOf() } = display;
+  display.plansOf = records.plansOf();
+  if (display.plansOf === plansOf) return;
+  const table = records.typeTable;
+  const { processingData } = records.materialOf() ?? {};
+  const { mode } = records.record();
+  for (const [type, entry] of entriesOf(display)) {
+    if (entry.materialType !== MaterialType.OFFICIAL) continue;
+    restoreSpeed(entry);
+    const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
+    if (Object.keys(data).length) {
+      entry.planType = planType;
+      entry.parameter.official = overlay(valuesInEffect(entry), data);
+    } else {
+      dropOfficial(entry);
+    }
   }
 }
 

@@ -24,7 +24,7 @@ import {
 import { exportCanvas, exportForJob } from './export-canvas';
 import { setProcessDataValues, updateSelectedAttributes } from './form-edits';
 import { resetData, setProjectData } from './load-project';
-import { batchUpdateLaser, batchUpdateOfficialMaterial, setLaser, setMaterial } from './material';
+import { batchUpdateLaser, batchUpdateOfficialMaterial, renewPlans, setLaser, setMaterial } from './material';
 import { setMatrixParamFromOutside, updateParamTest } from './parameter-test';
 import { entriesOf } from './processing-entry';
 import { ProjectRecords } from './project-records';
@@ -142,11 +142,12 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
     delete this.data[canvasId];
   }
 
-  /** What an undo brings back may be from before another machine or mode was chosen. */
+  /** What an undo brings back may be from before another machine, mode or material was chosen. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
     this.record().displays[displayId] = display;
     if (!display?.data) return;
     this.completeValues(display);
+    renewPlans(this, display);
     const config = fitProcessingType(this, this.record().mode, display);
     if (config) this.canvas?.updateMultiDisplayConfig([{ id: displayId, config }]);
     limitSpeed(this, this.formValues(), display);

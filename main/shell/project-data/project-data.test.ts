@@ -343,6 +343,27 @@ describe('the material', () => {
     });
   });
 
+  it.each([
+    [
+      { ...wood, id: 8, processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5 }] } },
+      'official',
+      5,
+    ],
+    [{ id: 0 }, 'customize', 50],
+  ])('%o holds for what an undo brings back from before it was chosen', (material, materialType, power) => {
+    source.setMaterial(wood);
+    source.setProcessParamValues('area', 'power', 70);
+    const { line: kept, area: own } = structuredClone(source.data.c1!.displays);
+    source.setMaterial(material);
+    source.setDeviceData('line', kept!);
+    source.setDeviceData('area', own!);
+    expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power } } });
+    expect(entry('area')).toMatchObject({
+      materialType: 'customize',
+      parameter: { customize: { power: 70 } },
+    });
+  });
+
   it('leaves its values behind as the user’s own when it is taken away', () => {
     source.setMaterial(wood);
     source.setMaterial({ id: 0 });

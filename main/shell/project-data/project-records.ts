@@ -103,6 +103,12 @@ export class ProjectRecords extends EventEmitter {
     return material?.id === this.record(canvasId).data.material ? material : undefined;
   }
 
+  /** What the official values on the canvas are for. */
+  plansOf(canvasId = this.currentId): string {
+    const { material, plansFor = '' } = this.record(canvasId).data;
+    return material ? `${material} ${plansFor}` : '';
+  }
+
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
     const { mode, data } = this.record(canvasId);
     return { mode, ...data };
@@ -188,6 +194,7 @@ export class ProjectRecords extends EventEmitter {
       processingType: isOffered
         ? display.processingType!
         : defaultProcessingType(this.ext, mode, imageType, isFill),
+      plansOf: this.plansOf(canvasId),
       data,
     };
     limitSpeed(this, this.formValues(canvasId), fresh);

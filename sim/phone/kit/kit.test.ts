@@ -154,9 +154,22 @@ test('the darker a picture, the stronger the laser', async () => {
   expect(job.strokes[0]!.feed).toBe(4800);
 });
 
-test('a picture of an older project, which calls the grey levels otherwise, is burnt alike', async () => {
-  const halfDark = (bitmapMode: string) => generate(picture(() => 128, { bitmapMode }));
-  expect((await halfDark('Grayscale')).job.program).toBe((await halfDark('grayscale')).job.program);
+test.each(['Grayscale', undefined])(
+  'a picture of an older project, which calls the grey levels %s, is burnt alike',
+  async (older) => {
+    const halfDark = (bitmapMode?: string) => generate(picture(() => 128, { bitmapMode }));
+    expect((await halfDark(older)).job.program).toBe((await halfDark('grayscale')).job.program);
+  },
+);
+
+test('displays that were once selected together are not burnt by the values of each other', async () => {
+  const greys = { bitmapMode: 'grayscale', powerMinMaxRange: [1, 90] };
+  for (const item of [cut(greys), fill(rectPathData(rect), greys)]) {
+    expect(settingsOf((await generate(item)).job.strokes)).toEqual(['S500 F600 blue']);
+  }
+  const photo = (params = {}) => generate(picture(() => 0, params));
+  const turned = { crossAngle: true, scanAngle: 30, angleType: 2 };
+  expect((await photo(turned)).job.program).toBe((await photo()).job.program);
 });
 
 test.each(['Bayer', 'Floyd', 'Stucki', 'Atkinson', 'Jarvis', 'Sierra', 'random'])(
