@@ -60,6 +60,13 @@ test('a new machine is found, given the Wi-Fi, bound, listed and connected', asy
   await button(WIFI).click();
   await enterPassword('wrong password');
   await page.getByText('Wrong password', { exact: true }).waitFor();
+  // Unplugged while it joins, it isn't told as added.
+  await enterPassword(PASSWORD);
+  tarvo.setSwitches({ power: false });
+  await page.getByText('The Bluetooth connection failed.').waitFor();
+  tarvo.setSwitches({ power: true });
+  await button('Try again').click();
+  await button(WIFI).click();
   await enterPassword(PASSWORD);
   await page.getByText('Device added').waitFor();
   await button('Done').click();

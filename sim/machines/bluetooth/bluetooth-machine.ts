@@ -10,8 +10,8 @@ export interface BluetoothMachineOptions
   extends Pick<MachineSide, 'bluetoothName' | 'address' | 'sn' | 'cloudId' | 'joinWifi' | 'bind'> {
   dialect: 'current' | 'older';
   rssi: number;
-  /** A machine that has an owner has left its pairing mode. */
-  hasOwner(): boolean;
+  /** A machine that has an owner has left its pairing mode, and one without power is silent. */
+  isPairing(): boolean;
 }
 
 /** A new machine's Bluetooth side. */
@@ -39,7 +39,7 @@ export class BluetoothMachine implements BluetoothDevice {
   }
 
   get isFindable(): boolean {
-    return !this.link && !this.options.hasOwner();
+    return !this.link && this.options.isPairing();
   }
 
   connect(link: BluetoothLink): void {

@@ -21,9 +21,9 @@ export function awaitOwner(
     sn,
     cloudId,
     address: machine.address,
-    joinWifi: () => machine.setSwitches({ lan: true }),
+    joinWifi: () => machine.setSwitches({ lan: machine.switches.power }),
     bind(code) {
-      const user = devices.redeemBindCode(code);
+      const user = machine.switches.power ? devices.redeemBindCode(code) : undefined;
       if (!user) return undefined;
       // It may have been bound before, and unbound from the app.
       machine.setSwitches({ cloud: false });
@@ -35,7 +35,10 @@ export function awaitOwner(
       if (dialect === 'older') machine.admission.forgetUsers();
       return token;
     },
-    hasOwner: () => owner !== undefined && devices.find(owner, cloudId) !== undefined,
+    isPairing: () => machine.switches.power && !(owner && devices.find(owner, cloudId)),
+  });
+  machine.on('switched', () => {
+    if (!machine.switches.power) bluetooth.disconnect();
   });
   bluetoothNear(phoneAddress).push(bluetooth);
   return bluetooth;

@@ -117,7 +117,7 @@ function start(dialect: BluetoothMachineOptions['dialect'], isKwsService = false
       notices.record({ deviceId: '77', sn: SN });
       return bindReplies.length ? bindReplies.shift() : TOKEN;
     },
-    hasOwner: () => false,
+    isPairing: () => true,
   });
   bluetoothNear(PHONE).splice(0, Number.POSITIVE_INFINITY, machine);
   model = new BleConfigWifiViewModel(createServices(notices), isKwsService);
