@@ -26,9 +26,9 @@ export const idleStates: readonly string[] = ['Idle', 'Sleep'];
 /** The machine has a task, begun or not. */
 export const taskStates: readonly string[] = ['WorkReady', 'WorkPlay', 'WorkPause'];
 const allStates: readonly string[] = Object.values(Cm420WorkState);
-/** With a word that nobody knows it may still be at one. */
-export const isWithoutTask = (workState: string): boolean =>
-  allStates.includes(workState) && !taskStates.includes(workState);
+/** By a word that nobody knows it may still be at its task. */
+export const isUnknownState = (workState: string): boolean =>
+  workState !== '' && !allStates.includes(workState);
 
 const stageByWorkState: Readonly<Record<string, MachineState>> = {
   Idle: 'IDLE',

@@ -205,20 +205,31 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(machine.job.phase).toBe('idle');
     });
 
-    test('is neither paused nor stopped while it burns on by a word that nobody knows', async () => {
+    test.each<[string, Record<string, string>, boolean]>([
+      [
+        'is neither paused nor stopped while it burns on by a word that nobody knows',
+        { working: 'pausing', WorkPlay: 'pausing' },
+        false,
+      ],
+      [
+        'is paused and stopped when it stands still in an alarm',
+        { Work: 'P_ERROR', WorkPlay: 'Error' },
+        true,
+      ],
+    ])('%s', async (_, words, isHalted) => {
       const { job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
       await becomes('START_PROCESS');
       machine.distort = (name, answer) =>
         /status|runtime/i.test(name)
-          ? JSON.parse(JSON.stringify(answer).replace(/"(working|WorkPlay)"/g, '"pausing"'))
+          ? JSON.parse(JSON.stringify(answer), (_key, value) => words[value] ?? value)
           : answer;
       const ignored = (['pause', 'stop'] as const).map((order) =>
         vi.spyOn(machine.job, order).mockReturnValue(),
       );
-      expect(await outcome(job.pause())).not.toBe('done');
-      expect(await outcome(job.cancel())).not.toBe('done');
+      expect((await outcome(job.pause())) === 'done').toBe(isHalted);
+      expect((await outcome(job.cancel())) === 'done').toBe(isHalted);
       for (const order of ignored) order.mockRestore();
     });
 

@@ -466,17 +466,38 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
-test('a focus is engraved behind a frame that the opened lid has held', async () => {
+/** Somebody has opened the lid during a frame, to move his material. */
+async function connectBehindHeldFrame() {
   const { ext } = await connect(sablo, SabloMaxExt as never);
-  onTestFinished(() => void sablo.setSwitches({ lidOpen: false }));
   await ext.focusCalibration.walkBorder();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
   sablo.setSwitches({ lidOpen: true });
   await vi.waitFor(() => expect(ext.delivery.isFrameHeld).toBe(true));
   sablo.setSwitches({ lidOpen: false });
-  await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
-  await armed(sablo);
+  return ext;
+}
+
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['the marks of a focus come', (ext) => ext.focusCalibration.uploadFocusGcode(10, 0, 3)],
+  ['an alignment begins', (ext) => ext.redBlueCalibration.resetToReady()],
+  ['the height is measured', (ext) => ext.camera.autoFocus()],
+])('%s behind a frame that the opened lid has held', async (_, order) => {
+  const ext = await connectBehindHeldFrame();
+  await expect(order(ext)).resolves.toBeDefined();
   await ext.focusCalibration.cancel();
+});
+
+test('the head does not move behind a cancel that comes while the held frame still ends', async () => {
+  const ext = await connectBehindHeldFrame();
+  sablo.setSwitches({ answerDelay: 300 });
+  const order = vi.spyOn(ext.apis!, 'focusControl' as never);
+  const moving = ext.focusCalibration.focusMoveZ(3);
+  await sleep(50);
+  await Promise.all([expect(moving).rejects.toBeDefined(), ext.focusCalibration.cancel()]);
+  await sleep(1000);
+  expect(order).not.toHaveBeenCalledWith(
+    expect.objectContaining({ data: expect.objectContaining({ action: 'goTo' }) }),
+  );
 });
 
 test('marks are not sought on an older photo when a full phone can’t keep the new one', async () => {

@@ -14,7 +14,7 @@ const SIDES: readonly AreaSide[][] = [
  * attachment turns has none.
  */
 export function assertWithinBed(
-  { config, formatMsg }: Pick<DeviceExtBase, 'config' | 'formatMsg'>,
+  ext: Pick<DeviceExtBase, 'config' | 'formatMsg'>,
   { boundingRect, source }: Pick<JobDataParser, 'boundingRect' | 'source'>,
   /** So far beyond it is near enough, in mm. */
   slack = 0,
@@ -26,7 +26,11 @@ export function assertWithinBed(
   const open = transform.flatMap(({ targetKey }, axis) => (targetKey === 'U' ? SIDES[axis]! : []));
   const [width, height] = [boundingRect.width - 2 * slack, boundingRect.height - 2 * slack];
   const inner = { left: left + slack, top: top + slack, width, height };
-  if (isEmpty || (!isDamaged && rectInsideArea(inner, config.processingArea.base, open))) return;
+  if (isEmpty || (!isDamaged && rectInsideArea(inner, ext.config.processingArea.base, open))) return;
+  refuseBeyondBed(ext);
+}
+
+export function refuseBeyondBed({ formatMsg }: Pick<DeviceExtBase, 'formatMsg'>): never {
   const message = formatMsg('device.process.element_out_zoom');
   throw { code: -1, key: 'boundary', message } satisfies CheckFailure;
 }

@@ -22,12 +22,9 @@ const stopped: Halted = {
   isAtIt: (ext) => isFramingState(ext) || jobStages.includes(currentProcessingState(ext) ?? ''),
   limit: 2000,
 };
-/**
- * Before it pauses, it may burn its line to the end. Then somebody may reach into it: a word that stands for no state is no
- * pause.
- */
+/** Before it pauses, it may burn its line to the end. Then somebody may reach into it. */
 const paused: Halted = {
-  isAtIt: (ext) => unpausedStages.includes(currentProcessingState(ext) ?? 'START_PROCESS'),
+  isAtIt: (ext) => unpausedStages.includes(currentProcessingState(ext) ?? ''),
   limit: 10_000,
   asksAt: [0, 2000, 5000],
 };

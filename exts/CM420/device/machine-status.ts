@@ -3,7 +3,7 @@ import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import { begunStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
-import { decideStatus, stageOfAction, stageOfWorkState } from '../states';
+import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
@@ -36,6 +36,10 @@ export class MachineStatus {
     const { stage } = ext.processManager.state;
     const isBack = workState !== '' && stage === 'DISCONNECT';
     const event = stageOfWorkState(workState) ?? (isBack ? 'IDLE' : undefined);
+    if (!event && isUnknownState(workState)) {
+      ext.updateDeviceInfo(patch);
+      return;
+    }
     ext.frame.follow(event);
     const decision = decideStatus(event, stage);
     if (decision === 'DEFER') {

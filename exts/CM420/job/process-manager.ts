@@ -18,7 +18,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
 import { assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
-import { isWithoutTask, taskStates } from '../states';
+import { isUnknownState, taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
 import { JobFile } from './job-files';
 import { maxSmokeFanSpeed } from './smoke-fan';
@@ -291,7 +291,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   async isDeviceReleased(): Promise<boolean> {
     for (const pause of RELEASE_MS) {
       await sleep(pause);
-      if (isWithoutTask(await this.renewWorkState())) return true;
+      const state = await this.renewWorkState();
+      if (!taskStates.includes(state) && !isUnknownState(state)) return true;
     }
     return false;
   }

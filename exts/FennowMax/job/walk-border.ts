@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
-import type { CheckFailure } from '@/ext-framework/core/checks/guarded-action';
+import { refuseBeyondBed } from '@/ext-framework/core/checks/bed-limits';
 import { cornersOf } from '@/ext-framework/core/checks/program-corners';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
@@ -65,10 +65,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     // The native screens bring programs of their own.
-    if (!cornersOf(program).every((corner) => ext.moves.isInReach(corner))) {
-      const message = ext.formatMsg('device.process.element_out_zoom');
-      throw { code: -1, key: 'boundary', message } satisfies CheckFailure;
-    }
+    if (!cornersOf(program).every((corner) => ext.moves.isInReach(corner))) refuseBeyondBed(ext);
     ext.work.isStopRequested = false;
     this.hasSlept = false;
     // The first round may also end while the phone sleeps over its answer.

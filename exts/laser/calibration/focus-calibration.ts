@@ -140,8 +140,6 @@ export class FocusCalibration {
     return runUnlessCancelled(restChecks, ext, STEP, async () => {
       const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {
-          // Whoever has opened the lid to move his material has held it, and the machine moves nothing meanwhile.
-          if (ext.delivery.isFrameHeld) await ext.frame.abandon();
           wanted.throwIfAborted();
           // A cancel of the job ends the head's way to the marks, too.
           wanted.addEventListener('abort', () => this.steps.cancel(), { once: true });

@@ -38,7 +38,7 @@ export class LaserCamera extends BedPhotos {
       run.signal.addEventListener('abort', () => ext.control.leaveHead(), { once: true });
       try {
         // The phone's kit may still be at the one before, whose stops are reported, too.
-        await run.turn!.comes(run.signal);
+        await ext.control.whenMovable(run);
         if (isStopped()) throw new Error(STOPPED);
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
         const thickness = await this.inTurn(() => this.measureThickness(run));

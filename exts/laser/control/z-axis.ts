@@ -171,6 +171,12 @@ export class ZAxis {
     return z;
   }
 
+  /** Whoever has opened the lid to move his material has held the frame, and the machine moves nothing else meanwhile. */
+  async whenMovable(run: MachineRun): Promise<void> {
+    await run.turn!.comes(run.signal);
+    if (this.ext.delivery.isFrameHeld) await this.ext.frame.abandon();
+  }
+
   /** The move's wait ends when `abandoned` fails. Jobs and frames begin only after its run. */
   private async exclusively(
     within: MachineRun | undefined,
@@ -186,9 +192,11 @@ export class ZAxis {
     });
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
+    const assertWanted = this.watchStop();
     try {
       // Behind a focus that was stopped the phone's kit may still lead the head.
-      await Promise.race([run.turn!.comes(run.signal), abandoned]);
+      await Promise.race([this.whenMovable(run), abandoned]);
+      assertWanted();
       await move(abandoned, run);
     } finally {
       await run.end().catch((error) => this.logger.error('P_IDLE', error));

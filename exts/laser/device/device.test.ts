@@ -86,7 +86,7 @@ it.each<[string, LaserInfo, number, string[], boolean?]>([
 
 it('only its user hears that a laser does not switch its flame alarm on again', async () => {
   const ext = createFakeLaser(SabloMaxExt, { apis: { setConfigs: () => Promise.reject({ code: 500 }) } });
-  const tell = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  const tell = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);
   for (const isVisited of [true, false]) {
     ext.isVisited = isVisited;
     await expect(laserStates(ext).flameAlarm.write(true)).rejects.toThrow();
