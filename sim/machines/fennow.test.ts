@@ -1,6 +1,7 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
@@ -123,13 +124,20 @@ test.each(['while the phone sleeps', 'and its answer gets lost'])(
   },
 );
 
+/** Also a state that lasts but a moment. */
+const comesTo = (ext: FennowMaxExt, state: MachineState) =>
+  new Promise<void>((resolve) => {
+    ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus === state && resolve());
+  });
+
 test('a finished job that the machine repeats by its button is told to be for another head', async () => {
   const { ext, machine, set } = await connect();
   await sendDesign(ext);
   const { taskId } = machine.job.current!;
   machine.pressButton();
+  const finished = comesTo(ext, 'FINISH_PROCESS');
   machine.job.finish();
-  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  await finished;
   set({ head: 3 });
   await vi.waitFor(() => expect(ext.page.driving).toBe(3));
   const told = vi.spyOn(ext, 'emitExtMsg');
@@ -546,8 +554,9 @@ test('so they are when the app is closed and started anew, but not a job', async
   await next.ext.calibration.uploadCalibLaserGcode(2);
   await vi.waitFor(() => expect(next.ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
   machine.pressButton();
+  const finished = comesTo(next.ext, 'FINISH_PROCESS');
   machine.job.finish();
-  await vi.waitFor(() => expect(next.ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  await finished;
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
   expect(await sendDesign(next.ext)).toBe('success');
   next.link.close();
