@@ -857,15 +857,29 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, unknown]>([
   expect(light.mock.calls.flat().every((power) => power! <= POINTER)).toBe(true);
 });
 
-test.each([
-  ['a Sablo Max', sablo, SabloMaxExt],
-  ['an LR360', machineOf('LR360'), LR360Ext],
-])('behind the emergency stop of %s the app leads the head no further', async (_, machine, Laser) => {
+const pressStop = (machine: SimulatedMachine) => machine.setSwitches({ emergencyStop: true });
+
+test.each<[string, SimulatedMachine, unknown, (machine: SimulatedMachine) => void]>([
+  ['the emergency stop of a Sablo Max', sablo, SabloMaxExt, pressStop],
+  ['the emergency stop of an LR360', machineOf('LR360'), LR360Ext, pressStop],
+  [
+    'the alarm of an LR330 that was moved',
+    machineOf('LR330'),
+    LR330Ext,
+    (machine) => machine.report({ level: 'warning', module: 'GYRO_SENSOR', type: 'MACHINE_TILTED' }),
+  ],
+  [
+    'a flame in an LR330',
+    machineOf('LR330'),
+    LR330Ext,
+    (machine) => machine.report({ level: 'fatal', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION' }),
+  ],
+])('behind %s the app leads the head no further', async (_, machine, Laser, stop) => {
   const { ext } = await connect(machine, Laser as never);
   const moves: string[] = [];
   const hear = ({ path }: MachineRequest) => {
     if (!/focus\/control|cnc\/cmd/.test(path)) return;
-    if (moves.push(path) === 1) machine.setSwitches({ emergencyStop: true });
+    if (moves.push(path) === 1) stop(machine);
   };
   machine.on('command', hear);
   onTestFinished(() => {

@@ -31,7 +31,7 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
     link.close();
     machine.setSwitches({ lidOpen: false, keyInserted: true, emergencyStop: false, usb: false });
     machine.setSwitches({ refuses: false, answerDelay: 0 });
-    machine.setSwitches({ homeSwitchStuck: false, focusButton: false, flame: false } as object);
+    machine.setSwitches({ homeSwitchStuck: false, focusButton: false, flame: false, moved: false } as object);
     machine.job.stop();
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
@@ -472,15 +472,18 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
-  test('does not start by itself below a flame alarm', async () => {
+  test.each([
+    ['below a flame alarm', 'flame', { code: 'COMMON_OPERATION_FAIL' }],
+    ['in a machine that was moved', 'moved', { name: 'OrderWithdrawn' }],
+  ])('does not start by itself %s', async (_, alarm, failure) => {
     const { ext, machine } = await connect();
     machine.distort = (name, answer) => {
-      if (name === 'PUT /filetransfer/upload') machine.setSwitches({ flame: true } as object);
+      if (name === 'PUT /filetransfer/upload') machine.setSwitches({ [alarm]: true } as object);
       return answer;
     };
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     const job = { gcodePath: 'task/gcode.txt', autoStart: true };
-    await expect(ext.processingJob.uploadJob(job)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    await expect(ext.processingJob.uploadJob(job)).rejects.toMatchObject(failure);
     expect(machine.job.phase).toBe('idle');
   });
 

@@ -77,11 +77,12 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   },
 };
 
-/** The machine has stopped by itself, so its job counts as cancelled. */
+/** The machine has stopped by itself, so its job counts as cancelled, also one that is still on its way. */
 function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   const alarm: AlarmRecord = alarmRecords[module]!;
   const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;
   ext.onReceiveError({ ...alarm, msg: `device.error.${alarm.msg}`, ...(faqUrl && { faqUrl }) });
+  ext.orders.withdraw('job', 'frame');
   ext.updateCurrentStatus('CANCEL_PROCESS');
 }
 

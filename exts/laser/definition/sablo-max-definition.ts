@@ -1,5 +1,6 @@
 import { mergeRecords } from '@/common/records';
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import { endWithMachine } from '../control/end-with-machine';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { laserReports } from '../reports/laser-reports';
 import { sabloMaxBaseDefinition } from './base-definition';
@@ -13,10 +14,9 @@ export function withReports(reports: ReportMap<SabloMaxDevice>): ReportMap<Sablo
 export const emergencyStopReport: ReportMap<SabloMaxDevice> = {
   notice: {
     EMERGENCY_STOP: {
-      PRESS_DOWN({ md, runs }) {
-        // The machine ends its own job; what the app leads step by step would move on once the stop is released.
-        runs.cancel(new Error('the emergency stop was pressed'));
-        md?.showEmergencyStopModal();
+      PRESS_DOWN(ext) {
+        endWithMachine(ext);
+        ext.md?.showEmergencyStopModal();
       },
     },
   },

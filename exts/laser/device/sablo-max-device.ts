@@ -1,4 +1,5 @@
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceLink } from '@/ext-framework/contract/ext';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
@@ -30,6 +31,7 @@ import { rotaryStart } from '../canvas/canvas-plugins';
 import { laserCheckCodes } from '../checks/check-keys';
 import { type LaserChecker, sabloMaxChecker } from '../checks/checker';
 import { withDeviceChecks } from '../checks/guard';
+import { endWithMachine } from '../control/end-with-machine';
 import { JobHeight } from '../control/job-height';
 import { LaserDeviceControl } from '../control/laser-device-control';
 import { PowerFailure } from '../control/power-failure';
@@ -294,6 +296,12 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   }
   getError(): Promise<void> {
     return takeKeptAlarms(this);
+  }
+
+  /** One that was moved, or has seen a flame, stops, and its alarm has the user start again. */
+  override onReceiveError(error: DeviceException): void {
+    if (error.code === 'GYRO_SENSOR' || error.isProcessAutoStopped) endWithMachine(this);
+    super.onReceiveError(error);
   }
 
   // The job.

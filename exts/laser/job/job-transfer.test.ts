@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { sendJob, sendJobByPhone } from './job-transfer';
 
@@ -59,6 +60,24 @@ test.each(Object.entries(roads))(
     await send(ext, next, { autoStart: 1 });
   },
 );
+
+const stops: [string, object][] = [
+  ['its emergency stop was pressed', { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' }],
+  ['it was moved', { level: 'warning', module: 'GYRO_SENSOR', type: 'MACHINE_TILTED' }],
+];
+
+test.each(
+  Object.entries(roads).flatMap(([firmware, send]) => stops.map((row) => [firmware, ...row, send] as const)),
+)('%s firmware gets no job that was on its way when %s', async (_, __, data, send) => {
+  const take = vi.fn();
+  const ext = createFakeLaser(SabloMaxExt, {
+    apis: { uploadGcode: () => ext.deviceCmdParsing({ data: data as never }) ?? {}, uploadGcodeConfig: take },
+    deviceContext: { fileHelper: { readBlob: async () => new Blob() }, uploadGcode: take },
+  });
+  const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ name: 'OrderWithdrawn' });
+  expect(take).not.toHaveBeenCalled();
+});
 
 test('old firmware gets its job though it counts the frame ahead of it as one', async () => {
   const uploadGcode = vi.fn(async () => ({ code: 0 }));
