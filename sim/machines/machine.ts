@@ -45,6 +45,8 @@ const initialSwitches = {
   answerTravel: 0,
   /** How late the machine takes up what it is told to begin; a stop overtakes it. */
   orderDelay: 0,
+  /** How late it holds or ends the job that it burns, though it answers at once. */
+  haltDelay: 0,
   /** How long it takes over each piece of a file. */
   transferDelay: 0,
   /** The maker has published a newer firmware for it. */

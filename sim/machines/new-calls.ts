@@ -1,5 +1,6 @@
 import type { Machine } from './machine';
 import {
+  halt,
   machineInfo,
   pauseJob,
   peripheral,
@@ -64,7 +65,7 @@ const calls: MachineCalls = {
   'PUT /processing/state': command((machine, { params }) => {
     if (params.action === 'start') return takeStart(machine);
     if (params.action === 'pause') pauseJob(machine);
-    else if (params.action === 'stop') machine.job.stop();
+    else if (params.action === 'stop') halt(machine, 'stop');
     else throw new MachineRefusal(400, `no action ${params.action}`);
   }),
 };

@@ -1,5 +1,6 @@
 import type { Machine } from './machine';
 import {
+  halt,
   machineInfo,
   pauseJob,
   peripheral,
@@ -18,7 +19,7 @@ import { changeWifi, listInterfaces, listNetworks } from './wifi';
 const CALIBRATION_FILE = 3;
 
 const accept = command(() => ({}));
-const stop = command(({ job }) => job.stop());
+const stop = command((machine) => halt(machine, 'stop'));
 
 const calls: MachineCalls = {
   'GET /device/machineInfo': (machine) => machineInfo(machine),

@@ -184,9 +184,14 @@ export function powerResume(machine: Machine, action: unknown): object {
   return {};
 }
 
-export function pauseJob({ job }: Machine): void {
-  if (job.phase !== 'running') throw new MachineRefusal(409, 'nothing to pause');
-  job.pause();
+export function pauseJob(machine: Machine): void {
+  if (machine.job.phase !== 'running') throw new MachineRefusal(409, 'nothing to pause');
+  halt(machine, 'pause');
+}
+
+export function halt({ job, switches }: Machine, how: 'pause' | 'stop'): void {
+  if (switches.haltDelay && job.phase === 'running') setTimeout(() => job[how](), switches.haltDelay);
+  else job[how]();
 }
 
 function assertFree({ job, firmware, isInMode, mode }: Machine): void {

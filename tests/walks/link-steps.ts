@@ -26,6 +26,7 @@ export const linkSteps = {
   'find link': { weight: 3, run: (scene) => scene.findLink() },
   'only cloud': { weight: 2, run: (scene) => scene.leaveLan() },
   'late orders': turn({ orderDelay: 1300 }, 2),
+  'late halts': turn({ haltDelay: 1300 }, 2),
   // What they tell may have changed by then.
   'late answers': turn({ answerDelay: 300, answerTravel: 400 }, 2),
   'late reports': {
@@ -41,5 +42,5 @@ export const linkSteps = {
     },
   },
   silent: turn({ silent: true }, 2),
-  'good link': turn({ orderDelay: 0, answerDelay: 0, answerTravel: 0, silent: false }, 4),
+  'good link': turn({ orderDelay: 0, haltDelay: 0, answerDelay: 0, answerTravel: 0, silent: false }, 4),
 } satisfies StepTable<LinkedScene>['rows'];

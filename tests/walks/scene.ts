@@ -28,6 +28,7 @@ const goodLink: Partial<MachineSwitches> = {
   answerDelay: 0,
   answerTravel: 0,
   orderDelay: 0,
+  haltDelay: 0,
 };
 /** As long the host waits for what a machine has to end that is left. */
 const LEAVING_MS = 5000;

@@ -241,8 +241,9 @@ export class Witness extends Story {
     const orders = { WORK_STOPED: 'cancel', WORK_PAUSED: 'pause', WORK_STARTED: 'start' };
     const name = orders[type as keyof typeof orders];
     if (!name) return;
-    const { answerDelay, answerTravel, orderDelay } = this.machine.switches;
-    const isNews = this.time - work.time < NEWS_MS + answerDelay + answerTravel + orderDelay;
+    const { answerDelay, answerTravel, orderDelay, haltDelay } = this.machine.switches;
+    const delay = answerDelay + answerTravel + orderDelay + haltDelay;
+    const isNews = this.time - work.time < NEWS_MS + delay;
     /** The machine gives the place of a job that waits to the next one, also to a frame. */
     const isReplaced = (tap: Tap) =>
       type === 'WORK_STOPED' && phase === 'ready' && /^(upload|frame)/.test(tap.name);

@@ -71,7 +71,12 @@ export class PrintQueue {
   }
 
   get isAtWork(): boolean {
-    return ['PRINTING', 'PAUSED', 'CUTTING'].includes(this.current?.status ?? '');
+    return this.isPrinting || ['PAUSED', 'CUTTING'].includes(this.current?.status ?? '');
+  }
+
+  /** Behind a pause it has another word for that. */
+  get isPrinting(): boolean {
+    return ['PRINTING', 'CONTINUE'].includes(this.current?.status ?? '');
   }
 
   get isPaused(): boolean {
@@ -159,13 +164,13 @@ export class PrintQueue {
     const { current } = this;
     if (!current) throw new MachineRefusal(404, 'no task');
     if (this.machine.switches.lidOpen) throw new MachineRefusal(409, 'a lid is open');
-    if (current.status === 'PRINTING') return;
+    if (this.isPrinting) return;
     this.isOrdered = true;
     if (!this.withoutData.has(current.id)) this.print();
   }
 
   pause(): void {
-    if (this.current?.status !== 'PRINTING') throw new MachineRefusal(409, 'nothing is printed');
+    if (!this.isPrinting) throw new MachineRefusal(409, 'nothing is printed');
     clearInterval(this.timer);
     this.tell('WORK_PAUSED', 'PAUSED');
   }
@@ -203,7 +208,7 @@ export class PrintQueue {
 
   private print(): void {
     const task = this.current!;
-    this.tell('WORK_STARTED', 'PRINTING');
+    this.tell('WORK_STARTED', this.isPaused ? 'CONTINUE' : 'PRINTING');
     const passMs = this.machine.times.job / PASSES;
     clearInterval(this.timer);
     this.timer = setInterval(() => {

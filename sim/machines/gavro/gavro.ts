@@ -3,7 +3,7 @@ import { sleep } from '@/common/timing';
 import { encodePng } from '../../phone/kit/png';
 import { readMoves } from '../../phone/kit/program-reader';
 import type { Machine } from '../machine';
-import { machineInfo, pauseJob, readConfigs, rename, takeStart, writeConfigs } from '../operations';
+import { halt, machineInfo, pauseJob, readConfigs, rename, takeStart, writeConfigs } from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
 import type { MachineWays } from '../simulated-model';
 import { photographBed } from './bed-picture';
@@ -170,7 +170,7 @@ export function gavroWays(machine: Machine): MachineWays {
   const control = command(async (_, { params }) => {
     if (params.action === 'START' || params.action === 'RESUME') await takeStart(machine);
     else if (params.action === 'PAUSE') pauseJob(machine);
-    else if (params.action === 'CANCEL') job.stop();
+    else if (params.action === 'CANCEL') halt(machine, 'stop');
     else throw new MachineRefusal(400, `no action ${params.action}`);
     return {};
   });

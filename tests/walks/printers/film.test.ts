@@ -22,7 +22,7 @@ beforeEach(() => {
 
 const phases: Record<string, PrintPhase> = {
   ...{ WAIT_PRINT: 'ready', WAIT_START: 'ready', TRANSFERRING: 'ready' },
-  ...{ PRINTING: 'running', CUTTING: 'running', PAUSED: 'paused' },
+  ...{ PRINTING: 'running', CONTINUE: 'running', CUTTING: 'running', PAUSED: 'paused' },
 };
 
 const film: PrinterLine<FilmPrinterExt> = {

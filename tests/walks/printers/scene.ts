@@ -7,7 +7,15 @@ import { AtPrinter, type PrinterApp, type PrinterLine, type QueuedPrint } from '
 import { PrintWitness, type TapName } from './witness';
 
 const goodLink: Partial<MachineSwitches> = {
-  ...{ power: true, lidOpen: false, silent: false, answerDelay: 0, answerTravel: 0, orderDelay: 0 },
+  ...{
+    power: true,
+    lidOpen: false,
+    silent: false,
+    answerDelay: 0,
+    answerTravel: 0,
+    orderDelay: 0,
+    haltDelay: 0,
+  },
 };
 const endStages = stagesOf.idle;
 /** From switching on until it takes orders, and the longest cleaning. */
