@@ -110,6 +110,10 @@ test('a large photo is made of dots without joints', async () => {
 test.each([
   ['turned', { angle: 30 }],
   ['cut out', { mask: { type: 'CIRCLE', offsetX: 0, offsetY: 0, width: 10, height: 10 } }],
+  [
+    'given round corners',
+    { mask: { type: 'RECT', offsetX: 0, offsetY: 0, width: 10, height: 10, radius: 5 } },
+  ],
 ])('a coarse picture has sharp edges when it is %s', async (_name, record) => {
   const picture = Object.assign(document.createElement('canvas'), { width: 10, height: 10 });
   picture.getContext('2d')!.fillRect(0, 0, 10, 10);
@@ -122,6 +126,23 @@ test.each([
   expect(blurOf(element!.imageData as ImageData)).toBeLessThan(0.12);
   const { canvas: print } = await canvas.exportPrintImg({ objShot: { mode: 'svg-canvas', scaleNum: 10 } });
   expect(blurOf(print.getContext('2d')!.getImageData(0, 0, print.width, print.height))).toBeLessThan(0.02);
+});
+
+test.each([
+  ['by a circle', { type: 'CIRCLE', offsetX: 0, offsetY: 0, width: 40, height: 40 }, 0.08],
+  ['by the frame of a drawing', { type: 'PATH', offsetX: 0, offsetY: 0, dPath: 'M0 0H40V40H0Z' }, 0.2],
+])('a dithered photo keeps its black and white when it is cut out %s', async (_name, mask, side) => {
+  const picture = Object.assign(document.createElement('canvas'), { width: 40, height: 40 });
+  const painter = picture.getContext('2d')!;
+  for (let at = 0; at < 1600; at++) {
+    painter.fillStyle = (at + Math.floor(at / 40)) % 2 ? '#fff' : '#000';
+    painter.fillRect(at % 40, Math.floor(at / 40), 1, 1);
+  }
+  await addPicture({ base64: picture.toDataURL(), scale: { x: side, y: side }, mask });
+  const [element] = await canvas.getCanvasData();
+  const { data } = element!.imageData as ImageData;
+  const levels = data.filter((_, at) => at % 4 === 0 && data[at + 3] === 255);
+  expect(new Set(levels)).toEqual(new Set([0, 255]));
 });
 
 test('a photo is part of the job while its copies are tried out', async () => {

@@ -118,7 +118,8 @@ export function importProject(
 ): void {
   const { events, history, scene } = context;
   endEdit(context, needRecord);
-  scene.project = {};
+  // Where a design is already, the project is added to it.
+  if (scene.query().length === 0) scene.project = {};
   const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });

@@ -95,6 +95,10 @@ test('what was still loading when another project was opened does not come into 
   expect(await Promise.all(loading)).toEqual([[], [], []]);
   expect(ids()).toEqual(['old']);
   expect(canvas.viewport.children).toHaveLength(layers);
+
+  const stillWanted = canvas.loadResToViewport('bitmap', { source: picture() });
+  canvas.importCanvasProjectJSON(project, { createNewID: true });
+  expect(await stillWanted, 'added to the design that is there').toHaveLength(1);
 });
 
 test('a picture becomes four inks, and undo brings it back', async () => {
