@@ -187,7 +187,7 @@ function withoutForeign(type: string, parameter: ParameterRecord): ParameterReco
 
 /** Projects of older versions call a photo's grey levels "Grayscale", or don't name them. */
 function withKnownMode(type: string, parameter: ParameterRecord): ParameterRecord {
-  const bitmapMode = parameter.bitmapMode ?? (type === 'BITMAP_ENGRAVING' && 'Grayscale');
+  const bitmapMode = parameter.bitmapMode || (type === 'BITMAP_ENGRAVING' && 'Grayscale');
   return bitmapMode === 'Grayscale' ? { ...parameter, bitmapMode: 'grayscale' } : parameter;
 }
 
@@ -204,9 +204,7 @@ function calculateGK(params: ParameterRecord, id: string, isMerged: boolean): st
 
 function calculateMergeIdKey(params: ParameterRecord): string {
   const fields = new Set(MERGE_KEY_FIELDS);
-  const hasPowerRange =
-    params.bitmapMode === 'grayscale' || params.processingType === 'FILL_VECTOR_ENGRAVING';
-  if (hasPowerRange && params.powerMinMaxRange) {
+  if (params.bitmapMode === 'grayscale' && params.powerMinMaxRange) {
     fields.add('powerMinMaxRange');
     fields.delete('power');
   }

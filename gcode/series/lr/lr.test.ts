@@ -350,6 +350,8 @@ test('while the values of a material are missing, those of the user count', asyn
 
 test('each further pass has its own values, whatever the material offers', async () => {
   const design = onOfficialMaterial([cut], { power: 10, speed: 40 });
+  // It may be a part of a component, which has the settings.
+  Object.assign(design.canvasData[0]!, { id: 'part', rootComponentId: 'cut' });
   const score = [
     {},
     { power: 70, processingLightSource: 'blue' },

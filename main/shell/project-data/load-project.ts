@@ -79,7 +79,11 @@ export function setProjectData(
     records.applyModeStyle(canvasId, { mode });
   }
   records.data = loaded;
-  for (const canvasId of Object.keys(loaded)) limitSpeeds(records, canvasId);
+  for (const [canvasId, { displays }] of Object.entries(loaded)) {
+    // An older version doesn't write it, and leaves it as it was when it changes the material.
+    for (const display of Object.values(displays)) display.plansOf = records.plansOf(canvasId);
+    limitSpeeds(records, canvasId);
+  }
   for (const request of copies) setDisplays(records, request);
   logger.log('=> dataSource set ProjectData', records.data);
 }

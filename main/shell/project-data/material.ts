@@ -109,7 +109,7 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
     const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
     if (Object.keys(data).length) {
       entry.planType = planType;
-      entry.parameter.official = overlay(valuesInEffect(entry), data);
+      entry.parameter = { ...entry.parameter, official: overlay(valuesInEffect(entry), data) };
     } else {
       dropOfficial(entry);
     }

@@ -335,6 +335,7 @@ describe('the material', () => {
     const plans = { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5, speed: 300, laser: 'blue' }] };
     source.batchUpdateOfficialMaterial([{ ...wood, processingData: plans }]);
     source.batchUpdateOfficialMaterial([wood]);
+    source.setDeviceData('line', structuredClone(source.display('line')));
     // What the plan leaves open is the user's.
     expect(entry().parameter.official).toMatchObject({ power: 5, speed: 300, repeat: 5 });
     expect(entry('own')).toMatchObject({
@@ -343,18 +344,20 @@ describe('the material', () => {
     });
   });
 
+  const weak = { ...wood, processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5 }] } };
+  const onStrongLaser = () => {
+    DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+    source.batchUpdateOfficialMaterial([weak]);
+  };
   it.each([
-    [
-      { ...wood, id: 8, processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', power: 5 }] } },
-      'official',
-      5,
-    ],
-    [{ id: 0 }, 'customize', 50],
-  ])('%o holds for what an undo brings back from before it was chosen', (material, materialType, power) => {
+    ['another one', () => source.setMaterial({ ...weak, id: 8 }), 'official', 5],
+    ['another machine', onStrongLaser, 'official', 5],
+    ['none', () => source.setMaterial({ id: 0 }), 'customize', 50],
+  ])('holds for what an undo brings back from before %s was chosen', (_, choose, materialType, power) => {
     source.setMaterial(wood);
     source.setProcessParamValues('area', 'power', 70);
     const { line: kept, area: own } = structuredClone(source.data.c1!.displays);
-    source.setMaterial(material);
+    choose();
     source.setDeviceData('line', kept!);
     source.setDeviceData('area', own!);
     expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power } } });
@@ -362,6 +365,23 @@ describe('the material', () => {
       materialType: 'customize',
       parameter: { customize: { power: 70 } },
     });
+  });
+
+  it('holds for what an undo brings back in a project of an older version, too', () => {
+    source.setMaterial(wood);
+    const { projectData } = source;
+    const { data, displays } = projectData.get('c1')!;
+    delete data.LASER_PLANE!.plansFor;
+    for (const display of displays.values()) delete display.plansOf;
+    source.setProjectData(projectData, [{ id: 'c1', displays: [line] }], [], '');
+    entry().parameter.official!.power = 33;
+    const kept = structuredClone(source.display('line'));
+    source.batchUpdateOfficialMaterial([wood]);
+    source.setDeviceData('line', structuredClone(kept));
+    expect(entry().parameter.official!.power).toBe(33);
+    source.setMaterial({ id: 0 });
+    source.setDeviceData('line', kept);
+    expect(entry().materialType).toBe('customize');
   });
 
   it('leaves its values behind as the user’s own when it is taken away', () => {
@@ -580,6 +600,12 @@ describe('a copied display', () => {
       planType: 'red',
       parameter: { official: { power: 5, speed: 400 } },
     });
+    // They aren't those of the first material, should this canvas get it, too, before an undo.
+    const kept = structuredClone(source.display('copy', 'c2'));
+    source.canvasId = 'c2';
+    source.setMaterial(wood);
+    source.setDeviceData('copy', kept);
+    expect(entry('copy').parameter.official!.power).toBe(30);
   });
 
   it('does not pass its values for those of the other canvas’s material', () => {

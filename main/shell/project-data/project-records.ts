@@ -105,7 +105,7 @@ export class ProjectRecords extends EventEmitter {
 
   /** What the official values on the canvas are for. */
   plansOf(canvasId = this.currentId): string {
-    const { material, plansFor = '' } = this.record(canvasId).data;
+    const { material, plansFor = this.ext.id } = this.record(canvasId).data;
     return material ? `${material} ${plansFor}` : '';
   }
 

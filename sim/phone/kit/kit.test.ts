@@ -154,7 +154,7 @@ test('the darker a picture, the stronger the laser', async () => {
   expect(job.strokes[0]!.feed).toBe(4800);
 });
 
-test.each(['Grayscale', undefined])(
+test.each(['Grayscale', '', undefined])(
   'a picture of an older project, which calls the grey levels %s, is burnt alike',
   async (older) => {
     const halfDark = (bitmapMode?: string) => generate(picture(() => 128, { bitmapMode }));
