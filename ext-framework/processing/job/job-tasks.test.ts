@@ -32,7 +32,14 @@ function createTasks(isLayered = false) {
 const common = { 'tail.txt': 'last' };
 
 test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
-  ['a prepared job', {}, { 'gcode.txt': 'prepared', 'currentTaskPreview.png': 'prepared', ...common }],
+  [
+    'a prepared job',
+    {},
+    {
+      ...{ 'gcode.txt': 'prepared', 'currentTaskPreview.png': 'prepared', 'design.json': 'null' },
+      ...common,
+    },
+  ],
   [
     'a repeated job',
     { repeated: 'T1' },

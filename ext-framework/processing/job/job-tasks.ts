@@ -1,7 +1,7 @@
 import { isSafePathPart } from '@/common/ids';
 import { prepareExclusively } from '@/gcode/job/preparation-queue';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
+import { DESIGN, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { JOB_FILES } from './prepared-jobs';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
 import { type EstimateOptions, estimateProgram } from './time-estimate';
@@ -37,7 +37,7 @@ export class JobTasks {
   constructor(private readonly ext: TaskExt) {}
 
   /** Makes the device's next task, and answers its id. */
-  begin({ repeated = '', names = JOB_FILES }: TaskRequest): Promise<string> {
+  begin({ repeated = '', names = JOB_FILES }: TaskRequest = {}): Promise<string> {
     if (!isSafePathPart(repeated)) throw new Error(`task id cannot name a folder: ${repeated}`);
     return prepareExclusively(async () => {
       const { id, deviceInfo, taskManager, programs, segmentedProcess } = this.ext;
@@ -53,6 +53,7 @@ export class JobTasks {
       if (isLayered) await segmentedProcess.beforeGenTaskId(current, next);
       await this.copy(isLayered ? names.slice(1) : names, source.folder, folder);
       if (!isLayered) await this.requireFile(folder + names[0]);
+      await this.copy([DESIGN], source.folder, folder);
       // A repeated job is sent as it was.
       if (repeated) await this.copy([JobFile.package], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
@@ -77,7 +78,16 @@ export class JobTasks {
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {
     const folder = folderOf(taskId);
     await this.requireFile(folder + program);
-    return { folder, design: this.ext.programs.sent?.design };
+    const { programs } = this.ext;
+    return programs.sent?.folder === folder ? programs.sent : programs.open(folder);
+  }
+
+  /** After a new start of the app, what the machine's job consists of. Nobody here knows it of another phone's. */
+  async recall(taskId: string): Promise<void> {
+    const { programs } = this.ext;
+    if (programs.sent || !taskId || !isSafePathPart(taskId)) return;
+    const job = await programs.open(folderOf(taskId));
+    if (job.design) programs.sent ??= job;
   }
 
   private async requireFile(path: string): Promise<void> {

@@ -10,6 +10,9 @@ export const JobFile = {
   package: 'orvel.xf',
 } as const;
 
+/** Beside them: the design that the job was made of, or null. */
+export const DESIGN = 'design.json';
+
 export const NO_PROGRAM = 'There is no program to send.';
 
 /** What is asked of a job once its program is made. The elements themselves may take much memory. */

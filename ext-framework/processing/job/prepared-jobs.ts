@@ -8,11 +8,10 @@ import { PREPARED_FOLDER } from '../../contract/prepared-files';
 import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import { FixedFiles } from './fixed-files';
-import { designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
+import { DESIGN, designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
 
 const { program, frame, preview } = JobFile;
-const DESIGN = 'design.json';
 export const JOB_FILES: readonly string[] = [program, frame, preview];
 
 interface Machine {
@@ -191,11 +190,14 @@ export class PreparedJobs {
   /** After a new start of the page, the job that was prepared last before it. */
   private async own(): Promise<PreparedJob | undefined> {
     const folder = this.prepared || this.hasBegunNew ? undefined : await this.fixed.lastJob();
-    if (folder?.startsWith(`${this.root}/`)) {
-      const design = JSON.parse((await this.read(folder + DESIGN)) || 'null') as JobDesign | null;
-      this.prepared = { folder, design: design ?? undefined };
-    }
+    if (folder?.startsWith(`${this.root}/`)) this.prepared = await this.open(folder);
     return this.prepared;
+  }
+
+  /** The job whose files lie in the folder. */
+  async open(folder: string): Promise<PreparedJob> {
+    const design = JSON.parse((await this.read(folder + DESIGN)) || 'null') as JobDesign | null;
+    return { folder, design: design ?? undefined };
   }
 
   private get root(): string {

@@ -1,5 +1,6 @@
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import type { UploadAttempt } from '../delivery/upload-attempt';
+import type { JobDesign } from '../job/prepared-job';
 import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
@@ -53,15 +54,19 @@ export abstract class JobProcessManager<
   uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
     const { ext, uploadChecks } = this;
     const ordered = ext.orders.begin('job');
-    const upload = async (job?: O) => this.uploadJob(ext.delivery.beginJob(ordered), job);
+    const { design } = ext.programs;
+    const upload = async (job?: O) => this.uploadJob(ext.delivery.beginJob(ordered), design, job);
     if (typeof first !== 'function') return uploadChecks.run(ext, upload, first);
     return uploadChecks.runSoft(ext, upload, first, onFail!, options);
   }
 
-  private uploadJob(upload: UploadAttempt, options = {} as O): Promise<boolean> {
+  private uploadJob(upload: UploadAttempt, checked?: JobDesign, options = {} as O): Promise<boolean> {
     return this.runCommand('uploadGCode', async () => {
       try {
         await this.beginTask(upload, options.repeated);
+        // Another job may have been prepared since the checks, and goes in its place.
+        if (this.ext.programs.sent?.design !== checked)
+          await this.uploadChecks.run(this.ext, async () => upload.throwIfCancelled(), options);
         const onProgress = (progress: number) => {
           if (upload.isNewest) this.updateUploadProgress(progress);
           options.onProgress?.(progress);

@@ -8,10 +8,15 @@ export const sabloMaxChecker = {
   device: {
     rules: deviceCheckRules,
     configs: deviceCheckConfigs,
-    /** After a new start of the app nobody knows what the prepared job consists of until it is looked for. */
+    /** After a new start of the app nobody knows what the job consists of until it is looked for. */
     async beforeCheck(ext: SabloMaxDevice, keys: readonly string[]): Promise<void> {
-      if (!keys.includes('checkSize')) return;
-      await ext.programs.find().catch((error) => ext.logError('the job was not found', error));
+      const find = async () => {
+        if (keys.includes('checkSize')) await ext.programs.find();
+        // The machine has one already, by which its start is judged.
+        if (ext.isInGrave && !ext.programs.sent)
+          await ext.tasks.recall(await ext.processManager.fetchDeviceTaskId());
+      };
+      await find().catch((error) => ext.logError('the job was not found', error));
     },
   },
   data: { rules: dataCheckRules, configs: dataCheckConfigs },

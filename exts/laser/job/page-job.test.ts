@@ -40,7 +40,11 @@ function createLaser<L extends SabloMaxDevice>(Laser: Parameters<typeof createFa
     appContext: {
       utils: {
         storage: () => ({ get() {}, set() {} }),
-        taskManager: { tempTask: { gcode: 'task/gcode.txt', originalDataPath: '/data/task/originalData' } },
+        taskManager: {
+          tempTask: { gcode: 'task/gcode.txt', originalDataPath: '/data/task/originalData' },
+          getTask: () => ({ id: '' }),
+          createTask: () => ({ id: 'T1' }),
+        },
       },
     },
   });
@@ -184,6 +188,34 @@ test.each<[photo: string, params: object, mayBurn: boolean]>([
 });
 
 const flammable = { power: 90, speed: 10, processingLightSource: 'blue' };
+const harmless = { power: 1, speed: 100 };
+
+/** What makes a program for the native screens. */
+const makeNative =
+  (file: string, processingParams: object, processMode = 'LASER_PLANE') =>
+  () =>
+    prepareExclusively(async () => {
+      phone.files.set(file, 'G0').set(`${file}.log`, '');
+      const { rect: boundingRect } = new Bounds();
+      const source = { params: {} };
+      const elementsData = [{ processingParams, elementConfig: [] }];
+      const dataParser = { processMode, elementsData, boundingRect, source };
+      return { code: 0, dataParser } as unknown as GenerateResult;
+    });
+
+test('a job that is prepared while another one is checked does not go to the machine unchecked', async () => {
+  vi.stubGlobal('KWS', {});
+  const ext = createLaser(SabloMaxExt);
+  ext.deviceInfo = { UsbKeyLockStatus: true, flameAlarm: false };
+  const sendJob = vi.spyOn(ext.processor, 'uploadGCodeCore').mockResolvedValue(true);
+  await ext.generatePrograms(false, makeNative('task/gcode.txt', harmless));
+  await ext.processManager.uploadGCode();
+  expect(sendJob).toHaveBeenCalledOnce();
+  const sending = ext.processManager.uploadGCode();
+  void ext.generatePrograms(false, makeNative('task/gcode.txt', flammable));
+  await expect(sending).rejects.toMatchObject({ code: 'COMMON_FLAMMABILITY' });
+  expect(sendJob).toHaveBeenCalledOnce();
+});
 
 test.each([
   ['may catch fire', LR360Ext, {}, 'LASER_PLANE', { code: 'COMMON_FLAMMABILITY' }],
@@ -213,21 +245,23 @@ test.each([
       return ext;
     };
     const ext = connect();
-    const make = (file: string, processingParams: object) => () =>
-      prepareExclusively(async () => {
-        phone.files.set(file, 'G0').set(`${file}.log`, '');
-        const { rect: boundingRect } = new Bounds();
-        const source = { params: {} };
-        const elementsData = [{ processingParams, elementConfig: [] }];
-        const dataParser = { processMode, elementsData, boundingRect, source };
-        return { code: 0, dataParser } as unknown as GenerateResult;
-      });
+    const make = (file: string, params: object) => makeNative(file, params, processMode);
     await ext.generatePrograms(false, make('task/gcode.txt', flammable));
-    await ext.generatePrograms(true, make('task/border.txt', { power: 1, speed: 100 }));
+    await ext.generatePrograms(true, make('task/border.txt', harmless));
     for (const laser of [ext, connect()]) {
       const uploading = withDeviceChecks('uploadGCode').run(laser, () => 'uploaded');
       await expect(uploading).rejects.toMatchObject(refusal);
     }
+
+    // It waits on the machine while another one is made, and the app starts anew.
+    await ext.tasks.begin();
+    await ext.generatePrograms(false, make('task/gcode.txt', harmless));
+    const next = connect();
+    next.deviceInfo = { currentStatus: 'BEFORE_START' };
+    next.apis = { getConfigs: async () => ({ taskId: 'T1' }) } as never;
+    const action = Laser === LR360Ext && 'key' in refusal ? 'restartProcessing' : 'startProcess';
+    const starting = withDeviceChecks(action).run(next, () => 'started');
+    await expect(starting).rejects.toMatchObject(refusal);
   },
 );
 
