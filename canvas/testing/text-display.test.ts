@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { TextDisplay } from '../displays/text/text-display';
 import { BoolComputeService } from '../geometry/bool-op';
+import { pathArea } from '../geometry/path-area';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import type { DisplayPatch } from '../vocab/display-json';
 import { CanvasDriver } from './driver';
@@ -116,6 +117,24 @@ describe('a welded text', () => {
     text.parseJSON({ style: { isWeld: false } });
     expect(signsOf(text)).toEqual(['A', 'A']);
     expect(text.computedSVG.every(({ renderable }) => renderable)).toBe(true);
+  });
+
+  it('keeps its holes open in a job', async () => {
+    const { canvas } = new CanvasDriver().load([]);
+    const areaOf = async (isWeld: boolean) => {
+      const record = {
+        type: 'TEXT',
+        text: 'oeoe',
+        style: { ...style, letterSpacing: -3, isWeld },
+        x: 20,
+        y: 30,
+      };
+      const texts = canvas.addDisplayToContainerByJSON([{ ...record, isFill: true }]);
+      const [data] = await canvas.getCanvasData({ vectorAsNoFill: true, ids: texts.map(({ id }) => id) });
+      return pathArea(data!.path!, data!.fillRule);
+    };
+    expect(await areaOf(true)).toBeCloseTo(await areaOf(false), 1);
+    canvas.destroy();
   });
 
   it('shows the newest text, however late an older outline arrives', async () => {

@@ -1,5 +1,6 @@
 import type { DisplayQueryOptions } from '../../core/canvas-options';
 import type { DisplayPathOptions } from '../../displays/display-paths';
+import type { FillRule } from '../../geometry/fill-rule';
 import type { Matrix } from '../../geometry/types';
 import type { DisplayJSON } from '../../vocab/display-json';
 
@@ -51,6 +52,8 @@ export interface ExtraData {
   imageData?: ImageData | null;
   bound?: TrimBound;
   path?: string;
+  /** Of the outline. */
+  fillRule?: FillRule;
   /** What an export function answered. */
   extraPath?: unknown;
 }

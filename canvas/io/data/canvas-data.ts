@@ -7,6 +7,7 @@ import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import type { Display } from '../../displays/display';
 import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
 import { applyWorldMatrix, matrixIn } from '../../displays/transforms';
+import type { FillRule } from '../../geometry/fill-rule';
 import { matrixToArray } from '../../geometry/matrix';
 import { approxEqual } from '../../geometry/numbers';
 import type { Matrix, Rect } from '../../geometry/types';
@@ -103,7 +104,10 @@ export async function pathData(
 ): Promise<ExtraData> {
   assertWhole([display]);
   const path = getDisplayPathString(display as OutlinedDisplay, view, pathOptions);
-  return dataPathExport ? { extraPath: await dataPathExport(path) } : { path };
+  // A welded text's own record speaks of its signs.
+  const { fillRule } = display as { fillRule?: FillRule };
+  const rule = fillRule && { fillRule };
+  return dataPathExport ? { ...rule, extraPath: await dataPathExport(path) } : { ...rule, path };
 }
 
 /** The design as jobs read it, from the bottom up. */
