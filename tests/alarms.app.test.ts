@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { LATE_MS } from '@/ui/foundation/late-taps';
 import { startNativeScreens } from './harness/native-screens';
 
 const LASER = 'LR320SIM0001';
@@ -16,6 +17,12 @@ const shoot = async (name: string) => {
 
 const alarm = page.locator('.device-error-modal').last();
 const sheet = page.locator('.tip-modal');
+/** Behind the time that it takes to read the alarm. */
+const press = async (kind: 'confirm' | 'cancel') => {
+  await alarm.waitFor();
+  await page.waitForTimeout(LATE_MS);
+  await alarm.locator(`.${kind}-button`).click();
+};
 const status = (type: string) => laser.notice('STATUS_CONTROLLER', type, { taskId: 'T1' });
 const flame = (level: 'warning' | 'fatal', info = {}) =>
   laser.report({ level, module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info });
@@ -28,12 +35,12 @@ test('a flame is heard whatever became of the one before, and whichever machine 
   flame('warning');
   await alarm.waitFor();
   await shoot('flame');
-  await alarm.locator('.cancel-button').click();
+  await press('cancel');
   await sheet.waitFor();
   await shoot('sheet');
   flame('fatal', { level: 2 });
   await sheet.waitFor({ state: 'detached' });
-  await alarm.locator('.confirm-button').click();
+  await press('confirm');
   await alarm.waitFor({ state: 'detached' });
 
   await connect(PRINTER);
@@ -44,7 +51,7 @@ test('a flame is heard whatever became of the one before, and whichever machine 
   expect(await alarm.textContent()).toContain(laser.name);
   await expect.poll(alarms).toBe(before + 1);
   expect(lastPush('deviceAlarm')).toMatchObject({ deviceName: laser.name, code: 'FIRE_RECOGNITION' });
-  await alarm.locator('.confirm-button').click();
+  await press('confirm');
   await alarm.waitFor({ state: 'detached' });
 });
 
@@ -56,8 +63,7 @@ test('a flame is heard once when the LAN has died without a word', async () => {
   laser.setSwitches({ lan: false });
   await laser.ready;
   flame('fatal', { level: 2 });
-  await alarm.waitFor();
-  await alarm.locator('.confirm-button').click();
+  await press('confirm');
   await alarm.waitFor({ state: 'detached' });
   laser.setSwitches({ lan: true });
   await laser.ready;

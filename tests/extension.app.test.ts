@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, inject, test } from 'vitest';
 import type { DeviceExt } from '@/ext-framework/device-ext';
+import { LATE_MS } from '@/ui/foundation/late-taps';
 import { startCloud } from './harness/cloud';
 import { startMachines } from './harness/machines';
 import { openPage } from './harness/page';
@@ -72,6 +73,8 @@ test('it speaks to the user, and shows errors of the current machine only', asyn
   await page.getByText('All is well').waitFor();
   const dialog = page.locator('.device-error-modal');
   await dialog.getByText('The lid is open.').waitFor();
+  // It takes no tap that was meant for what it covers.
+  await page.waitForTimeout(LATE_MS);
   await dialog.locator('.confirm-button').click();
   await dialog.waitFor({ state: 'detached' });
 });

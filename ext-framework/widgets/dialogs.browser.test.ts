@@ -148,6 +148,10 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   const { errors } = deviceWithErrors();
   try {
     errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire', canBeIgnored: false });
+    // The tap was on its way to what the dialog covers now.
+    press('confirm');
+    expect(errors.hasError).toBe(true);
+    taps.read();
     press('cancel');
     errors.insertDeviceError({ code: 'B', msg: 'b' });
     find('.tip-modal .ovd-button').click();
@@ -186,6 +190,7 @@ test('no tap for another alarm puts away a flame, which may be told again and ag
 });
 
 test('the lesser alarm of another machine does not hide a flame, nor what is asked about it', async () => {
+  const taps = holdTapClock();
   const [{ errors: burning }, { errors: other }] = [deviceWithErrors(), deviceWithErrors()];
   const topmost = () => document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.ovd-popup');
   const flame = { code: 'fire', type: 'fire', title: 'Flame', important: true, fireLevel: 2 };
@@ -193,6 +198,7 @@ test('the lesser alarm of another machine does not hide a flame, nor what is ask
   other.insertDeviceError({ code: 'A', title: 'Fan' });
   other.insertDeviceError({ ...flame, title: 'Smoke', fireLevel: 1 });
   await vi.waitFor(() => expect(topmost()?.textContent).toContain('Flame'));
+  taps.read();
   press('cancel');
   await vi.waitFor(() => expect(topmost()?.querySelector('.tip-modal')).toBeTruthy());
   burning.confirmFlame();

@@ -217,6 +217,8 @@ export class DeviceErrorManager {
 
   openDeviceErrorModal(): void {
     hostPage.QoApi?.openNative.deviceWarning(true);
+    // A finger may be on its way to what lies below.
+    this.taps.renew();
     this.isShowDeviceErrorModal.value = true;
     this.ext.ui.showDeviceErrorModal(this.ext);
   }

@@ -32,6 +32,10 @@ function withPageTexts({
   };
 }
 
+/** Of an axis that has lost its place. Their texts say that a confirmation resets it. */
+const AXIS_ALARMS: readonly string[] = ['5005', '5031'];
+const RESET_FAILED = 'device.pv220.all_axis_reset_failed';
+
 /** What a UV printer does when it connects, leaves or raises an alarm. */
 export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   /** What was underway on the connection before says nothing of this one. */
@@ -127,6 +131,19 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   }
 
   protected override forPage(error: DeviceException): DeviceException {
-    return isPrinterAlarm(error) ? withPageTexts(error) : error;
+    if (!isPrinterAlarm(error)) return error;
+    const alarm = withPageTexts(error);
+    if (!AXIS_ALARMS.includes(error.code)) return alarm;
+    const confirmLabel = { confirmLabelKey: 'common.msg.confirm', showNewConfirmText: true };
+    return { ...alarm, ...confirmLabel, confirmAction: () => this.resetAxes() };
+  }
+
+  private async resetAxes(): Promise<void> {
+    const { ext } = this;
+    const { success, reason } = await ext.deviceCtrlHomeAll().catch((error) => {
+      this.logger.error('the axes are not reset', error);
+      return { success: false, reason: RESET_FAILED };
+    });
+    if (!success) ext.message.error(reason ?? RESET_FAILED);
   }
 }

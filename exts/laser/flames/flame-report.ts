@@ -21,7 +21,10 @@ export function handleFlameDetected(
 ): FireAlarm | undefined {
   const { deviceInfo, appContext } = ext;
   ext.flames.told++;
-  if (!force && !burningStages.includes(deviceInfo.currentStatus ?? '')) return undefined;
+  const { currentStatus = '' } = deviceInfo;
+  // Until a new connection has told what the machine is at, it may be burning.
+  const isUnknown = ext.device && (!ext.connected || currentStatus === 'DISCONNECT');
+  if (!force && !isUnknown && !burningStages.includes(currentStatus)) return undefined;
   const { fire } = deviceErrorDescriptors(ext);
   appContext.utils.gtmDeviceException({ ...fire, snCode: deviceInfo.snCode }, deviceInfo);
   trackEvent('getFireLevel', { x: level });

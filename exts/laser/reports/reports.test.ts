@@ -248,6 +248,14 @@ describe('alarms', () => {
     else expect(raised).toBeUndefined();
   });
 
+  it('tells a possible flame while nobody knows yet what a newly connected machine is at', () => {
+    Object.assign(ext, { connected: false });
+    ext.deviceInfo = { currentStatus: 'IDLE' };
+    expect(raisedBy(ext, flame('warning'))).toBeUndefined();
+    ext.device = {} as never;
+    expect(raisedBy(ext, flame('warning'))).toMatchObject({ fireLevel: 1 });
+  });
+
   it('names the axes as the firmware does, crosswise', () => {
     const report = { level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' };
     expect(raisedBy(ext, report)).toMatchObject({

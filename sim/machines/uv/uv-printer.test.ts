@@ -96,6 +96,26 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
   expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
 });
 
+test('who confirms that an axis has lost its place has it reset, or hears why not', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  const home = vi.spyOn(ext.deviceControl, 'homeAllAxes').mockResolvedValue({ success: true });
+  const fail = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  const confirmAlarm = async () => {
+    turn({ alarm: 5031 });
+    await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5031'));
+    ext.deviceErrorManager.handleConfirmEvent();
+    turn({ alarm: 0 });
+  };
+  await confirmAlarm();
+  await vi.waitFor(() => expect(home).toHaveBeenCalledOnce());
+  expect(fail).not.toHaveBeenCalled();
+  turn({ lidOpen: true });
+  await confirmAlarm();
+  await vi.waitFor(() => expect(fail).toHaveBeenCalledOnce());
+  expect(home).toHaveBeenCalledOnce();
+});
+
 test('an alarm that came while another machine was the current one is told to who comes back', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
