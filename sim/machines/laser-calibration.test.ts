@@ -481,6 +481,7 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
   ['the marks of a focus come', (ext) => ext.focusCalibration.uploadFocusGcode(10, 0, 3)],
   ['an alignment begins', (ext) => ext.redBlueCalibration.resetToReady()],
   ['the height is measured', (ext) => ext.camera.autoFocus()],
+  ['its zero is measured', (ext) => ext.camera.zCalibrationForBridge()],
 ])('%s behind a frame that the opened lid has held', async (_, order) => {
   const ext = await connectBehindHeldFrame();
   await expect(order(ext)).resolves.toBeDefined();

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { pickFields } from '@/common/plain-data';
 import { sleep } from '@/common/timing';
+import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import { LR330Ext } from '@/exts/LR330/lr330-ext';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
@@ -888,6 +889,19 @@ test.each<[string, SimulatedMachine, unknown, (machine: SimulatedMachine) => voi
   });
   await expect(ext.redBlueCalibration.resetToReady()).rejects.toMatchObject({ code: 'LR_CALIB_RESET_FAIL' });
   expect(moves.filter((path) => path.includes('cmd'))).toEqual([]);
+});
+
+test('marks that end with an emergency stop, behind which the laser refuses everything, leave no false warning', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  onTestFinished(() => machine.setSwitches({ emergencyStop: false }));
+  await ext.redBlueCalibration.startEngraving();
+  const tell = vi.spyOn(ext, 'showMessage');
+  machine.setSwitches({ refuses: true, emergencyStop: true });
+  await sleep(8000);
+  expect(ext.runs.isUnderWay()).toBe(false);
+  expect(tell).not.toHaveBeenCalledWith(expect.objectContaining({ key: NOT_STOPPED }));
+  machine.setSwitches({ refuses: false, emergencyStop: false });
+  await vi.waitFor(() => expect(machine.configs).toMatchObject({ ...ALIGNED, flameAlarm: true }));
 });
 
 test('an LR360 whose front light is off sees its marks all the same', async () => {

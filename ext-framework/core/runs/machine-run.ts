@@ -10,6 +10,9 @@ export interface Borrowing {
 /** The kind of a run that only moves the head: whatever the machine is ordered to make waits for its end. */
 export const MOVE = 'move';
 
+/** The reason for which runs end with their machine. It may refuse every stop then, and its user has an alarm. */
+export class StoppedByItself extends Error {}
+
 /** What a run asks of the machine's runs. */
 export interface Lender {
   lend<T>(state: Borrowed<T>, value: T, borrowing: Borrowing): Promise<void>;

@@ -8,7 +8,7 @@ import { CommonError, raiseCommonError } from '../checks/common-error';
 import { warnNotStopped } from '../messages/native-warning';
 import type { Borrowed } from './borrowed';
 import { type Loan, Loans } from './loans';
-import { type Borrowing, type Lender, MachineRun, MOVE } from './machine-run';
+import { type Borrowing, type Lender, MachineRun, MOVE, StoppedByItself } from './machine-run';
 import type { TurnOptions } from './turns';
 
 /** Between two attempts to give something back; longer after each failure. */
@@ -123,7 +123,7 @@ export class MachineRuns implements Lender {
     const { connected } = this.ext;
     await stop().catch((error) => {
       log(error);
-      if (connected) warnNotStopped(this.ext);
+      if (connected && !(run.signal.reason instanceof StoppedByItself)) warnNotStopped(this.ext);
     });
     await run.end().catch(log);
   }

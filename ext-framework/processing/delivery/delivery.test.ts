@@ -1075,6 +1075,27 @@ describe('a cancelled upload', () => {
   });
 });
 
+test('a job that was withdrawn, and that a phone without progress has sent all the same, does not stay for the button', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  let answer = () => {};
+  const sending = new Promise<void>((resolve) => (answer = resolve));
+  const sent = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+  await pass();
+  ext.orders.withdraw('job');
+  answer();
+  expect(await sent).toBe('the job was cancelled');
+  report('BEFORE_START', 'T1');
+  await pass();
+  expect(heard).toEqual(['stop']);
+
+  const next = delivery.orderJob(delivery.beginJob(), 'T2', hear('T2'));
+  await pass();
+  await next;
+  report('BEFORE_START', 'T2');
+  await pass(5000);
+  expect(heard).toEqual(['stop', 'T2']);
+});
+
 test('an order that was withdrawn during its checks ends neither the newer job nor the newer frame', () => {
   const { ext, delivery } = createMachine();
   const withdrawn = (['job', 'frame'] as const).map((kind) => ext.orders.begin(kind));

@@ -301,6 +301,11 @@ export class JobDelivery {
     this.ext.orders.withdraw('job');
   }
 
+  /** The machine has stopped by itself: a frame that is on its way does not begin behind that, either. */
+  endWithMachine(): void {
+    this.ext.orders.withdraw('job', 'frame');
+  }
+
   /** The user has gone, and with him what was ordered and what was taken back. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');

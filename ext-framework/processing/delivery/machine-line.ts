@@ -81,6 +81,8 @@ export class MachineLine extends MachineHalts {
       const answer = await whileConnected(this.ext, 'disconnect', () => send(complete));
       open.settle(true);
       if (!signal.aborted) return answer;
+      // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped it since.
+      if (!this.halting.has('stop')) this.tasks.refuse(open.work);
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);

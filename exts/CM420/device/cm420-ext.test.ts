@@ -29,22 +29,25 @@ function create(apis: Record<string, (request?: never) => unknown> = {}) {
   return { ext, told: vi.spyOn(ext, 'emitExtMsg') };
 }
 
-test('in the middle of a job, idle counts only when nothing follows', async () => {
-  const { ext } = create();
-  ext.status.syncProcessingStatus('WorkPlay');
-  ext.status.syncProcessingStatus('Idle');
-  await vi.advanceTimersByTimeAsync(2000);
-  ext.status.syncProcessingStatus('WorkPlay');
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
-  ext.status.syncProcessingStatus('Idle');
-  await vi.advanceTimersByTimeAsync(2500);
-  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
-  ext.status.applyDeviceProcessEvent('finish', 'T1');
-  ext.status.syncProcessingStatus('Idle');
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
-});
+test.each(['WorkPlay', 'a word of newer firmware'])(
+  'in the middle of a job, idle counts only when nothing follows, such as %s',
+  async (next) => {
+    const { ext } = create();
+    ext.status.syncProcessingStatus('WorkPlay');
+    ext.status.syncProcessingStatus('Idle');
+    await vi.advanceTimersByTimeAsync(2000);
+    ext.status.syncProcessingStatus(next);
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+    ext.status.syncProcessingStatus('Idle');
+    await vi.advanceTimersByTimeAsync(2500);
+    expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+    ext.status.applyDeviceProcessEvent('finish', 'T1');
+    ext.status.syncProcessingStatus('Idle');
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
+  },
+);
 
 test('a moment of idleness that was over before the phone woke ends no job', async () => {
   const { ext } = create();

@@ -37,6 +37,7 @@ export class MachineStatus {
     const isBack = workState !== '' && stage === 'DISCONNECT';
     const event = stageOfWorkState(workState) ?? (isBack ? 'IDLE' : undefined);
     if (!event && isUnknownState(workState)) {
+      this.clear();
       ext.updateDeviceInfo(patch);
       return;
     }

@@ -82,7 +82,7 @@ function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   const alarm: AlarmRecord = alarmRecords[module]!;
   const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;
   ext.onReceiveError({ ...alarm, msg: `device.error.${alarm.msg}`, ...(faqUrl && { faqUrl }) });
-  ext.orders.withdraw('job', 'frame');
+  ext.delivery.endWithMachine();
   ext.updateCurrentStatus('CANCEL_PROCESS');
 }
 

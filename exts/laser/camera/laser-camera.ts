@@ -245,7 +245,10 @@ export class LaserCamera extends BedPhotos {
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
-      return await ext.runs.move(async ({ signal }) => {
+      return await ext.runs.move(async (run) => {
+        const { signal } = run;
+        await ext.control.whenMovable(run);
+        signal.throwIfAborted();
         const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
         signal.throwIfAborted();
         // Its head may have been at the job of another phone in the photo.
