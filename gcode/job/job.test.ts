@@ -209,8 +209,11 @@ test('the job folder holds the element files, the side files and the manifest', 
   expect(platform.jobFile('c.png')).toBe('pixels by bitmap_processGray');
 });
 
-test('a straight line that is engraved as an area is as wide as one engraved line', async () => {
-  const box = { x: 5, y: 20, width: 30, height: 0 };
+test.each([
+  ['a level line', 0],
+  ['one that was turned or mirrored until it is level', 6e-11],
+])('%s that is engraved as an area is as wide as one engraved line', async (_, height) => {
+  const box = { x: 5, y: 20, width: 30, height };
   const { platform, elements } = await manifestOf([fill('a', { ...box, path: 'M5,20L35,20' })]);
   expect(elements).toMatchObject([{ x: 5, y: 19.95, cWidth: 30, cHeight: expect.closeTo(0.1) }]);
   const [{ a: image }] = platform.jobJson('svg-body.json');

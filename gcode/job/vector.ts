@@ -75,10 +75,14 @@ export class VectorProcessor {
   }
 }
 
+/** In mm. What was turned or mirrored is hardly ever quite level or upright. */
+const NO_LENGTH = 1e-3;
+
 /** The image of a level or upright line needs both of them. It lies around the line, but not beside the bed. */
 function withSides({ x, y, width, height }: Box, least: number): Box {
   const side = (at: number, length: number): [start: number, length: number] => {
-    if (length !== 0) return [at, length];
+    // What a damaged design lacks is refused later.
+    if (!Number.isFinite(length) || Math.abs(length) > NO_LENGTH) return [at, length];
     const start = at < 0 ? at - least / 2 : Math.max(0, at - least / 2);
     return [start, at + least / 2 - start];
   };

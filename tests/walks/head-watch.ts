@@ -32,8 +32,9 @@ export class HeadWatch {
     const isOpen = ({ end, ended, isLost }: Tap) => (!end && !isLost) || witness.time - ended < NEWS_MS;
     const open = sends.filter(isOpen);
     const stop = taps.findLast(({ name, end }) => name === 'stop head' && end === 'done');
-    if (stop && !open.some(({ at }) => at > stop.at))
-      witness.fault('the head moves behind a stop that was told as done');
+    // It ends neither jobs nor frames, which also send the head.
+    const isMeant = ({ name, at }: Tap) => at > stop!.at || /^(upload|frame)/.test(name);
+    if (stop && !open.some(isMeant)) witness.fault('the head moves behind a stop that was told as done');
     else if (open.length === 0) witness.fault('the head moves, and nobody has sent it');
     else if (witness.time - witness.woken > NEWS_MS && open.every(({ clock }) => Date.now() - clock > OLD_MS))
       witness.fault('the head moves for an order of minutes ago');
