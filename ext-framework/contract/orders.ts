@@ -3,7 +3,10 @@ import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 /** What a machine can be told to begin. */
 export type OrderKind = 'job' | 'frame';
 
-/** The user's own cancel has ended an order. It says nothing of what the machine has got of it. */
+/**
+ * The user's own cancel has ended an order, or a stop of the machine, of which he has an alarm. It says nothing of what the
+ * machine has got of it.
+ */
 class OrderWithdrawn extends Error {
   override readonly name = 'OrderWithdrawn';
 }

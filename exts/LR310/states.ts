@@ -18,6 +18,7 @@ export const statusMap: Readonly<Partial<Record<string, MachineState>>> = {
   workReady: 'BEFORE_START',
   HEAT_STARTED: 'HEAT_STARTED',
   heating: 'HEAT_STARTED',
+  error: 'error',
 };
 
 export const toState = (word: string): MachineState =>

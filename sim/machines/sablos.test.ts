@@ -255,6 +255,15 @@ describe('a job', () => {
     expect(await ext.processingJob.precheckUpload()).toMatchObject({ success });
   });
 
+  test('is refused by a machine whose work has failed', async () => {
+    const { ext, machine } = await connect();
+    const { distort } = machine;
+    onTestFinished(() => void Object.assign(machine, { distort }));
+    machine.distort = (name, answer) =>
+      name.endsWith('/runtime-infos') ? { curMode: { mode: 'Work', subMode: 'error' } } : answer;
+    expect(await ext.processingJob.precheckUpload()).toMatchObject({ code: 'LR310_DEVICE_ERROR' });
+  });
+
   test('is refused for what stands in its way', async () => {
     const { ext, machine } = await connect();
     machine.setSwitches({ lidOpen: true });

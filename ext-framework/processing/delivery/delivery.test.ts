@@ -1096,6 +1096,21 @@ test('a job that was withdrawn, and that a phone without progress has sent all t
   expect(heard).toEqual(['stop', 'T2']);
 });
 
+test('a frame that was sent in place of another is not stopped when that one is answered behind it', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine({ framesAsJob: true });
+  let answer = () => {};
+  const sending = new Promise<void>((resolve) => (answer = resolve));
+  const former = settled(delivery.transferFrame(delivery.beginFrame(), () => sending));
+  await pass();
+  const frame = delivery.orderFrame(delivery.beginFrame(), hear('changed'));
+  await pass();
+  answer();
+  await Promise.all([former, frame]);
+  report('BEFORE_START');
+  await pass(5000);
+  expect(heard).toEqual(['changed']);
+});
+
 test('an order that was withdrawn during its checks ends neither the newer job nor the newer frame', () => {
   const { ext, delivery } = createMachine();
   const withdrawn = (['job', 'frame'] as const).map((kind) => ext.orders.begin(kind));

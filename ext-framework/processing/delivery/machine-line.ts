@@ -20,6 +20,8 @@ import { settleCopies } from './roads';
 /** What a machine is told to begin, and what becomes of that. */
 export class MachineLine extends MachineHalts {
   private readonly logger: Logger;
+  /** Which the machine has been sent last. */
+  private newest?: Order;
 
   constructor(ext: DeviceExtBase, requests: JobRequests) {
     super(ext, requests);
@@ -56,6 +58,7 @@ export class MachineLine extends MachineHalts {
     const { signal, kind } = order;
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
+    this.newest = order;
 
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);
@@ -81,8 +84,8 @@ export class MachineLine extends MachineHalts {
       const answer = await whileConnected(this.ext, 'disconnect', () => send(complete));
       open.settle(true);
       if (!signal.aborted) return answer;
-      // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped it since.
-      if (!this.halting.has('stop')) this.tasks.refuse(open.work);
+      // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
+      if (!this.halting.has('stop') && this.newest.signal.aborted) this.tasks.refuse(open.work);
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);

@@ -37,7 +37,7 @@ export class JobTasks {
   constructor(private readonly ext: TaskExt) {}
 
   /** Makes the device's next task, and answers its id. */
-  begin({ repeated = '', names = JOB_FILES }: TaskRequest = {}): Promise<string> {
+  begin({ repeated = '', names = JOB_FILES }: TaskRequest): Promise<string> {
     if (!isSafePathPart(repeated)) throw new Error(`task id cannot name a folder: ${repeated}`);
     return prepareExclusively(async () => {
       const { id, deviceInfo, taskManager, programs, segmentedProcess } = this.ext;
@@ -51,9 +51,8 @@ export class JobTasks {
       const folder = folderOf(next.id);
 
       if (isLayered) await segmentedProcess.beforeGenTaskId(current, next);
-      await this.copy(isLayered ? names.slice(1) : names, source.folder, folder);
+      await this.copy([...(isLayered ? names.slice(1) : names), DESIGN], source.folder, folder);
       if (!isLayered) await this.requireFile(folder + names[0]);
-      await this.copy([DESIGN], source.folder, folder);
       // A repeated job is sent as it was.
       if (repeated) await this.copy([JobFile.package], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);

@@ -35,6 +35,7 @@ export class PreparedJobs {
   prepared?: PreparedJob;
   /** That of its last task. */
   sent?: PreparedJob;
+  private judged?: PreparedJob;
   private framed?: PreparedJob;
   /** A new job was begun since the start of the page: when it could not be made, the one before it is not sent either. */
   private hasBegunNew = false;
@@ -51,7 +52,18 @@ export class PreparedJobs {
    */
   get design(): JobDesign | undefined {
     const isSent = isProcessingState(this.ext) || this.ext.againProcess;
-    return ((isSent && this.sent) || this.prepared)?.design;
+    return (this.judged ?? ((isSent && this.sent) || this.prepared))?.design;
+  }
+
+  /** Runs checks of the last task's job, whatever is prepared meanwhile. */
+  async judgeSent(check: () => Promise<unknown>): Promise<void> {
+    const { sent } = this;
+    this.judged = sent;
+    try {
+      await check();
+    } finally {
+      if (this.judged === sent) this.judged = undefined;
+    }
   }
 
   // What is made.

@@ -65,8 +65,12 @@ export abstract class JobProcessManager<
       try {
         await this.beginTask(upload, options.repeated);
         // Another job may have been prepared since the checks, and goes in its place.
-        if (this.ext.programs.sent?.design !== checked)
-          await this.uploadChecks.run(this.ext, async () => upload.throwIfCancelled(), options);
+        const { ext, uploadChecks } = this;
+        const design = ext.programs.sent?.design;
+        if (design && design !== checked)
+          await ext.programs.judgeSent(() =>
+            uploadChecks.run(ext, async () => upload.throwIfCancelled(), options),
+          );
         const onProgress = (progress: number) => {
           if (upload.isNewest) this.updateUploadProgress(progress);
           options.onProgress?.(progress);

@@ -116,7 +116,8 @@ export class Availability {
     // Behind the loss of the LAN it may only be known that there is one.
     const isOpen =
       openLids !== '' || (!deviceInfo.gapState && busyStatesOf(deviceInfo).includes('BUSY_GAP_OPEN'));
-    if (isOpen) ext.showToast('info', `${ext.formatMsg(CLOSE_LID)}:${openLids}`, HINT_ID);
+    if (isOpen)
+      ext.showToast('info', [ext.formatMsg(CLOSE_LID), openLids].filter(Boolean).join(':'), HINT_ID);
     return isOpen;
   }
 }

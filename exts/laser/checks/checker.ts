@@ -1,7 +1,11 @@
+import { withTimeout } from '@/common/timing';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { dataCheckConfigs, dataCheckRules } from './data-checks';
 import { deviceCheckConfigs } from './device-checks';
 import { deviceCheckRules } from './device-rules';
+
+/** A start waits no longer for the phone's files. */
+const RECALL_MS = 2000;
 
 /** The checks of a model: its rules, and which of them guard what. */
 export const sabloMaxChecker = {
@@ -13,8 +17,7 @@ export const sabloMaxChecker = {
       const find = async () => {
         if (keys.includes('checkSize')) await ext.programs.find();
         // The machine has one already, by which its start is judged.
-        if (ext.isInGrave && !ext.programs.sent)
-          await ext.tasks.recall(await ext.processManager.fetchDeviceTaskId());
+        if (ext.isInGrave) await withTimeout(ext.tasks.recall(ext.realtimeTaskId), RECALL_MS);
       };
       await find().catch((error) => ext.logError('the job was not found', error));
     },

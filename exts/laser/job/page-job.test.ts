@@ -203,7 +203,7 @@ const makeNative =
       return { code: 0, dataParser } as unknown as GenerateResult;
     });
 
-test('a job that is prepared while another one is checked does not go to the machine unchecked', async () => {
+test('a job that is prepared while another one is checked does not go to the machine unchecked, not even when a third follows', async () => {
   vi.stubGlobal('KWS', {});
   const ext = createLaser(SabloMaxExt);
   ext.deviceInfo = { UsbKeyLockStatus: true, flameAlarm: false };
@@ -213,6 +213,11 @@ test('a job that is prepared while another one is checked does not go to the mac
   expect(sendJob).toHaveBeenCalledOnce();
   const sending = ext.processManager.uploadGCode();
   void ext.generatePrograms(false, makeNative('task/gcode.txt', flammable));
+  const { genTaskIdApp } = ext;
+  vi.spyOn(ext, 'genTaskIdApp').mockImplementation(async () => {
+    await genTaskIdApp.call(ext);
+    void ext.generatePrograms(false, makeNative('task/gcode.txt', harmless));
+  });
   await expect(sending).rejects.toMatchObject({ code: 'COMMON_FLAMMABILITY' });
   expect(sendJob).toHaveBeenCalledOnce();
 });
@@ -254,11 +259,11 @@ test.each([
     }
 
     // It waits on the machine while another one is made, and the app starts anew.
-    await ext.tasks.begin();
+    await ext.tasks.begin({});
     await ext.generatePrograms(false, make('task/gcode.txt', harmless));
     const next = connect();
     next.deviceInfo = { currentStatus: 'BEFORE_START' };
-    next.apis = { getConfigs: async () => ({ taskId: 'T1' }) } as never;
+    next.realtimeTaskId = 'T1';
     const action = Laser === LR360Ext && 'key' in refusal ? 'restartProcessing' : 'startProcess';
     const starting = withDeviceChecks(action).run(next, () => 'started');
     await expect(starting).rejects.toMatchObject(refusal);
