@@ -5,7 +5,6 @@ import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import type { Rect } from '../../geometry/types';
-import { CURVE_TOLERANCE, outlineOf } from '../../path/outline';
 import { assertWhole } from '../output-displays';
 import { limitScale } from '../shots/object-shot';
 import { paintDisplays } from '../shots/paint-displays';
@@ -26,32 +25,17 @@ export function pictureScale(bitmap: BitmapDisplay, { view }: CanvasContext): nu
   return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
 }
 
-/** How many times finer than its pixels a picture is painted that does not lie along them. */
+/** How many times finer than its pixels a coarse picture is painted that is turned: they would lose what they show. */
 const ACROSS_PIXELS = 3;
 
 const isLevel = (x: number, y: number) => Math.abs(x * y) < 1e-4 * (x * x + y * y);
 
-function isCutAcrossPixels(bitmap: BitmapDisplay): boolean {
-  const { maskObject: mask } = bitmap;
-  if (!mask) return false;
-  const { contours } = outlineOf(mask.toPathData().transform(matrixIn(mask, bitmap)), CURVE_TOLERANCE);
-  return contours.some((line) =>
-    line.some(
-      (x, at) => at > 1 && at % 2 === 0 && !isLevel(x - line[at - 2]!, line[at + 1]! - line[at - 1]!),
-    ),
-  );
-}
-
-/** A coarse picture that is turned would lose what its pixels show, and one that is cut out its edge. */
 function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
   const own = pictureScale(bitmap, context);
-  // Dots are as fine as the pixels.
-  if (bitmap.filterList.includes('dot')) return own;
   const { a, b, c, d } = matrixIn(bitmap, context.view);
-  const [finer, finest] = [ACROSS_PIXELS * own, shapeScale(area)];
-  if (!isLevel(a, b) || !isLevel(c, d)) return Math.max(own, Math.min(finer, finest));
-  // No number between: black and white pixels would mix to grey.
-  return finer <= finest && isCutAcrossPixels(bitmap) ? finer : own;
+  // Dots are as fine as the pixels.
+  if (bitmap.filterList.includes('dot') || (isLevel(a, b) && isLevel(c, d))) return own;
+  return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
 
 async function paintPixels(context: CanvasContext, display: Display, area: Rect, scale: number) {
