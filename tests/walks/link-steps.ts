@@ -16,6 +16,9 @@ const turn = (switches: object, weight: number): StepRow<LinkedScene> => ({
   run: (scene) => scene.turn(switches),
 });
 
+/** The machine hears and answers at once. */
+export const prompt = { silent: false, answerDelay: 0, answerTravel: 0, orderDelay: 0, haltDelay: 0 };
+
 /** What happens to the phone and between it and any machine. */
 export const linkSteps = {
   'sleep 20 s': { weight: 1, run: (scene) => scene.sleep(20) },
@@ -42,5 +45,5 @@ export const linkSteps = {
     },
   },
   silent: turn({ silent: true }, 2),
-  'good link': turn({ orderDelay: 0, haltDelay: 0, answerDelay: 0, answerTravel: 0, silent: false }, 4),
+  'good link': turn(prompt, 4),
 } satisfies StepTable<LinkedScene>['rows'];

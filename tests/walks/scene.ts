@@ -13,6 +13,7 @@ import type { CallsOf, NativeCall } from '../moments/native-calls';
 import { stagesOf } from '../moments/rows';
 import { Bystanders } from './bystanders';
 import { leftoverOf } from './leftover';
+import { prompt } from './link-steps';
 import { type Deed, deedNames, type WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
 import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
@@ -20,15 +21,11 @@ import { type TapName, Witness } from './witness';
 
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
 const goodLink: Partial<MachineSwitches> = {
+  ...prompt,
   power: true,
   emergencyStop: false,
   keyInserted: true,
   lidOpen: false,
-  silent: false,
-  answerDelay: 0,
-  answerTravel: 0,
-  orderDelay: 0,
-  haltDelay: 0,
 };
 /** As long the host waits for what a machine has to end that is left. */
 const LEAVING_MS = 5000;

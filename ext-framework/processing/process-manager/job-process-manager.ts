@@ -64,9 +64,9 @@ export abstract class JobProcessManager<
     return this.runCommand('uploadGCode', async () => {
       try {
         await this.beginTask(upload, options.repeated);
-        // Another job may have been prepared since the checks, and goes in its place.
         const { ext, uploadChecks } = this;
         const design = ext.programs.sent?.design;
+        // Another job may have been prepared since the checks, and goes in its place.
         if (design && design !== checked)
           await ext.programs.judgeSent(() =>
             uploadChecks.run(ext, async () => upload.throwIfCancelled(), options),

@@ -2,21 +2,12 @@ import { sleep } from '@/common/timing';
 import type { MachineSwitches } from '@/sim/machines/machine';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
 import { stagesOf } from '../../moments/rows';
+import { prompt } from '../link-steps';
 import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from '../phone-scene';
 import { AtPrinter, type PrinterApp, type PrinterLine, type QueuedPrint } from './walked-printer';
 import { PrintWitness, type TapName } from './witness';
 
-const goodLink: Partial<MachineSwitches> = {
-  ...{
-    power: true,
-    lidOpen: false,
-    silent: false,
-    answerDelay: 0,
-    answerTravel: 0,
-    orderDelay: 0,
-    haltDelay: 0,
-  },
-};
+const goodLink: Partial<MachineSwitches> = { ...prompt, power: true, lidOpen: false };
 const endStages = stagesOf.idle;
 /** From switching on until it takes orders, and the longest cleaning. */
 const REST_MS = 8000;
