@@ -928,6 +928,19 @@ test.each([
   expect(stops).toEqual(outcome === 'refused' ? ['stop'] : ['stop', 'cloud /new/stop']);
 });
 
+test.each([
+  ['takes the cloud as soon as that is there again', never, 2000, ['stop', 'cloud /new/stop']],
+  ['waits for a slow LAN where there is no cloud', () => sleep(2200), 60_000, ['stop']],
+])('a stop behind a sleep %s', async (_, stop, cloudIsBackAfter, expected) => {
+  const { ext, delivery, heard, pass } = createMachine({ stop, cloudStop: async () => ({}) });
+  Object.assign(ext.connector!, { isCloudConnected: false });
+  setTimeout(() => Object.assign(ext.connector!, { isCloudConnected: true }), cloudIsBackAfter);
+  const cancelled = withTimeout(delivery.cancel(), 2300);
+  await pass(2300);
+  await cancelled;
+  expect(heard).toEqual(expected);
+});
+
 test('the next job waits for the copy of a stop that is still on its way through the cloud', async () => {
   const { delivery, heard, order, pass } = createMachine({
     stop: () => sleep(1500),

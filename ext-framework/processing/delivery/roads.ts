@@ -1,12 +1,15 @@
 import { failureText } from '@/common/failure-text';
-import { withTimeout } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
+import type { ExtConnector } from '../../contract/ext';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isRefusal, mayBeRefusal } from './job-requests';
 
 /** After so long without an answer from the LAN the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;
+/** Between two looks whether the cloud is there again. */
+const LOOK_MS = 200;
 /** For so long a stop that may still come holds the next order. */
 const COPY_MS = 5000;
 
@@ -48,7 +51,7 @@ export async function askByEveryRoad(
     await reply.catch(() => undefined);
     await Promise.allSettled(roads);
   };
-  if (ext.connector?.isCloudConnected) noteCopy(ext, copied);
+  if (ext.connector?.requestByCloud) noteCopy(ext, copied);
   const { road } = await reply;
   ext.emit('HALT_ANSWERED');
   return road;
@@ -91,16 +94,25 @@ export async function byEveryRoad<T>(
   askMachine: () => Promise<T>,
   askCloud: () => Promise<T>,
 ): Promise<T> {
-  const hasCloud = connector?.isCloudConnected && connector.requestByCloud;
-  if (hasCloud && !connector.isLocalConnected) return askCloud();
+  if (!connector?.requestByCloud) return askMachine();
+  if (connector.isCloudConnected && !connector.isLocalConnected) return askCloud();
   const own = askMachine();
-  if (!hasCloud) return own;
   const isAnswered = own.then(() => true, isRefusal);
   // An answer that has waited while the phone slept comes first: by now the machine may have another job.
   if (await withTimeout(isAnswered, LAN_SILENCE_MS).catch(() => false)) return own;
-  return Promise.any([own, askCloud()]).catch(({ errors }: AggregateError) => {
+  const cloud = untilCloud(connector, own).then(askCloud);
+  return Promise.any([own, cloud]).catch(({ errors }: AggregateError) => {
     throw errors.find(isRefusal) ?? errors.find(mayBeRefusal) ?? errors[0];
   });
+}
+
+/**
+ * Where the phone has slept or changed its network, the cloud is there again long before a dead LAN is given up. Fails when
+ * the machine's own line has come to its end first.
+ */
+async function untilCloud(connector: ExtConnector, own: Promise<unknown>): Promise<void> {
+  const isOver = () => raiseCommonError(CommonError.DISCONNECTED);
+  while (!connector.isCloudConnected) await Promise.race([sleep(LOOK_MS), own.then(isOver)]);
 }
 
 async function askOwn<T>(
