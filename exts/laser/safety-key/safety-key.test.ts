@@ -47,6 +47,18 @@ it('a start that fails for any other reason fails with that reason', async () =>
   expect(emit).not.toHaveBeenCalled();
 });
 
+it.each<[DeviceInfo, object, string]>([
+  [{}, { isCloudConnected: true, isLocalConnected: false }, 'COMMON_CLOUD_ONLY'],
+  [{ currentStatus: 'AUTOFOCUS' }, { isLocalConnected: true }, 'LR_FOCUSING'],
+])('a native start with %o and the link %o never reaches the laser', async (info, connector, code) => {
+  const mdStartPrint = vi.fn();
+  const { ext } = createKeyLaser({ mdStartPrint });
+  ext.deviceInfo = info;
+  ext.connector = connector as never;
+  await expect(ext.md.startProcessForBridge()).rejects.toMatchObject({ code });
+  expect(mdStartPrint).not.toHaveBeenCalled();
+});
+
 it('the mode changes only when the machine has taken it', async () => {
   const setConfigs = vi.fn().mockRejectedValueOnce({ code: 500 }).mockResolvedValue({});
   const { ext } = createKeyLaser({ setConfigs });

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import { failureText } from '@/common/failure-text';
+import { type PlainRecord, withoutNulls } from '@/common/records';
 import { getAppDataPath } from '@/main/bridge/app-home';
 import { requireExtBySn, requireExtService } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
@@ -64,6 +65,12 @@ const stateEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
+/** By a null or a number the machine would not be known again: the cloud tells both, and screens may hand on what it told. */
+function readDeviceItem(item: PlainRecord): PlainRecord {
+  const { id, ...fields } = withoutNulls(item);
+  return { ...fields, ...(id !== undefined && { id: String(id) }) };
+}
+
 const connectionEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'connectExt',
@@ -71,7 +78,7 @@ const connectionEndpoints: BridgeEndpoint[] = [
     request: z.object({ deviceItem: freeFormRecord, instanceId: optionalText }),
     target,
     method: 'connectExt',
-    args: ({ deviceItem, instanceId }) => [deviceItem, instanceId],
+    args: ({ deviceItem, instanceId }) => [readDeviceItem(deviceItem), instanceId],
   }),
   callEndpoint({
     url: 'connectExtSimple',

@@ -774,6 +774,13 @@ test.each([
   expect(updateMode).toHaveBeenCalledWith(mdMode);
 });
 
+test("a machine is connected by the cloud's own record of it, too", async () => {
+  const connectExt = vi.fn();
+  access.setExtService({ connectExt } as never);
+  await call('connectExt', { deviceItem: { id: 7, sn: null, ip: '10.0.0.1' } });
+  expect(connectExt).toHaveBeenCalledWith({ id: '7', ip: '10.0.0.1' }, undefined);
+});
+
 test('networks are told by their names, also those that come as records', async () => {
   const networks = ['home', { ssid: 'workshop', level: -40 }];
   load({ apis: { listWifi: async () => networks } });

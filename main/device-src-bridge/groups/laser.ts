@@ -6,7 +6,7 @@ import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
-import { anyValue, bySerial, bySerialOrNothing, connectionGuard } from '../core/schemas';
+import { anyValue, bySerial, bySerialOrNothing, connectionGuard, laserMotionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, type Shape, text, textOrNull, wrapped } from '../core/shapes';
 import { currentExt, type SurfaceExt } from './surface-ext';
 
@@ -77,7 +77,12 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/mdStartProcess',
     description: 'Starts the job that waits for the safety key',
-    throws: ['LR_MD_KEY_NOT_DETECTED', 'LR_MD_DOOR_OPEN', 'LR_MD_POWERING_ON', 'LR_MD_LASER_WARMING'],
+    throws: [
+      'COMMON_DISCONNECTED',
+      'COMMON_CLOUD_ONLY',
+      ...laserMotionGuard,
+      ...(['LR_MD_KEY_NOT_DETECTED', 'LR_MD_DOOR_OPEN', 'LR_MD_POWERING_ON', 'LR_MD_LASER_WARMING'] as const),
+    ],
     method: 'md.startProcessForBridge',
   }),
 ];
