@@ -15,10 +15,11 @@ const numbersOf = (version: string) => version.match(/\d+/g)?.join('.') ?? '';
 
 /**
  * Whether the machine runs the target version or a newer one. Packages name versions in their short form or, as
- * machines do, in full; in full, "40.52.021.00.ht1" is newer than "40.52.021.00.ht0".
+ * machines do, in full; in full, "40.52.021.00.ht1" is newer than "40.52.021.00.ht0". A text such as "unknown", which
+ * boards may tell behind a failed update, is no version.
  */
 export function isInstalled(version: string, target: string): boolean {
   const isFull = numbersOf(target).split('.').length > 4;
   const installed = isFull ? numbersOf(version) : (normalizeFirmwareVersion(version) ?? '');
-  return compareVersion(installed, isFull ? numbersOf(target) : target) >= 0;
+  return installed !== '' && compareVersion(installed, isFull ? numbersOf(target) : target) >= 0;
 }

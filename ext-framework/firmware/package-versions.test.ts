@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { isAccessoryScanExpired, isCloudOnlyTimeout } from '../accessories/accessory-timing';
+import { isInstalled } from './installed-version';
 import { buildCheckPackages, normalizeFirmwareVersion } from './package-versions';
 
 it.each([
@@ -17,6 +18,10 @@ it.each([
 it('asks for the package of an unknown version only when told to', () => {
   expect(buildCheckPackages('', 'a')).toEqual([]);
   expect(buildCheckPackages('', 'a', true)).toEqual([{ contentId: 'a', contentVersion: '0.0.0.0' }]);
+});
+
+it.each(['40.102.2.0', '40.102.002.00.ht0'])('a text without a number does not pass for %s', (target) => {
+  expect(['40.102.002.00.ht0', 'unknown'].map((told) => isInstalled(told, target))).toEqual([true, false]);
 });
 
 it('takes a lost answer for delivered only through the cloud alone', () => {

@@ -135,3 +135,10 @@ export const deviceExceptions: Readonly<Record<string, DeviceErrorEntry>> = Obje
     return [code, buildDialogConfig({ code, msg, ...more })];
   }),
 );
+
+const FLAME = reportKey('FIRE_RECOGNITION', 'FIND_EXCEPTION');
+
+/** Of a flame whose level is missing or unknown the gravest. */
+export function findDeviceError(key: string): DeviceErrorEntry | undefined {
+  return deviceExceptions[key] ?? (key.startsWith(FLAME) ? deviceExceptions[`${FLAME}2`] : undefined);
+}

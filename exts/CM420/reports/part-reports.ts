@@ -1,3 +1,5 @@
+import { heldStages } from '@/ext-framework/contract/job-stages';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
@@ -24,10 +26,17 @@ export async function findNewHead(ext: Cm420Ext, known?: string): Promise<void> 
 export async function followNewHead(ext: Cm420Ext): Promise<void> {
   const isUnknown = isHeadTypeTransient(headOf(ext).type);
   const outcome = await ext.head.settle();
+  if (outcome === 'settled') ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
   if (!isUnknown || outcome !== 'settled') return;
   await ext.head.getLaserHeadInfo();
   await invalidateCameraCalibration(ext);
   await probeCameraCalibration(ext);
+}
+
+/** The machine's own button may begin the job with whatever head sits there: too much power may set it on fire. */
+async function warnOfOtherHead(ext: Cm420Ext): Promise<void> {
+  if (!heldStages.includes(ext.deviceInfo.currentStatus ?? '')) return;
+  if (await ext.processManager.isForAnotherHead()) showNativeWarning(ext, 'device.cm420.otherProcessHead');
 }
 
 /** During a frame the lid says nothing new. Inkjet jobs may run with the lid open. */

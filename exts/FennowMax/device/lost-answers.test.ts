@@ -173,3 +173,10 @@ test('the end of a job that nobody has reported is told', async () => {
     expect.objectContaining({ type: 'warning' }),
   );
 });
+
+test.each(['2', 2, '3', null, undefined])('a flame of the level %s is told', async (info) => {
+  const { ext } = create(async () => ({}));
+  const told = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  ext.deviceCmdParsing({ module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info });
+  expect(told).toHaveBeenCalledWith(expect.objectContaining({ type: 'fire', fireLevel: 2 }));
+});

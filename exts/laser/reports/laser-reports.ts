@@ -1,6 +1,6 @@
 import { AccessoryBoard } from '@/ext-framework/accessories/purifier/purifier-watch';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
-import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import type { DeviceReport, ReportHandler, ReportMap } from '@/ext-framework/core/reports/report-map';
 import { OTHER_VIEW } from '../camera/camera-lights';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { handleFlameDetected } from '../flames/flame-report';
@@ -22,16 +22,15 @@ export function onMeasureCancelled(ext: SabloMaxDevice): undefined {
   if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: 'IDLE' });
 }
 
+const graveFlame: ReportHandler<SabloMaxDevice> = (ext, { info }) =>
+  handleFlameDetected(ext, { level: numberOf(fieldsOf(info).level) ?? 2, force: true });
+
 /** What the machines of the series report, beside their work. */
 export const laserReports: ReportMap<SabloMaxDevice> = {
-  fatal: {
-    FIRE_RECOGNITION: {
-      FIND_EXCEPTION: (ext, { info }) =>
-        handleFlameDetected(ext, { level: Number(fieldsOf(info).level ?? 2), force: true }),
-    },
-  },
+  fatal: { FIRE_RECOGNITION: { FIND_EXCEPTION: graveFlame } },
 
   error: {
+    FIRE_RECOGNITION: { FIND_EXCEPTION: graveFlame },
     MOTOR_DRIVER: {
       ELEMENT_ABNORMAL(ext) {
         ext.errorStatus.uAxisAbnormality = true;

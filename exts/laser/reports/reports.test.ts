@@ -241,6 +241,7 @@ describe('alarms', () => {
     ['IDLE', flame('warning'), undefined],
     ['START_PROCESS', flame('warning', { cola: 1 }), { fireLevel: 1, cola: 1, isProcessAutoStopped: false }],
     ['IDLE', flame('fatal'), { fireLevel: 2, isProcessAutoStopped: true }],
+    ['IDLE', flame('error', { level: 'high' }), { fireLevel: 2, isProcessAutoStopped: true }],
   ])('of a flame while %s: %o', (currentStatus, report, alarm) => {
     ext.deviceInfo = { currentStatus: currentStatus as ReportedState };
     const raised = raisedBy(ext, report);
