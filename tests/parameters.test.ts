@@ -41,6 +41,35 @@ test('a photo is burnt with the parameters that the form of the present machine 
   expect(jobParameters()).toMatchObject({ power: 80, powerMinMaxRange: [1, 5] });
 });
 
+test('a machine without reliefs engraves the photo of one flat, with values that its form shows', () => {
+  DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
+  const source = DataSourceHolder.dataSource!;
+  source.canvasId = 'one';
+  source.setDeviceFormValues('mode', { value: 'RELIEF_PROCESS', processingTypeList: [] });
+  const typeOf = (id: string, type: string) => {
+    source.elements = [{ id, type, isFill: true }];
+    return source.getProcessDataValues().processingType;
+  };
+  expect(typeOf('photo', 'BITMAP')).toBe('RELIEF');
+  DataSourceHolder.update(new FennowMaxExt(fakeContexts(), 'Mobile'));
+  source.checkProcessingType();
+  expect(typeOf('photo', 'BITMAP')).toBe('BITMAP_ENGRAVING');
+  expect(typeOf('later', 'PATH')).toBe('FILL_VECTOR_ENGRAVING');
+});
+
+test('a machine without rollers burns a design for them as fast as it was meant for the bed', () => {
+  DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
+  const source = DataSourceHolder.dataSource!;
+  source.canvasId = 'one';
+  source.elements = [{ id: 'line', type: 'PATH', isFill: false }];
+  source.setProcessDataValues('speed', 100);
+  source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList: [] });
+  source.setDeviceFormValues('rotaryAttachmentType', 'roller');
+  expect(source.getProcessDataValues().speed).toBe(25);
+  DataSourceHolder.update(new FennowMaxExt(fakeContexts(), 'Mobile'));
+  expect(source.getProcessDataValues().speed).toBe(100);
+});
+
 test('the plan for one of two lasers is burnt by that one', () => {
   DataSourceHolder.init(createFakeLaser(LR360Ext), undefined);
   const source = DataSourceHolder.dataSource!;

@@ -4,10 +4,11 @@ import { installAccessoryService } from '@/ext-framework/accessories/install-acc
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
-import type { ProcessMode } from '@/ext-framework/contract/processing';
+import type { ImageType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { orderReset } from '@/ext-framework/core/base/reset-factory';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import type { SpeedElement } from '@/ext-framework/core/job/speed-table';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
@@ -20,7 +21,7 @@ import { FittedParts } from '../checks/fitted-parts';
 import { Flames } from '../checks/flames';
 import { actionGuards, fennowCheckCodes } from '../checks/guards';
 import { type FennowDefinition, fennowMaxDefinition } from '../definition';
-import { deviceExceptions, reportKey } from '../device-errors';
+import { findDeviceError, reportKey } from '../device-errors';
 import { Focus } from '../focus/focus';
 import { HeadMoves } from '../focus/head-moves';
 import { openHeightSetting } from '../focus/height';
@@ -135,6 +136,14 @@ export class FennowMaxExt extends FennowCalls {
   override get processingMode(): ProcessMode {
     return 'LASER_PLANE';
   }
+  /** A relief in such a project would be burnt with values that no form shows here. */
+  override getProcessingTypes({ imageType }: { imageType?: ImageType } = {}) {
+    return super.getProcessingTypes({ imageType });
+  }
+  /** It has no rollers either, for which lines are burnt slowly. */
+  override getSpeedScope(_: object, element: SpeedElement) {
+    return super.getSpeedScope({ mode: this.processingMode }, element);
+  }
 
   // What pages follow, and what the user is told.
 
@@ -171,7 +180,7 @@ export class FennowMaxExt extends FennowCalls {
     const { module, type, info } = report.data;
     const key = reportKey(module, type, info);
     this.accessories?.purifier.takeReport(report.data);
-    this.deviceCmdHandler.handleSocketMessage(module, type, info ?? '', key, deviceExceptions[key]);
+    this.deviceCmdHandler.handleSocketMessage(module, type, info ?? '', key, findDeviceError(key));
   }
   deviceMqttMsgParsing(message?: { data?: unknown }): void {
     if (!message?.data) return;

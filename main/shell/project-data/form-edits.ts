@@ -18,8 +18,11 @@ import type { ProjectRecords } from './project-records';
 import { brushParamKeys, type SavedParamSet } from './project-types';
 import { limitSpeed } from './speed';
 
-/** After these the display may run under another speed limit. */
-const SPEED_KEYS = ['processHead', 'processingType', 'materialType', 'saveParam'];
+/**
+ * After these the display may run under another speed limit, or beyond its own: the form knows none while displays of
+ * several types are selected.
+ */
+const SPEED_KEYS = ['processHead', 'processingType', 'materialType', 'saveParam', 'matrixParam', 'speed'];
 
 function editDisplay(
   records: ProjectRecords,

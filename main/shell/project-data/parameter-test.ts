@@ -6,6 +6,7 @@ import { entryOf, overlay, setCustomize } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent } from './project-types';
 import { recommendForEntry, withLight, withOwnLaser } from './recommendation';
+import { limitSpeeds } from './speed';
 
 export interface MatrixRequest {
   processingType: ProcessingType;
@@ -43,6 +44,8 @@ export function setMatrixParamFromOutside(records: ProjectRecords, request: Matr
       ...withOwnLaser(withLight({}, planType), table.defaults[processingType]),
     });
   }
+  // The test may have been burnt on the flat bed, and rollers turn slowly.
+  limitSpeeds(records);
   records.emit(DataSourceEvent.UPDATE_FORM_DATA);
 }
 

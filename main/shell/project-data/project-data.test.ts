@@ -553,6 +553,30 @@ describe('the parameter form', () => {
     source.setMatrixParamFromOutside({ ...request, matrix: { power: 32, speed: 0 } });
     expect(entry().parameter.customize).toMatchObject({ power: 32, speed: 300 });
   });
+
+  it('takes no speed of a test matrix that the attachment does not allow', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    const matrix = { power: 30, speed: 300 };
+    source.setMatrixParamFromOutside({ processingType: 'VECTOR_ENGRAVING', planType: 'red', matrix });
+    source.elements = [area];
+    source.setProcessDataValues('matrixParam', matrix);
+    const speeds = () => ['line', 'area'].map((id) => entry(id).parameter.customize!.speed);
+    expect(speeds()).toEqual([80, 80]);
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(speeds()).toEqual([300, 300]);
+  });
+
+  it('keeps each of several displays to the speed that its own type allows', () => {
+    start(
+      fakeExt({
+        getSpeedScope: (_, { processingType }) => ({ max: processingType === 'VECTOR_ENGRAVING' ? 25 : 400 }),
+      }),
+    );
+    source.elements = [line, area];
+    source.setProcessDataValues('speed', 300);
+    expect(['line', 'area'].map((id) => entry(id).parameter.customize!.speed)).toEqual([25, 300]);
+  });
 });
 
 describe('a copied display', () => {
