@@ -77,6 +77,8 @@ export class VacuumCalibration {
   private lastWorkStatus?: Ew550WorkStatus;
   /** The press is about to end it: a further step would have it go on, and nobody would end that. */
   private isConfirmed = false;
+  /** The same of one that was cancelled. Its end would pass for that of the next one, which nobody would end. */
+  private wasCancelled = false;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
   private readonly orders = new StoppableOrders();
@@ -95,6 +97,7 @@ export class VacuumCalibration {
   private async hold(begin: () => Promise<void>): Promise<void> {
     const isCancelled = this.orders.watchCancel();
     this.isConfirmed = false;
+    this.wasCancelled = false;
     this.run ??= this.ext.runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
@@ -127,7 +130,7 @@ export class VacuumCalibration {
     const { workStatus } = ext.deviceInfo.status ?? {};
     const state = info.value?.state;
     if (ext.isFreeIn(workStatus)) return;
-    if (workStatus === 'P_TESTING' && state === 'SETTING_DONE') {
+    if (workStatus === 'P_TESTING' && state === 'SETTING_DONE' && !this.wasCancelled) {
       ext.logInfo('vacuum-calibration takes over one that waits for its confirmation');
       return;
     }
@@ -153,8 +156,14 @@ export class VacuumCalibration {
     });
   }
 
-  cancel(): Promise<void> {
-    return this.orders.cancel(() => this.tell({ action: 'cancel' }));
+  async cancel(): Promise<void> {
+    this.wasCancelled = this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
+    try {
+      await this.orders.cancel(() => this.tell({ action: 'cancel' }));
+    } catch (error) {
+      this.wasCancelled = false;
+      throw error;
+    }
   }
 
   /** The press is left, or was. */
@@ -166,7 +175,8 @@ export class VacuumCalibration {
   async send(data: VacuumCalibrationRequest): Promise<void> {
     const order = () => this.orders.send(() => this.tell(data));
     if (this.ext.deviceInfo.status?.workStatus === 'P_TESTING') {
-      if (this.isConfirmed && data.action !== 'confirm') raiseCommonError(CommonError.BUSY);
+      const isEnding = this.wasCancelled || (this.isConfirmed && data.action !== 'confirm');
+      if (isEnding) raiseCommonError(CommonError.BUSY);
       return order();
     }
     this.ext.checkIdle();
@@ -203,6 +213,7 @@ export class VacuumCalibration {
   /** Belongs after every status report. */
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
+    if (workStatus !== 'P_TESTING') this.wasCancelled = false;
     // After a power loss it boots first, and only the state behind that tells that the calibration is over.
     if (!wasTesting || workStatus !== 'P_BOOT') this.lastWorkStatus = workStatus;
     if (wasTesting && workStatus !== 'P_TESTING') this.release(true);

@@ -46,7 +46,12 @@ const HEADS = { blue: 1, red: 4, inkjet: 5 };
 
 const apisOf = (ext: InstanceType<typeof Ext>) =>
   ext.apis as unknown as Record<
-    'uploadGcodeParameter' | 'weakLaser' | 'downLoadConfig' | 'getPrinterCapStatus' | 'getLaserHeadInfo',
+    | 'uploadGcodeParameter'
+    | 'weakLaser'
+    | 'downLoadConfig'
+    | 'getPrinterCapStatus'
+    | 'getLaserHeadInfo'
+    | 'stopCalibrationVibration',
     ApiOperation
   >;
 
@@ -143,7 +148,18 @@ test('a move or calibration that it reports to have failed is no success', async
 test('a calibration of the vibration begins anew right behind a stop, or when its report was lost', async () => {
   const { ext } = await connect();
   const begin = () => ext.startCalibrationVibration('vertical');
-  for (const end of [() => ext.stopCalibrationVibration('vertical'), async () => undefined]) {
+  const stop = () => ext.stopCalibrationVibration('vertical');
+  const { stopCalibrationVibration: send } = apisOf(ext);
+  const stopWithLateAnswer = async () => {
+    vi.spyOn(apisOf(ext), 'stopCalibrationVibration').mockImplementationOnce(async (request) => {
+      const answer = await send(request);
+      await sleep(200);
+      return answer;
+    });
+    void stop();
+    await sleep(100);
+  };
+  for (const end of [stop, stopWithLateAnswer, async () => undefined]) {
     const before = expect(begin()).rejects.toThrow('aborted');
     await sleep(500);
     await end();
@@ -249,7 +265,7 @@ describe('a job', () => {
   });
 
   test('neither begins nor goes on with another head than it was sent for', async () => {
-    const { ext } = await connect();
+    const { ext, messages } = await connect();
     const { processManager: job } = ext;
     const putIn = async (module: number, type: string) => {
       switchTo({ module });
@@ -257,7 +273,10 @@ describe('a job', () => {
     };
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     await job.uploadGCode();
+    expect(messages('ext:native:toast')).toEqual([]);
     await putIn(3, 'LASER_BLUE_40W');
+    // The machine's own button asks nobody.
+    await vi.waitFor(() => expect(messages('ext:native:toast')).toHaveLength(1));
     await expect(job.startProcess()).rejects.toMatchObject(refusal);
     await putIn(HEADS.blue, 'LASER_BLUE_10W');
     await job.startProcess();

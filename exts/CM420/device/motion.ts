@@ -117,7 +117,8 @@ export async function gotoWithRetry({
 /** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
   private readonly vibrations = new StoppableOrders();
-  private vibrationWait?: AbortController;
+  /** For the reports of those that are ordered. */
+  private readonly vibrationWaits = new Set<AbortController>();
 
   constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
 
@@ -168,15 +169,16 @@ export class Motion {
   async startCalibrationVibration(type: VibrationType): Promise<unknown> {
     // Also a paused job would go on beside its place.
     if (isAtWork(this.ext)) raiseCommonError(CommonError.BUSY);
+    const before = [...this.vibrationWaits];
     const wait = new AbortController();
     const stop = () => this.stopCalibrationVibration(type).finally(() => wait.abort());
     const run = this.ext.runs.begin('vibration', { second: 'beside', stop });
+    this.vibrationWaits.add(wait);
     const data = { action: 'start', type };
     const start = async () => {
       await this.vibrations.send(() => this.ext.apis!.startCalibrationVibration!({ data }));
       // The report of the one before was lost: it would take that of this one.
-      this.vibrationWait?.abort();
-      this.vibrationWait = wait;
+      for (const last of before) last.abort();
     };
     try {
       return assertSucceeded(await commandUntilReport(start, this.reportOf('VIBRATION_RESULT'), wait.signal));
@@ -187,14 +189,16 @@ export class Motion {
       }
       throw error;
     } finally {
+      this.vibrationWaits.delete(wait);
       await run.end();
     }
   }
-  /** One that is stopped may report nothing. */
+  /** One that is stopped may report nothing. The next one may have begun by the time of the answer. */
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
+    const stopped = [...this.vibrationWaits];
     const data = { action: 'stop', type };
     await this.vibrations.cancel(() => this.ext.apis!.stopCalibrationVibration!({ data }));
-    this.vibrationWait?.abort();
+    for (const wait of stopped) wait.abort();
   }
   async startGyroCalibration(): Promise<void> {
     await this.ext.apis!.startGyroCalibration!({});

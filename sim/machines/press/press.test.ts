@@ -269,6 +269,22 @@ test('a step that is tapped right behind the confirmation does not keep the cali
   expect(payloads('ext:vacuumCalib:result')).toEqual([{ data: 0, distance: 3, reason: null }]);
 });
 
+test('the end of a cancelled calibration does not pass for that of the next one', async () => {
+  const { ext, machine } = await connect();
+  await ext.setVacuumCalibrationDistance(3);
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
+  const hear = vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  await ext.cancelVacuumCalibration();
+  for (const again of [() => ext.startVacuumCalibration('manual'), () => ext.autoSetVacuumCalibration()])
+    await expect(again()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+
+  hear.mockRestore();
+  ext.takeStatus({ workStatus: 'P_IDLE' });
+  await ext.startVacuumCalibration('manual');
+  ext.onInactivate();
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+});
+
 test('a step that the press has refused ends no calibration of another phone', async () => {
   const { ext: other, machine, startApp } = await connect();
   const { ext } = await startApp();
