@@ -94,7 +94,7 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
       ext.logError(`${LOG} 云同步失败（不阻塞校准，本地已保存）`, failureRecord(error));
     }
   }
-  await fileHelper.removeSync(paths.consistencyTmpJsonPath).catch(() => undefined);
+  await fileHelper.removeSync(`${ext.appDataPath}/${paths.consistencyTmpJsonPath}`).catch(() => undefined);
 }
 
 /** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */

@@ -83,9 +83,9 @@ export class PassThroughProgram {
 
   /** An older program would pass for the new one. */
   private async writeInputs(correctionFile: string): Promise<void> {
-    const { fileHelper, deviceInfo } = this.ext;
+    const { appDataPath, fileHelper, deviceInfo } = this.ext;
     const power = this.isClassOne ? (deviceInfo.largeWalkBorderPower ?? CLASS_ONE_POWER) : undefined;
-    await fileHelper.removeSync(PROGRAM);
+    await fileHelper.removeSync(`${appDataPath}/${PROGRAM}`);
     await Promise.all([
       fileHelper.writeData(`${FOLDER}border.svg`, passThroughOutline),
       fileHelper.writeData(FOLDER + MANIFEST, JSON.stringify(passThroughManifest({ correctionFile, power }))),

@@ -22,7 +22,7 @@ export async function packJob(
   const files = jobFiles(ext);
   const { appDataPath } = ext;
   const parts = `${job.folder}tar/`;
-  const description = describeJob(ext, await canvasFacts(ext, job, logger), estimate);
+  const description = describeJob(ext, job, await canvasFacts(ext, job, logger), estimate);
   logger.log('[processor] createTarFile', description.mode, description.light, job.folder);
   const source = (name: string) => `${appDataPath}/${job.folder}${name}`;
   const target = (name: string) => `${appDataPath}/${parts}${name}`;
@@ -61,22 +61,28 @@ async function canvasFacts(
   { design }: PreparedJob,
   logger: Logger,
 ): Promise<CanvasFacts> {
-  const { lightUsed, canvasId } = ext;
+  const { jobUsage, canvasId } = ext;
   const mode = design?.processMode ?? ext.processingMode;
-  const lights = Object.keys(lightUsed);
+  // The machine may be at another job, or another one be prepared by now.
+  const lights = Object.keys(jobUsage.lightsOf(design));
   if (mode && lights.length > 0) return { mode, lights };
   const found = await resolveCurrentCanvas(canvasId, logger);
   return { mode: mode ?? found.mode, lights: lights.length > 0 ? lights : found.lights };
 }
 
 /** The machine reads the fields in this order. */
-function describeJob({ axisUsed, config }: SabloMaxDevice, { mode, lights }: CanvasFacts, estimate?: number) {
+function describeJob(
+  { config, jobUsage }: SabloMaxDevice,
+  { design }: PreparedJob,
+  { mode, lights }: CanvasFacts,
+  estimate?: number,
+) {
   const isTimed = config.countTimeModes?.some((timed) => timed === mode);
   return {
     mode,
     light: lights.length === 2 ? 'mixed' : lights[0],
     create_time: formatTime(new Date(), 'YYYY/MM/DD HH:mm:ss'),
-    axis: Object.keys(axisUsed).join(','),
+    axis: Object.keys(jobUsage.axesOf(design)).join(','),
     time: isTimed && estimate !== undefined && estimate !== -1 ? String(Math.round(estimate)) : undefined,
   };
 }

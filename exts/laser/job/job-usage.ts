@@ -14,14 +14,21 @@ export class JobUsage {
   ) {}
 
   get lights(): Usage {
-    const { given } = this;
-    const { design } = this.ext.programs;
-    return given && given.design === design ? given.lights : lightsOf(design);
+    return this.lightsOf(this.ext.programs.design);
   }
 
   get axes(): Usage {
-    const { config, programs, processingMode } = this.ext;
-    return getAxisUsed(config, programs.design, processingMode);
+    return this.axesOf(this.ext.programs.design);
+  }
+
+  lightsOf(design?: JobDesign): Usage {
+    const { given } = this;
+    return given && given.design === design ? given.lights : lightsOf(design);
+  }
+
+  axesOf(design?: JobDesign): Usage {
+    const { config, processingMode } = this.ext;
+    return getAxisUsed(config, design, processingMode);
   }
 
   takeLights(lights: readonly string[]): void {
