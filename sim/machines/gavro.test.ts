@@ -17,7 +17,7 @@ import { decodePng } from '../phone/kit/png';
 import { startMachines } from '.';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { createGavroPhone, JOB, PRINT } from './gavro/test-phone';
-import { joinExtension, linkApp, loseWork } from './join-extension';
+import { joinExtension, leaveLan, linkApp, loseWork } from './join-extension';
 import { rename as nameMachine } from './operations';
 import { MachineRefusal, type MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -159,7 +159,12 @@ test('a calibration of the vibration begins anew right behind a stop, or when it
     void stop();
     await sleep(100);
   };
-  for (const end of [stop, stopWithLateAnswer, async () => undefined]) {
+  const stopOnSilentLan = () => {
+    leaveLan(ext, machine);
+    vi.spyOn(apisOf(ext), 'stopCalibrationVibration').mockReturnValueOnce(new Promise(() => undefined));
+    return stop();
+  };
+  for (const end of [stop, stopWithLateAnswer, async () => undefined, stopOnSilentLan]) {
     const before = expect(begin()).rejects.toThrow('aborted');
     await sleep(500);
     await end();

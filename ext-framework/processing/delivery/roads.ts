@@ -32,26 +32,34 @@ function noteCopy(ext: object, copied: () => Promise<unknown>): void {
   copies.set(ext, areOver);
 }
 
-/** One road may have confirmed a stop long before its copy comes by the other: that would end whatever is ordered next. */
-export const settleCopies = (ext: object): Promise<void> | undefined => copies.get(ext);
+/**
+ * Belongs ahead of what is ordered next. One road may have confirmed a stop long before its copy comes by the other: that
+ * would end the new work, and so would one that leaves only then.
+ */
+export async function settleCopies(ext: object): Promise<void> {
+  const copied = copies.get(ext);
+  await copied;
+  // Somebody may have stopped the machine again meanwhile.
+  if (copies.get(ext) === copied) copies.delete(ext);
+}
 
 /**
  * Sends the named stop or pause on the machine's own line and, when that keeps silent, through the cloud too. Answers by
  * which of them the machine has confirmed it; a refusal counts as its answer.
  */
 export async function askByEveryRoad(
-  ext: DeviceExtBase,
+  ext: AskedExt & Pick<DeviceExtBase, 'emit'>,
   name: string,
   request?: DeviceRequest,
 ): Promise<Road> {
   const roads: Promise<unknown>[] = [];
-  const reply = replyByEveryRoad(ext, name, request, (asked) => roads.push(asked));
   const copied = async () => {
     // It may only be due when the machine's report, or the answer to another tap, lets the next order begin.
     await reply.catch(() => undefined);
     await Promise.allSettled(roads);
   };
   if (ext.connector?.requestByCloud) noteCopy(ext, copied);
+  const reply = replyByEveryRoad(ext, name, request, (asked) => roads.push(asked));
   const { road } = await reply;
   ext.emit('HALT_ANSWERED');
   return road;
@@ -71,6 +79,8 @@ async function replyByEveryRoad<T>(
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
+    // The next work has been ordered since.
+    if (onAsk && !copies.has(ext)) raiseCommonError(CommonError.BUSY);
     try {
       const answer = connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
       onAsk?.(answer);

@@ -5,6 +5,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { maxZDistance } from '../calibration/head-calibration';
 import { processableArea } from '../camera/geometry';
 import { headOf } from '../heads';
@@ -120,7 +121,9 @@ export class Motion {
   /** For the reports of those that are ordered. */
   private readonly vibrationWaits = new Set<AbortController>();
 
-  constructor(private readonly ext: PartExt<'operation' | 'reports' | 'runs'>) {}
+  constructor(
+    private readonly ext: PartExt<'config' | 'connector' | 'emit' | 'operation' | 'reports' | 'runs'>,
+  ) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {
     return (signal) => this.ext.reports.waitForSocketEvent(key, socketEventTimeouts[key], signal);
@@ -176,7 +179,10 @@ export class Motion {
     this.vibrationWaits.add(wait);
     const data = { action: 'start', type };
     const start = async () => {
-      await this.vibrations.send(() => this.ext.apis!.startCalibrationVibration!({ data }));
+      await this.vibrations.send(async () => {
+        await settleCopies(this.ext);
+        return this.ext.apis!.startCalibrationVibration!({ data });
+      });
       // The report of the one before was lost: it would take that of this one.
       for (const last of before) last.abort();
     };
@@ -197,7 +203,7 @@ export class Motion {
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
     const stopped = [...this.vibrationWaits];
     const data = { action: 'stop', type };
-    await this.vibrations.cancel(() => this.ext.apis!.stopCalibrationVibration!({ data }));
+    await this.vibrations.cancel(() => askByEveryRoad(this.ext, 'stopCalibrationVibration', { data }));
     for (const wait of stopped) wait.abort();
   }
   async startGyroCalibration(): Promise<void> {
