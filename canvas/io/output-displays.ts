@@ -1,6 +1,9 @@
 import type { Container } from 'pixi.js';
 import { orderStep } from '../core/display-order';
 import type { Display } from '../displays/display';
+import { matrixIn } from '../displays/transforms';
+import { matrixToArray } from '../geometry/matrix';
+import { approxEqual } from '../geometry/numbers';
 import type { DisplayJSON } from '../vocab/display-json';
 
 /** What stands for several displays: a parametric component. */
@@ -48,10 +51,36 @@ export function loadingFonts(displays: readonly Display[]): Promise<unknown> | u
 }
 
 /** A job must not be half of the old design. */
-export const designChanged = () => new Error('The design was changed while it was read');
+const designChanged = () => new Error('The design was changed while it was read');
 
 export function assertUnchanged(displays: readonly Display[]): void {
   if (displays.some(({ destroyed }) => destroyed)) throw designChanged();
+}
+
+/** What selecting a display may leave of noise in its transform. */
+const SAME_STATE = 1e-4;
+
+/** Where a display lay when it was read, and how it was made. */
+export interface ReadDisplay {
+  display: Display;
+  state: number[];
+  layer?: string;
+}
+
+export function noteRead(display: Display, view: Container): ReadDisplay {
+  const { width, height } = display.getLocalBounds();
+  const state = [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
+  return { display, state, layer: display.layerTag };
+}
+
+/** One part would be made as and where it was, and the next as it is now. */
+export function assertStillAsRead(read: readonly ReadDisplay[], view: Container): void {
+  assertUnchanged(read.map(({ display }) => display));
+  const isChanged = read.some(({ display, state, layer }) => {
+    const now = noteRead(display, view);
+    return now.layer !== layer || now.state.some((value, at) => !approxEqual(value, state[at]!, SAME_STATE));
+  });
+  if (isChanged) throw designChanged();
 }
 
 /**

@@ -6,19 +6,19 @@ import { byOrder } from '../../core/display-order';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import type { Display } from '../../displays/display';
 import { getDisplayPathString, type OutlinedDisplay } from '../../displays/display-paths';
-import { applyWorldMatrix, matrixIn } from '../../displays/transforms';
+import { applyWorldMatrix } from '../../displays/transforms';
 import type { FillRule } from '../../geometry/fill-rule';
-import { matrixToArray } from '../../geometry/matrix';
-import { approxEqual } from '../../geometry/numbers';
 import type { Matrix, Rect } from '../../geometry/types';
 import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
 import {
+  assertStillAsRead,
   assertUnchanged,
   assertWhole,
-  designChanged,
   flattenOutputElements,
   loadingFonts,
+  noteRead,
+  type ReadDisplay,
 } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
 import { createPauses } from '../slices';
@@ -27,9 +27,6 @@ import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';
 
 const log = createTaggedLogger('[Canvas-getCanvasData]');
-
-/** What selecting a display may leave of noise in its transform. */
-const SAME_STATE = 1e-4;
 
 /** Milliseconds: most designs are read in one piece, so that no finger on the canvas makes the job fail. */
 const FIRST_SLICE = 200;
@@ -133,30 +130,19 @@ export async function getCanvasData(
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
   try {
     const records: CanvasDataRecord[] = [];
-    const read: { display: Display; state: number[]; layer: string | undefined }[] = [];
-    const stateOf = (display: Display) => {
-      const { width, height } = display.getLocalBounds();
-      return [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
-    };
+    const read: ReadDisplay[] = [];
     // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
     const pause = createPauses(FIRST_SLICE);
     for (const display of copies ? (copies.children as Display[]) : displays) {
       await pause();
       await display.asyncRenderComputeTask();
       assertUnchanged([display]);
-      read.push({ display, state: stateOf(display), layer: display.layerTag });
+      read.push(noteRead(display, view));
       const record = scene.record(display);
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });
     }
-    assertUnchanged(read.map(({ display }) => display));
-    // One part would be made as and where it was, and the next as it is now.
-    const isChanged = read.some(
-      ({ display, state, layer }) =>
-        layer !== display.layerTag ||
-        stateOf(display).some((value, at) => !approxEqual(value, state[at]!, SAME_STATE)),
-    );
-    if (isChanged) throw designChanged();
+    assertStillAsRead(read, view);
     log.debug(`${records.length} displays`);
     return records;
   } finally {

@@ -120,6 +120,17 @@ test('white ink lies under what is printed, in the same places', async () => {
   expect(colorsOf(bare.binaryCanvas!, points)).toEqual(['white', 'black', 'white', 'black', 'white']);
 });
 
+test('no print is made half of the old design, and half of one that is changed meanwhile', async () => {
+  const binaryImg = {
+    enabled: true,
+    get bitmapAreaType() {
+      canvas.getViewportDisplayObjects(['blue'])[0]!.parseJSON({ x: 80 });
+      return 'bounds';
+    },
+  };
+  await expect(print({ binaryImg })).rejects.toThrow('changed while it was read');
+});
+
 test('a picture brings its own white ink, except where something lies over it', async () => {
   const picture = document.createElement('canvas');
   Object.assign(picture, { width: 20, height: 10 });

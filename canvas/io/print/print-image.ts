@@ -6,7 +6,15 @@ import type { Sides } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Point, Rect, Size } from '../../geometry/types';
-import { assertWhole, loadingFonts } from '../output-displays';
+import {
+  assertStillAsRead,
+  assertUnchanged,
+  assertWhole,
+  flattenOutputElements,
+  loadingFonts,
+  noteRead,
+  whenComplete,
+} from '../output-displays';
 import { type DisplayShot, type ShotOptions, shootDisplays } from '../shots/object-shot';
 import {
   arrangePicture,
@@ -104,6 +112,9 @@ export async function exportPrintImg(
   );
   const options = { ...given, query };
   await loadingFonts(query);
+  await whenComplete(query);
+  assertUnchanged(query);
+  const read = flattenOutputElements(query).map((display) => noteRead(display, context.view));
   const shotRes = await kCanvasShotObject(context, query, objShot);
   assertWhole(query);
   // Of a picture whose mask lies beside it nothing is left, and so no box.
@@ -124,6 +135,8 @@ export async function exportPrintImg(
     const made = await calcBinaryImg(context, { ...shot, bitmapAreaType, query, processImgFn });
     binaryCanvas = made.canvas;
   }
+  // The white ink would lie beside the colours.
+  assertStillAsRead(read, context.view);
   const moved = (from: Rect): Rect => ({ ...from, x: from.x + offset.x, y: from.y + offset.y });
   const minContentRect = moved(print.minRect);
   return { ...moved(print.rect), canvas: print.canvas, shotRes, binaryCanvas, minContentRect };
