@@ -93,7 +93,7 @@ export function pasteRecords(
 const newGroups = (groups: GroupMap, before: ReadonlySet<string>) =>
   Object.keys(groups).filter((tag) => !before.has(tag));
 
-export interface ImportOptions extends Omit<BuildRequest, 'displayJSONs' | 'groupMap'>, AddOptions {
+export interface ImportOptions extends Omit<BuildRequest, 'displayJSONs'>, AddOptions {
   container?: TargetContainer;
   needRecord?: boolean;
   returnType?: 'json' | 'id';

@@ -1,3 +1,6 @@
+import type { Container } from 'pixi.js';
+import { IDENTITY, matrixToArray } from '../../geometry/matrix';
+import type { Matrix, Rect } from '../../geometry/types';
 import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
 import { applyDotScreen } from './effects/dot-screen';
@@ -20,18 +23,56 @@ export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDis
   context.drawImage(image, 0, 0, width, height);
 }
 
+/** More of a pixel makes one. Jobs count theirs so, too, and get as many as they want: none has to be mixed anew. */
+const SCRAP = 0.1;
+
+/**
+ * The area that a picture lies in, level or upright by its matrix, in stored pixels. Masks cut anywhere in a pixel: smoothed,
+ * each would be mixed with its neighbours, and a black and white picture become grey.
+ */
+function paintStored(
+  bitmap: BitmapDisplay,
+  matrix: Matrix,
+  { x, y, width, height }: Rect,
+): HTMLCanvasElement {
+  const { a, b, c, d } = matrix;
+  const stored = bitmap.resourceScale;
+  const isUpright = Math.abs(a) > Math.abs(b);
+  const pixels = (length: number, scale: number) => Math.max(1, Math.ceil(length * Math.abs(scale) - SCRAP));
+  const { canvas, context } = createCanvas({
+    width: pixels(width, isUpright ? stored.x / a : stored.y / c),
+    height: pixels(height, isUpright ? stored.y / d : stored.x / b),
+  });
+  // Whoever goes on painting finds neither the mask nor its place.
+  context.save();
+  context.scale(canvas.width / width, canvas.height / height);
+  context.translate(-x, -y);
+  context.transform(...matrixToArray(matrix));
+  context.imageSmoothingEnabled = false;
+  paintCutOut(context, bitmap);
+  context.restore();
+  return canvas;
+}
+
+const isLevel = (x: number, y: number) => Math.abs(x * y) < 1e-4 * (x * x + y * y);
+
+/** What one sees of a picture in an area of the container; nothing for one that is turned there or made of dots. */
+export function paintStraight(
+  bitmap: BitmapDisplay,
+  container: Container,
+  area: Rect,
+): HTMLCanvasElement | undefined {
+  const matrix = matrixIn(bitmap, container);
+  const { a, b, c, d } = matrix;
+  const isStraight = isLevel(a, b) && isLevel(c, d);
+  return isStraight && !bitmap.filterList.includes('dot') ? paintStored(bitmap, matrix, area) : undefined;
+}
+
 /** What one sees of a picture, cut out by its mask, in stored pixels. */
 export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
-  const { resourceScale } = bitmap;
-  const { x, y, width, height } = bitmap.getMaskedLocalBounds();
-  const { canvas, context } = createCanvas({
-    width: Math.max(1, Math.ceil(width * resourceScale.x)),
-    height: Math.max(1, Math.ceil(height * resourceScale.y)),
-  });
-  context.scale(resourceScale.x, resourceScale.y);
-  context.translate(-x, -y);
-  paintCutOut(context, bitmap);
+  const canvas = paintStored(bitmap, IDENTITY, bitmap.getMaskedLocalBounds());
   if (bitmap.filterList.includes('dot')) {
+    const context = canvas.getContext('2d')!;
     const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
     applyDotScreen(pixels);
     context.putImageData(pixels, 0, 0);

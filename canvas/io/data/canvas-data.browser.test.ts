@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { readPixels } from '../../displays/bitmap/image-conversion';
 import { KCanvas } from '../../index';
 
 let canvas: KCanvas;
@@ -129,6 +130,7 @@ test.each([
   ['by a circle', { type: 'CIRCLE', offsetX: 0, offsetY: 0, width: 40, height: 40 }, 0.08],
   ['by a circle, with larger dots', { type: 'CIRCLE', offsetX: 5, offsetY: 5, width: 30, height: 30 }, 0.2],
   ['by the frame of a drawing', { type: 'PATH', offsetX: 0, offsetY: 0, dPath: 'M0 0H40V40H0Z' }, 0.2],
+  ['between its dots', { type: 'RECT', offsetX: 5.4, offsetY: 5.7, width: 20.3, height: 20.3 }, 0.1],
 ])('a dithered photo keeps its black and white when it is cut out %s', async (_name, mask, side) => {
   const picture = Object.assign(document.createElement('canvas'), { width: 40, height: 40 });
   const painter = picture.getContext('2d')!;
@@ -136,11 +138,16 @@ test.each([
     painter.fillStyle = (at + Math.floor(at / 40)) % 2 ? '#fff' : '#000';
     painter.fillRect(at % 40, Math.floor(at / 40), 1, 1);
   }
-  await addPicture({ base64: picture.toDataURL(), scale: { x: side, y: side }, mask });
+  const photo = await addPicture({ base64: picture.toDataURL(), scale: { x: side, y: side }, mask });
+  const levelsOf = ({ data }: ImageData) =>
+    new Set(data.filter((_, at) => at % 4 === 0 && data[at + 3] === 255));
   const [element] = await canvas.getCanvasData();
-  const { data } = element!.imageData as ImageData;
-  const levels = data.filter((_, at) => at % 4 === 0 && data[at + 3] === 255);
-  expect(new Set(levels)).toEqual(new Set([0, 255]));
+  expect(levelsOf(element!.imageData as ImageData)).toEqual(new Set([0, 255]));
+  // Also once it is erased or cropped.
+  const { surface } = await canvas.cloneImageProcessDisplay(photo);
+  expect(levelsOf(readPixels(surface))).toEqual(new Set([0, 255]));
+  surface.getContext('2d')!.clearRect(0, 0, surface.width, surface.height);
+  expect(levelsOf(readPixels(surface))).toEqual(new Set());
 });
 
 test('a photo is part of the job while its copies are tried out', async () => {

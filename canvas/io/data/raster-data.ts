@@ -1,6 +1,7 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { opaqueArea } from '../../core/opaque-area';
-import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { paintStraight } from '../../displays/bitmap/bitmap-image';
 import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
@@ -28,23 +29,24 @@ export function pictureScale(bitmap: BitmapDisplay, { view }: CanvasContext): nu
 /** How many times finer than its pixels a coarse picture is painted that is turned: they would lose what they show. */
 const ACROSS_PIXELS = 3;
 
-const isLevel = (x: number, y: number) => Math.abs(x * y) < 1e-4 * (x * x + y * y);
-
 function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
   const own = pictureScale(bitmap, context);
-  const { a, b, c, d } = matrixIn(bitmap, context.view);
   // Dots are as fine as the pixels.
-  if (bitmap.filterList.includes('dot') || (isLevel(a, b) && isLevel(c, d))) return own;
+  if (bitmap.filterList.includes('dot')) return own;
   return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
 
 async function paintPixels(context: CanvasContext, display: Display, area: Rect, scale: number) {
-  const canvas = await paintDisplays(context, [display], {
-    area,
-    scale: limitScale(area, scale),
-    rounding: Math.round,
-    showHidden: true,
-  });
+  await display.asyncRenderComputeTask();
+  const isPicture = display instanceof BitmapDisplay && !display.destroyed;
+  const canvas =
+    (isPicture && paintStraight(display, context.view, area)) ||
+    (await paintDisplays(context, [display], {
+      area,
+      scale: limitScale(area, scale),
+      rounding: Math.round,
+      showHidden: true,
+    }));
   assertWhole([display]);
   const pixels = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
   releaseCanvas(canvas);

@@ -118,22 +118,31 @@ export function importProject(
 ): void {
   const { events, history, scene } = context;
   endEdit(context, needRecord);
-  // Where a design is already, the project is added to it.
-  if (scene.query().length === 0) scene.project = {};
+  // Where a design is already, the project is added to it. So is a template, even if there is nothing yet.
+  const isAdded = scene.query().length > 0;
+  if (!isAdded && !needRecord && fromProjectInit) {
+    scene.project = {};
+    history.stack.clear();
+  }
+  // Without a step of its own, undo and redo of the others would take it away again.
+  const isStep = needRecord || history.canUndo || history.canRedo;
   const { id, title, layerData, groupData, displays, extendInfo } = copyData(project);
   Object.assign(context, { id });
   Object.assign(events, { id, name: title });
-  scene.layerMap = soundEntries(layerData);
-  scene.groupMap = soundEntries(groupData);
+  const groupMap = soundEntries(groupData);
+  // What that design has of its own stays, such as hidden layers. Copies of its groups don't join them.
+  scene.layerMap = { ...soundEntries(layerData), ...(isAdded && scene.layerMap) };
+  if (!isAdded) scene.groupMap = groupMap;
+  const groups = { createNewGroupTag: isAdded, groupTags: Object.keys(groupMap), groupMap };
   if (Array.isArray(displays)) {
     for (const record of displays) if (record?.filterList_V2) joinFilters(record);
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
-    const places = { createNewGroupTag: false, autoSelected: false, ignoreUpdateZOrder: true };
-    importRecords(context, displays, { ...notice, ...places, createNewID, needRecord });
+    const places = { ...groups, autoSelected: false, ignoreUpdateZOrder: true };
+    importRecords(context, displays, { ...notice, ...places, createNewID, needRecord: isStep });
   }
   const { rulerPluginData, displayProcessConfigMap } = extendInfo ?? {};
   if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);
-  if (displayProcessConfigMap) state.processConfigs = displayProcessConfigMap;
+  state.processConfigs = { ...displayProcessConfigMap, ...(isAdded && state.processConfigs) };
   // Undo leads back to the project as it was opened.
-  if (!needRecord) history.record(scene.query(), {}, { needRecord: false });
+  if (!isStep) history.record(scene.query(), {}, { needRecord: false });
 }

@@ -64,6 +64,21 @@ test('a saved project stays as it is while its canvas changes, and comes back wh
   expect(loaded.getMultiDisplayJSON(['rect'])[0]).toMatchObject({ x: 10, stroke: { width: 1 } });
 });
 
+test('a project that is added to a design leaves its layers, groups and processes as they are, and goes by undo', () => {
+  const { canvas } = open(DESIGN);
+  canvas.selectAll();
+  canvas.createGroup();
+  const copy = canvas.exportCanvasProjectJSON();
+  canvas.layerMap['#fe0002']!.visible = false;
+  canvas.displayProcessConfigMap = { process: { power: 40 } };
+  const { layerData, groupData, extendInfo } = canvas.exportCanvasProjectJSON();
+  canvas.importCanvasProjectJSON(copy, { createNewID: true });
+  expect(canvas.exportCanvasProjectJSON()).toMatchObject({ layerData, groupData, extendInfo });
+  expect(Object.keys(canvas.groupMap), 'the copies are a group of their own').toHaveLength(2);
+  canvas.undo();
+  expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
+});
+
 test('the parts of a component become displays of their own, and undo makes it one again', () => {
   const component = {
     id: 'component',
@@ -342,12 +357,13 @@ test.each(EDITS)(
   'a project that is loaded while %s are edited takes the place of the old one',
   (_name, edit) => {
     const { canvas } = open(DESIGN);
+    canvas.selectAll();
+    canvas.updateSelectedAttributes({ x: 20 });
     const saved = canvas.exportCanvasProjectJSON();
-    const load = () => canvas.importCanvasProjectJSON(saved);
     edit(canvas);
     canvas.removeElements('all');
-    canvas.operationStack.clear();
-    load();
+    canvas.displayProcessConfigMap = { old: {} };
+    canvas.importCanvasProjectJSON(saved);
     canvas.onEsc();
     expect(canvas.exportCanvasProjectJSON()).toEqual(saved);
     expect(canvas.canUndo).toBe(false);

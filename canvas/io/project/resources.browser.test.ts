@@ -99,6 +99,11 @@ test('what was still loading when another project was opened does not come into 
   const stillWanted = canvas.loadResToViewport('bitmap', { source: picture() });
   canvas.importCanvasProjectJSON(project, { createNewID: true });
   expect(await stillWanted, 'added to the design that is there').toHaveLength(1);
+
+  canvas.removeElements('all');
+  const besideTemplate = canvas.loadResToViewport('bitmap', { source: picture() });
+  canvas.importCanvasProjectJSON(project, { fromProjectInit: false });
+  expect(await besideTemplate, 'added to a template').toHaveLength(1);
 });
 
 test('a picture becomes four inks, and undo brings it back', async () => {

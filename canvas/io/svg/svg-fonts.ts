@@ -1,5 +1,5 @@
 import { fontHooks } from '../../text/font-hooks';
-import type { TextStyle } from '../../text/text-style';
+import type { FontName, TextStyle } from '../../text/text-style';
 import { mmToPT, SPACING_UNIT } from '../../text/units';
 import { defaultTextStyle } from '../../vocab/defaults';
 
@@ -23,28 +23,40 @@ export function cssLengthToPt(text: string): number | undefined {
   return factor === undefined ? Number(value) : mmToPT(Number(value) * factor);
 }
 
+/** For what the host has no match. */
+function defaultFont(): FontName {
+  const { fontFamily, fontSubfamily, fontSource } = defaultTextStyle;
+  return { fontFamily, fontSubfamily, fontSource };
+}
+
 /** How the text display of an element is set. */
 export function readTextStyle(element: Element): Partial<TextStyle> {
   const style = getComputedStyle(element);
   const fontSize = cssLengthToPt(style.fontSize) ?? defaultTextStyle.fontSize;
   const spacing = style.letterSpacing === 'normal' ? 0 : (cssLengthToPt(style.letterSpacing) ?? 0);
-  const { fontFamily, fontSubfamily, fontSource } = defaultTextStyle;
   return {
     align: (ALIGN_OF_ANCHOR[style.textAnchor] ?? defaultTextStyle.align) as TextStyle['align'],
     letterSpacing: fontSize > 0 ? spacing / fontSize / SPACING_UNIT : defaultTextStyle.letterSpacing,
     fontSize,
-    ...(fontHooks.fuzzyMatchFontByCssStyle(style) ?? { fontFamily, fontSubfamily, fontSource }),
+    ...(fontHooks.fuzzyMatchFontByCssStyle(style) ?? defaultFont()),
   };
 }
 
-/** Has the fonts of a drawing's texts ready, and names all that it asks for. The drawing lies in a page. */
+/**
+ * Has the fonts of a drawing's texts ready, without which nobody knows where a text begins, and names all that it asks for.
+ * The drawing lies in a page.
+ */
 export async function preloadSvgFonts(svg: SVGSVGElement): Promise<{ lossFonts: Set<string> }> {
   const lossFonts = new Set<string>();
   for (const { parent, text } of iterateSvgTextNodes(svg)) {
     const style = getComputedStyle(parent);
     lossFonts.add(style.fontFamily.replace(/["']/g, ''));
-    const font = fontHooks.fuzzyMatchFontByCssStyle(style);
-    if (font) await fontHooks.preloadFontAndGlyphs([text], { ...font, isUppercase: false });
+    const match = fontHooks.fuzzyMatchFontByCssStyle(style);
+    try {
+      await fontHooks.preloadFontAndGlyphs([text], { ...(match ?? defaultFont()), isUppercase: false });
+    } catch (error) {
+      if (match) throw error;
+    }
   }
   return { lossFonts };
 }

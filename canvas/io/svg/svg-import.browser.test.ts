@@ -313,6 +313,19 @@ test('texts beside their clip path are not there', async () => {
   expect(displays).toMatchObject([{ text: 'A' }]);
 });
 
+test('a text whose font the host lacks lies where it was drawn: it is measured in the default font', async () => {
+  let isLoaded = false;
+  vi.spyOn(fontHooks, 'preloadFontAndGlyphs').mockImplementation(() => (isLoaded = true));
+  const { measureText } = fontHooks;
+  vi.spyOn(fontHooks, 'measureText').mockImplementation((request) =>
+    isLoaded ? measureText(request) : null,
+  );
+  const { displays } = await open(
+    '<rect width="1" height="1"/><text x="50" y="40" text-anchor="end">H</text>',
+  );
+  expect(displays[1]!.getBounds().right).toBeLessThanOrEqual(50);
+});
+
 test('texts keep their place, size and alignment, and the fonts they ask for are named', async () => {
   const { displays, lossFonts } = await open(
     '<text x="50" y="40" font-family="\'Some Font\', serif" font-size="16" text-anchor="middle">Hi</text>',

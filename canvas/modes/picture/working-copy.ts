@@ -1,5 +1,6 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { paintStraight } from '../../displays/bitmap/bitmap-image';
 import { imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
@@ -26,17 +27,8 @@ export async function cloneImageProcessDisplay(
     throw new Error('The picture is not there as a whole');
   await surface.whenPaintable();
   const finalPosition = boundsToRect(getDisplaysBounds([display], view));
-  return { surface: plainPixels(context, display) ?? paintedPixels(context, display), finalPosition };
-}
-
-/** A picture that lies upright and whole needs no graphics card, which would blur it. */
-function plainPixels({ view }: CanvasContext, display: Display): HTMLCanvasElement | undefined {
-  if (!(display instanceof BitmapDisplay)) return undefined;
-  const { a, b, c, d } = matrixIn(display, view);
-  const image = display.getTextureImageSource();
-  const isPlain =
-    a > 0 && d > 0 && b === 0 && c === 0 && !display.maskObject && !display.filterList.includes('dot');
-  return image && isPlain ? imageToCanvas(image) : undefined;
+  const straight = display instanceof BitmapDisplay && paintStraight(display, view, finalPosition);
+  return { surface: straight || paintedPixels(context, display), finalPosition };
 }
 
 function paintedPixels({ surface, view }: CanvasContext, display: Display): HTMLCanvasElement {
