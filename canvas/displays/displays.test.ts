@@ -218,6 +218,9 @@ describe('a rectangle', () => {
     rect.scale.set(5, 5);
     rect.transformUpdate();
     expect(rect).toMatchObject({ radius: 6, originWidth: 60, scale: { x: 1, y: 1 } });
+    // Outside of its sides it would be burnt where nobody sees a box.
+    rect.parseJSON({ radius: -5 });
+    expect(rect.radius).toBe(0);
   });
 
   test('from an SVG element fits its corners to the scale once', () => {

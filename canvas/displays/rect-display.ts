@@ -30,7 +30,7 @@ export class RectDisplay extends SizedShapeDisplay {
   protected override buildPath(): PathData {
     const { originWidth, originHeight } = this;
     const path = new PathData();
-    this.radius = Math.min(this.radius, originWidth / 2, originHeight / 2);
+    this.radius = Math.max(0, Math.min(this.radius || 0, originWidth / 2, originHeight / 2));
     if (this.radius === 0) path.rect(0, 0, originWidth, originHeight);
     else path.roundRect(0, 0, originWidth, originHeight, this.radius);
     return path;

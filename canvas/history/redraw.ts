@@ -50,7 +50,8 @@ export function redraw(
   const removed = extra.map((display) => scene.record(display));
   if (extra.length > 0) {
     scene.remove(extra, { deepDestroy: false });
-    context.modes.updateEditMode(ToolMode.SELECT);
+    // Another tool may end an edit: a new step, which would cost all redo.
+    if (!context.modes.curSubEditMode) context.modes.updateEditMode(ToolMode.SELECT);
   }
   const updated = restoreDisplays(context, stack, findTouched(displays, ids), isRedo);
 
@@ -180,7 +181,7 @@ function recreateDisplays(
   context: CanvasContext,
   stack: HistoryStack,
   missing: string[],
-  { subMode }: OperationRecord,
+  { subMode, data }: OperationRecord,
 ): Display[] {
   if (missing.length === 0) return [];
   const { scene, view } = context;
@@ -191,12 +192,15 @@ function recreateDisplays(
     else log.warn('can not find attributes for', id);
   }
   const displays = buildDisplays(context, { displayJSONs: records, createNewGroupTag: false });
-  if (subMode === SubEditMode.COMPOUND_PATH_EDIT) {
-    scene.prepare(displays);
-    for (const display of displays) view.tempLayer.addChild(display);
-  } else {
-    scene.add(displays, { autoSelected: false, ignoreUpdateZOrder: true, formHistory: true });
-  }
+  // What came onto the canvas while contours were edited is none of them.
+  const pathIds =
+    subMode === SubEditMode.COMPOUND_PATH_EDIT ? (data?.pathIds as readonly string[]) : undefined;
+  const contours = displays.filter(({ id }) => pathIds?.includes(id));
+  scene.prepare(contours);
+  for (const contour of contours) view.tempLayer.addChild(contour);
+  const others = displays.filter((display) => !contours.includes(display));
+  if (others.length > 0)
+    scene.add(others, { autoSelected: false, ignoreUpdateZOrder: true, formHistory: true });
   const byId = new Map(records.map((record) => [record.id, record]));
   for (const display of displays) {
     if (!display.destroyed) applyDisplayJSON(display, byId.get(display.id)!, view);

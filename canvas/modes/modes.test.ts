@@ -73,6 +73,7 @@ test.each([
   'looking at the contours changes nothing; without any left, by %s, a path is gone until undo',
   (_, remove) => {
     const { canvas } = driver.load(DESIGN);
+    canvas.createGroup(['path']);
     const before = driver.records();
     enter();
     canvas.onEsc();
@@ -84,6 +85,7 @@ test.each([
     remove();
     canvas.onEsc();
     expect(driver.records().map(({ id }) => id)).toEqual(['other']);
+    expect(canvas.getGroupMap()).toEqual({});
     canvas.undo();
     expect(canvas.modeManager.curSubEditModeName).toBe('COMPOUND_PATH_EDIT');
     canvas.undo();
@@ -92,6 +94,8 @@ test.each([
     canvas.redo();
     expect(driver.records().map(({ id }) => id)).toEqual(['other']);
     while (canvas.canUndo) canvas.undo();
+    // The group.
+    canvas.redo();
     expect(driver.records()).toEqual(before);
   },
 );
@@ -117,6 +121,30 @@ class Sign extends RectDisplay {
     return this.parts;
   }
 }
+
+test.each([
+  ['the contours of a path', enter],
+  ['a new path', () => driver.tool('PEN')],
+  [
+    'a mask',
+    () =>
+      driver.canvas.updateSubEditMode('BITMAP_MASK', { target: 'photo', maskId: 'other', type: 'create' }),
+  ],
+])(
+  'what comes onto the canvas during the edit of %s is a display of its own, also behind undo and redo',
+  (_, edit) => {
+    const { canvas } = driver.load([
+      ...DESIGN,
+      { ...LAYER, type: 'BITMAP', id: 'photo', x: 100, y: 100, zOrder: 3 },
+    ]);
+    edit();
+    canvas.importDisplayJSON([{ ...LAYER, type: 'RECT', id: 'new', width: 9, height: 9 }]);
+    canvas.undo();
+    canvas.redo();
+    canvas.onEsc();
+    expect(driver.records().map(({ id }) => id)).toContain('new');
+  },
+);
 
 test('the parts of a component are selected by their process; entering and leaving can be undone', () => {
   const makeSign = (record?: DisplayPatch) => Object.assign(new Sign(record), { type: 'COMPONENT' });

@@ -160,6 +160,12 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       canvas.updateDisplayObjectsAttributes({ layerAttributes }, { displayObjectsQuery: displays });
     },
 
+    nudge: () => canvas.translateSelected({ deltaX: roll(3) - 1, deltaY: roll(3) - 1 }),
+    scale: () => {
+      const scale = { x: (1 + roll(9)) / 4, y: (1 + roll(9)) / 4 };
+      canvas.scaleDisplayObjects({ query: someIds(), scale, scaleStroke: roll(2) === 0 });
+    },
+
     order: () => canvas.changeSelectedLayer(one(ORDERS)),
     'drop in the layer panel': () =>
       canvas.updateDisplaysZOrderAfterZOrder([someId(), someId()], one([undefined, someId()]), roll(3) === 0),
@@ -202,6 +208,10 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       if (target) canvas.updateSubEditMode('VECTOR_EDITOR', { display: target.id });
     },
     'take the pen': () => driver.tool(ToolMode.PEN),
+    'draw with the pen': () => {
+      driver.tool(ToolMode.PEN);
+      for (let count = 2 + roll(4); count > 0; count--) driver.tap(...point());
+    },
     'drag a node': () => {
       const node = someNode();
       if (!node) return;
@@ -301,6 +311,16 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const gradient = { type: one(['linear', 'radial'] as const), stops, angle: roll(360) };
       const paint = { paintType: 'gradient' as const, visible: true, gradient };
       canvas.updateSelectedAttributes(roll(2) === 0 ? { fill: paint } : { stroke: paint });
+    },
+    // From a panel of the host, whatever is being edited.
+    'take an outline': () => {
+      canvas.drawOutline('M10,10H90V80H10Z');
+      canvas.confirmOutline();
+    },
+    'use a template': () => {
+      const displays = START.slice(roll(START.length));
+      const place = { offsetX: one(['left', 'center', 'right']), width: 20 + roll(90) };
+      canvas.importCanvasJSONAsTemplate({ canvasData: { displays }, placeOption: place });
     },
     // What is left of one when it was read: paths in a group, placed together.
     'open a drawing': () => {

@@ -71,12 +71,14 @@ describe('a text', () => {
     ['a scale wins over a font size', { scale: { x: 1, y: 2 }, style: { fontSize: 10 } }, 144, 1],
     ['a font size keeps the stretch', { style: { fontSize: 36 } }, 36, 1],
     ['no size at all is still one', { style: { fontSize: 0 } }, 0, 0],
+    ['what is no number changes nothing', { style: { fontSize: NaN, letterSpacing: NaN } }, 72, 2],
   ])('%s', (_name, patch, fontSize, scaleX) => {
     const text = show({ text: 'A', scale: { x: 2, y: 1 } });
     text.parseJSON(patch);
     expect(text.style.fontSize).toBeCloseTo(fontSize);
     expect(text.scale.x).toBeCloseTo(scaleX);
     expect(text.scale.y).toBeGreaterThan(0);
+    expect(text.getLocalBounds().width).toBeGreaterThan(0);
   });
 
   it('shows capitals and keeps what was entered', () => {

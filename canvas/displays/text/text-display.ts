@@ -46,6 +46,15 @@ const LEAST_FONT_SIZE = 0.000001;
 /** A panel shows 48, not 48.0000000024. */
 const fontSizeOf = (scale: number) => Math.round(REFERENCE_FONT_SIZE * scale * 1e6) / 1e6;
 
+/** Without what an empty field of a panel gives for a number: it would take the text off the canvas. */
+const soundStyle = (style: Partial<TextStyle> = {}): Partial<TextStyle> =>
+  Object.fromEntries(
+    Object.entries(style).filter(
+      ([key, value]) =>
+        typeof defaultTextStyle[key as keyof TextStyle] !== 'number' || Number.isFinite(Number(value)),
+    ),
+  );
+
 /**
  * A text as the outlines of its signs. It is laid out at one font size, and its scale makes it as large as it is: so
  * another size costs nothing. Its own outline stays empty.
@@ -126,7 +135,8 @@ export class TextDisplay extends SignedGraphic {
   }
 
   protected override parseShape(record: TextPatch): boolean {
-    const { style = {}, text } = record;
+    const { text } = record;
+    const style = soundStyle(record.style);
     const isNew = (key: keyof TextStyle) => key in style && style[key] !== this.style[key];
     const isReused = this.shouldReuseChild(record);
     const isLaidOutAnew = LAYOUT_KEYS.some(isNew);

@@ -134,14 +134,15 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
       this.target = undefined;
       for (const contour of paths) contour.destroy();
       this.light.restore();
-      scene.dropUnusedGroups();
       Object.assign(target, { renderable: true, snapAble: true });
       if (isValid && autoSelected) selection.show([target], []);
-      if (isValid) return;
-      debug('remove target');
-      const removed = scene.record(target);
-      scene.remove([target]);
-      events.emit('DISPLAYS_REMOVED', [removed], { canvasId: this.context.id });
+      if (!isValid) {
+        debug('remove target');
+        const removed = scene.record(target);
+        scene.remove([target]);
+        events.emit('DISPLAYS_REMOVED', [removed], { canvasId: this.context.id });
+      }
+      scene.dropUnusedGroups();
     });
   }
 
