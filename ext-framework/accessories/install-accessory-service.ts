@@ -1,6 +1,7 @@
 import { purifierGearOf } from '@/gcode/job/accessories';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
 import { AccessoryFirmwareId } from '../firmware/accessory-firmware';
+import { isInstalled } from '../firmware/installed-version';
 import { buildCheckPackages } from '../firmware/package-versions';
 import { accLog } from './accessory-log';
 import type { AccessoryService } from './accessory-service';
@@ -49,12 +50,13 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
       async upload(file, offset, total, onProgress) {
         const route = chooseAccessoryUpgradeRoute(ext, file.id);
         accLog(ext, 'fw', `upload route => ${route}`);
-        return noteBurning(ext, file, (onOrder) => {
+        const isBurnt = await noteBurning(ext, file, (onOrder) => {
           const burn = { file, offset, total, onProgress, onOrder };
           return route === 'platform'
             ? platform.upload(burn)
             : burnAccessoryFirmwareDirect(ext, burn, { mode: burnModes[route], clock });
         });
+        return isBurnt || hasBurntUnseen(ext, file.id);
       },
       feedProgress: (report) => platform.feedProgress(report),
       feedAccessoryMessageReport: () => platform.feedAccessoryMessageReport(),
@@ -67,4 +69,12 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
       return program;
     },
   };
+}
+
+/** While the phone slept, or answers got lost. Only of the purifier one knows what it runs. */
+async function hasBurntUnseen(ext: DeviceExtBase, id: string): Promise<boolean> {
+  const target = ext.firmware?.upgradeSource?.versionMap?.[id];
+  if (id !== AccessoryFirmwareId.BigPurifier || !target || !ext.connected) return false;
+  const { purifierVersion = '' } = await ext.getPurifierInfo();
+  return isInstalled(purifierVersion, target);
 }

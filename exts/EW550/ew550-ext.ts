@@ -152,7 +152,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   /** Without a state a press counts as free: one that tells none is still at what it was. */
   private withKnownState(told?: Ew550Status): Ew550Status {
-    return { ...told, workStatus: told?.workStatus ?? this.deviceInfo.status?.workStatus };
+    return { ...told, workStatus: told?.workStatus || this.deviceInfo.status?.workStatus };
   }
 
   takeConfig(config?: PlainRecord): void {

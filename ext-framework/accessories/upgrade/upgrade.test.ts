@@ -9,6 +9,7 @@ import { installAccessoryService } from '../install-accessory-service';
 import { mergePurifierInfo, purifierOf } from '../purifier/purifier-record';
 
 const PURIFIER = 'vyx-bigPurifier-firmware';
+const NEW = '40.1.1.2';
 const MD5_OF_ABC = '900150983cd24fb0d6963f7d28e17f72';
 
 beforeEach(() => {
@@ -87,6 +88,17 @@ test.each([
   clock.onTick = (now) => now > 12_000 && Object.assign(ext, change);
   expect(await burn()).toBe(false);
   expect(clock.now()).toBe(seconds * 1000);
+});
+
+test.each([
+  ['40.1.1 2', true],
+  ['40.1.1 1', false],
+  ['', false],
+])('of a burning that nobody has seen the purifier tells "%s": %s', async (purifierVersion, isBurnt) => {
+  const { ext, burn } = createMachine({}, [1]);
+  ext.firmware!.checkResult = { versionMap: { [PURIFIER]: NEW } } as never;
+  vi.spyOn(ext, 'getPurifierInfo').mockResolvedValue({ purifierVersion });
+  expect(await burn()).toBe(isBurnt);
 });
 
 test('a refused upload is never burnt', async () => {
@@ -175,8 +187,8 @@ test.each([
 function offer({ ext }: ReturnType<typeof createMachine>, change: Partial<FirmwareFile> = {}) {
   const { blob, ...file } = fileFor(PURIFIER);
   const found = {
-    changeLog: [{ id: PURIFIER, en: '', zh: '', title: '', version: '2' }],
-    versionMap: { [PURIFIER]: '2' },
+    changeLog: [{ id: PURIFIER, en: '', zh: '', title: '', version: NEW }],
+    versionMap: { [PURIFIER]: NEW },
     files: [{ ...file, ...change }],
   };
   return vi.spyOn(ext.firmware!, 'checkHasUpdate').mockImplementation(async () => {
@@ -189,7 +201,7 @@ test('the purifier is updated once, and asked for its version before the next of
   const machine = createMachine();
   const { ext, upgrade, apis } = machine;
   const ask = offer(machine);
-  expect(await upgrade.check()).toMatchObject({ shouldUpdate: true, latestVersion: '2' });
+  expect(await upgrade.check()).toMatchObject({ shouldUpdate: true, latestVersion: NEW });
   await Promise.all([upgrade.start(), upgrade.start()]);
   await vi.waitFor(() => expect(upgrade.status()).toMatchObject({ step: 'success', progress: 100 }));
   expect(apis.uploadAccessoryFirmware).toHaveBeenCalledOnce();

@@ -154,6 +154,11 @@ export async function assertRemovable(ext: Ext | undefined): Promise<void> {
   else if (ext?.isInPVProcessing ?? ext?.isInProcessing) failAsBusy();
 }
 
+/** Who removes it meanwhile would hear of a failure at last, and not that it must stay switched on. */
+export function assertNotUpdating(ext: Ext | undefined): void {
+  if (ext?.connected !== false && findMethod(ext, 'turns.isAt')?.('update')) failAsBusy();
+}
+
 export function failAsBusy(): never {
   throw new BusinessError('COMMON_BUSY', 'device is busy / working');
 }

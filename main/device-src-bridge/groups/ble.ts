@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import {
+  assertNotUpdating,
   assertRemovable,
   failAsBusy,
   findExtByAccountId,
@@ -63,11 +64,13 @@ export const bleEndpoints: BridgeEndpoint[] = [
   ),
   workEndpoint({
     url: 'ble/unBindDevice',
-    description: 'Takes a machine out of the account, unless it or the current one is processing',
+    description:
+      'Takes a machine out of the account, unless it is being updated, or it or the current one is processing',
     request: ofDevice,
     async run({ deviceId }) {
       const leaving = findExtByAccountId(deviceId);
       for (const ext of new Set([requireExtService().ext(), leaving])) await assertRemovable(ext);
+      assertNotUpdating(leaving);
       const configWifi = requireConfigWifi();
       // Whoever has it at work would lose his connection, and with it the way to stop it.
       if (!leaving?.connected && (await configWifi.isAtWork(deviceId))) failAsBusy();

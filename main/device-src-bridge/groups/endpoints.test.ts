@@ -508,10 +508,14 @@ test.each([
   { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
   // Another phone is at work with one that this phone is not connected to.
   { removed: 'c', busy: 'c', code: 'COMMON_BUSY' },
-])('the account loses $removed while $busy is at work: $code', async ({ removed, busy, code, connected }) => {
+  { removed: 'b', updated: 'b', code: 'COMMON_BUSY' },
+  { removed: 'b', updated: 'a', code: 'SUCCESS' },
+])('the account loses $removed while $busy is at work, $updated updated: $code', async (row) => {
+  const { removed, busy, updated, code, connected } = row;
   const machine = (id: string) => ({
     deviceInfo: { id },
     isInProcessing: busy === id,
+    turns: { isAt: () => updated === id },
     connected,
   });
   const machines = [machine('a'), machine('b')] as const;

@@ -45,7 +45,7 @@ test('a press at work is not free because a report leaves out its state', async 
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
   report({ workStatus: 'P_WORKING' });
-  for (const info of [{ workStatus: null }, {}, null]) {
+  for (const info of [{ workStatus: null }, { workStatus: '' }, {}, null]) {
     report(info);
     await expect(ext.ensureIdle()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   }
