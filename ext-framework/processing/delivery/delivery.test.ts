@@ -941,6 +941,21 @@ test.each([
   expect(heard).toEqual(expected);
 });
 
+test('a stop that was lost on the LAN does not end the next job when the cloud is there again', async () => {
+  const answers = [never];
+  const stop = () => (answers.shift() ?? (async () => ({})))();
+  const { ext, delivery, heard, order, pass } = createMachine({ stop, cloudStop: async () => ({}) });
+  Object.assign(ext.connector!, { isCloudConnected: false });
+  void settled(delivery.cancel());
+  await pass(2000);
+  expect(await settled(delivery.cancel())).toBe('done');
+  order('T2');
+  await pass(4000);
+  Object.assign(ext.connector!, { isCloudConnected: true });
+  await pass(1000);
+  expect(heard).toEqual(['stop', 'stop', 'T2']);
+});
+
 test('the next job waits for the copy of a stop that is still on its way through the cloud', async () => {
   const { delivery, heard, order, pass } = createMachine({
     stop: () => sleep(1500),
@@ -1305,6 +1320,17 @@ test('nor does a job that the machine has refused', async () => {
   expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('the job has not been sent to the machine');
   expect(await settled(delivery.start(hear('start'), 'T1'))).toBe('done');
   expect(heard).toEqual(['T1', 'T2', 'start']);
+});
+
+test('what the machine could not start at once does not stay for its button, also when it tells of that behind its refusal', async () => {
+  const { heard, order, pass, report } = createMachine();
+  const refused = order('T1');
+  await pass();
+  refused.fail(refusal);
+  expect(await refused.ended).toBe('refused');
+  report('BEFORE_START', 'T1');
+  await pass();
+  expect(heard).toEqual(['T1', 'stop']);
 });
 
 describe('a phone that sleeps', () => {

@@ -4,6 +4,7 @@ import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { ReportWait } from '../../core/reports/report-wait';
 import { isAtWork } from './assert-still-free';
 import {
   isNotTaken,
@@ -20,6 +21,8 @@ import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
 const LAPSED = 'device.message.order_lapsed_asleep';
+/** So long a report may follow the answer. */
+const HELD_MS = 3000;
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -96,8 +99,7 @@ export class JobDelivery {
         if (!isNotTaken(error)) throw error;
         noteAnswer?.(false);
         if (upload.isNewest) takeBack();
-        // It could not start the job at once, and would keep for its button what has failed.
-        if (this.isHeldForButton(taskId)) this.refuse(taskId);
+        this.endHeldJob(upload, taskId);
         throw error;
       }
     });
@@ -107,6 +109,26 @@ export class JobDelivery {
       upload.cancel(new TransferLeft(error));
       throw error;
     }
+  }
+
+  /**
+   * The machine could not start the job at once, and would keep for its button what has failed. It may tell of that behind
+   * its answer.
+   */
+  private endHeldJob(upload: UploadAttempt, taskId: string): void {
+    const { ext } = this;
+    const wait = new ReportWait<void>({ limit: HELD_MS });
+    const look = () => {
+      const isHeld = upload.isNewest && this.isHeldForButton(taskId);
+      if (!isHeld && upload.isNewest) return;
+      wait.leave();
+      if (isHeld) this.refuse(taskId);
+    };
+    ext.on('UPDATE_DEVICE_INFO', look);
+    wait.onOver(() => ext.off('UPDATE_DEVICE_INFO', look));
+    look();
+    // Whoever has cancelled it stops the machine himself.
+    if (upload.isCancelled) wait.leave();
   }
 
   private isHeldForButton(taskId: string): boolean {

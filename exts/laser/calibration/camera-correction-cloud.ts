@@ -80,7 +80,8 @@ function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<vo
 export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
-  const content = await stage('read-tmp', () => fileHelper.read2Buffer(paths.consistencyTmpJsonPath));
+  const result = `${ext.appDataPath}/${paths.consistencyTmpJsonPath}`;
+  const content = await stage('read-tmp', () => fileHelper.read2Buffer(result));
   await stage('write-json', () => replaceCorrection(ext, new Uint8Array(content)));
   await stage('write-hash', () => fileHelper.writeData(paths.consistencyHashPath, localMark()));
   if (!sn) ext.logInfo(`${LOG} 缺少 sn，跳过云同步（本地已保存）`);
@@ -94,7 +95,7 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
       ext.logError(`${LOG} 云同步失败（不阻塞校准，本地已保存）`, failureRecord(error));
     }
   }
-  await fileHelper.removeSync(`${ext.appDataPath}/${paths.consistencyTmpJsonPath}`).catch(() => undefined);
+  await fileHelper.removeSync(result).catch(() => undefined);
 }
 
 /** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */

@@ -34,6 +34,11 @@ export async function startTestPlatform(): Promise<TestPlatform> {
   globalThis.appDataPath = APP_FOLDER;
 
   const readText = (path: string) => readFile(files.onDisk(path), 'utf8');
+  /** The phone adds no folder to the address of a file. */
+  const readAddress = async (path: string) => {
+    if (!path.startsWith('/')) throw new Error(`no such address: ${path}`);
+    return readFile(files.onDisk(path));
+  };
   const copy = async (source: string, target: string) =>
     cp(files.onDisk(source), await files.target(target), { recursive: true });
   return {
@@ -50,8 +55,8 @@ export async function startTestPlatform(): Promise<TestPlatform> {
           () => true,
           () => false,
         ),
-      read2Str: readText,
-      read2Buffer: async (path) => (await readFile(files.onDisk(path))).buffer as ArrayBuffer,
+      read2Str: async (path) => String(await readAddress(path)),
+      read2Buffer: async (path) => (await readAddress(path)).buffer as ArrayBuffer,
       read2JSON: async (path) => JSON.parse(await readText(path)),
     },
     storage: { getItem: () => null },
