@@ -1,5 +1,5 @@
 import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
-import { uploadKeys } from '../laser/checks/device-checks';
+import { startKeys, uploadKeys } from '../laser/checks/device-checks';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { resolveCurrentCanvas } from '../laser/job/project-canvas';
 import { blueLaserAlarm } from './reports';
@@ -32,6 +32,7 @@ export const lr360Checker: LaserChecker = {
     configs: {
       ...device.configs,
       uploadGCode: { keys: [...uploadKeys, 'blueLaserAbnormality'] },
+      startProcess: { keys: [...startKeys, 'blueLaserAbnormality'] },
       restartProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock', 'blueLaserAbnormality'] },
     },
   },

@@ -1,6 +1,6 @@
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
-import { uploadKeys } from '../laser/checks/device-checks';
+import { startKeys, uploadKeys } from '../laser/checks/device-checks';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { type UvLaserError, uvLaserErrors } from './alarms';
 
@@ -26,6 +26,7 @@ export const lr390Checker: LaserChecker = {
     configs: {
       ...device.configs,
       uploadGCode: { keys: [...uploadKeys, 'uvLaserTempHigh', 'uvLaserAbnormality'] },
+      startProcess: { keys: [...startKeys, 'uvLaserAbnormality'] },
       restartProcessing: { keys: ['connect', 'gapClose', 'usbKeyLock', 'uvLaserAbnormality'] },
     },
   },

@@ -1,4 +1,4 @@
-import { wakeDeviceIfSleeping } from '../checks/sleeping';
+import { wakeForMove } from '../checks/sleeping';
 import { clearLiftHeightData } from '../motion/lift-height';
 import type { UvPrinter } from '../uv-printer';
 import { withCalibrationMode } from './calibration-mode';
@@ -11,7 +11,7 @@ export interface CalibrationStep<Name extends string = string> {
 }
 
 export async function wakeForRun(ext: UvPrinter, signal: AbortSignal): Promise<void> {
-  const sleeping = await wakeDeviceIfSleeping(ext, { shouldAbort: () => signal.aborted });
+  const sleeping = await wakeForMove(ext, { shouldAbort: () => signal.aborted });
   signal.throwIfAborted();
   if (sleeping) throw new CalibrationFailure(sleeping, 'the printer stays asleep');
 }

@@ -2,7 +2,7 @@ import { ownEntry } from '@/common/records';
 import { isAtRest, NO_LAN_KEY } from '../calibration/checks';
 import { findBusyKey, findOccupiedKey } from '../checks/busy';
 import { getCurrentPallet } from '../checks/plates';
-import { wakeDeviceIfSleeping } from '../checks/sleeping';
+import { wakeForMove } from '../checks/sleeping';
 import { isLidOpenForScan, isScanBlockedByInkNotInPlace } from '../checks/supplies';
 import { type MeshSize, PalletKind } from '../model/hardware';
 import { unlessAborted } from '../motion/cancellation';
@@ -35,7 +35,7 @@ const refusedModes = {
 
 /** A cancel that comes meanwhile also ends the wait for a printer that wakes. */
 export async function assertReady(ext: UvPrinter, isCancelled: () => boolean): Promise<void> {
-  const sleeping = await wakeDeviceIfSleeping(ext, { shouldAbort: isCancelled });
+  const sleeping = await wakeForMove(ext, { shouldAbort: isCancelled });
   if (isCancelled()) throw new CaptureFailure(code.userCancelled);
   if (sleeping) throw new CaptureFailure(code.wakeFailed);
   if (ext.isDeviceDisconnected()) throw new CaptureFailure(code.lanDisconnected);

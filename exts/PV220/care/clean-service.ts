@@ -3,7 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { findBusyKey, findOccupiedKey } from '../checks/busy';
 import { waitForMode } from '../checks/settle';
-import { assertAwake } from '../checks/sleeping';
+import { wakeForMove } from '../checks/sleeping';
 import {
   findWasteFault,
   getInkNotInPlaceMessage,
@@ -16,6 +16,7 @@ import { CleanKind } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { CLEAN_MS, FIRST_FILL_MS } from '../model/open-constants';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { isCancellation } from '../motion/cancellation';
 import { reportedFault, untilReported } from '../motion/reported';
 import { idleCleaning } from '../state/clean-reports';
 import type { UvPrinter } from '../uv-printer';
@@ -64,7 +65,7 @@ export class CleanService {
     }
     if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
     const isCancelled = ext.runs.watchCancel(CLEANING);
-    await assertAwake(ext);
+    if (await wakeForMove(ext)) raiseCommonError(CommonError.DEVICE_SLEEPING);
     if (order.internal && !this.isInSession) {
       await waitForMode(ext, (mode) => !ownEntry(uvBusyMessages.clean, mode), REST_MS);
     }
@@ -74,7 +75,11 @@ export class CleanService {
     // As a part of another run it ends with that.
     if (ext.runs.isUnderWay()) return this.cleanUnlessFaulty(order);
     const clean = ({ signal }: MachineRun) => this.cleanUnlessFaulty({ signal, ...order });
-    return ext.runs.during(CLEANING, clean, careAndMove);
+    return ext.runs.during(CLEANING, clean, careAndMove).catch((error) => {
+      // Stopped before its turn has come.
+      if (!isCancellation(error)) throw error;
+      return this.refuse({ key: NOT_BEGUN });
+    });
   }
 
   private async cleanUnlessFaulty(order: CleanOrder): Promise<CleanResult> {

@@ -1,4 +1,5 @@
 import { ownEntry } from '@/common/records';
+import { begunStages } from '@/ext-framework/contract/job-stages';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { isOpenMode, openMode } from '../calibration/borrowed-states';
 import { uvBusyMessages } from '../model/busy-messages';
@@ -13,7 +14,7 @@ export function offerToEndMode(ext: UvPrinter): void {
   if (isOpenMode(mode)) offerToEnd(ext, () => openMode(ext, mode).write(false));
 }
 
-type Occupied = Pick<UvPrinter, 'apis' | 'deviceInfo' | 'taskQueue' | 'firmware'>;
+type Occupied = Pick<UvPrinter, 'apis' | 'deviceInfo' | 'taskQueue' | 'firmware' | 'modeWatch'>;
 
 const printModes: readonly unknown[] = [
   UvDeviceState.WORK_PLAY,
@@ -21,10 +22,15 @@ const printModes: readonly unknown[] = [
   UvDeviceState.WORK_DRYING,
 ];
 
-const isMakingReady = ({ deviceInfo, taskQueue }: Pick<Occupied, 'deviceInfo' | 'taskQueue'>): boolean =>
-  deviceInfo.currentDeviceMode === UvDeviceState.WORK_READY && taskQueue.deviceProTasks.length > 0;
+/** It makes a print ready, or tells of a moment without work between two of its steps. */
+function isAboutToPrint({ deviceInfo, taskQueue, modeWatch }: Omit<Occupied, 'apis' | 'firmware'>): boolean {
+  const { currentDeviceMode, currentStatus = '' } = deviceInfo;
+  const isBetweenSteps = modeWatch.isPending('idle') && begunStages.includes(currentStatus);
+  const isDue = currentDeviceMode === UvDeviceState.WORK_READY || isBetweenSteps;
+  return isDue && taskQueue.deviceProTasks.length > 0;
+}
 
-type Printing = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'inCalibrationSession'>;
+type Printing = Pick<UvPrinter, 'deviceInfo' | 'taskQueue' | 'modeWatch' | 'inCalibrationSession'>;
 
 /** A printer may tell of the charts of this app's calibration as of a print; they are no tasks. */
 const isAtChart = ({ inCalibrationSession, taskQueue }: Printing): boolean =>
@@ -32,7 +38,7 @@ const isAtChart = ({ inCalibrationSession, taskQueue }: Printing): boolean =>
 
 /** Whoever has begun the print. */
 export const isAtPrint = (ext: Printing): boolean =>
-  (printModes.includes(ext.deviceInfo.currentDeviceMode) && !isAtChart(ext)) || isMakingReady(ext);
+  (printModes.includes(ext.deviceInfo.currentDeviceMode) && !isAtChart(ext)) || isAboutToPrint(ext);
 
 /** The printer's mode, and what this app is about to have it do: of that the printer tells only when it begins. */
 function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
@@ -40,7 +46,7 @@ function busyKeyOf(ext: Occupied, action: UvDeviceAction): string | undefined {
   const keys = uvBusyMessages[action];
   const { currentDeviceMode: mode = '' } = deviceInfo;
   const isUpdating = firmware?.lock.isHeld && action !== UvDeviceAction.UPGRADE;
-  const isPrintDue = taskQueue.isBringingPrint || isMakingReady(ext);
+  const isPrintDue = taskQueue.isBringingPrint || isAboutToPrint(ext);
   const due = isPrintDue ? UvDeviceState.WORK_PLAY : isUpdating ? UvDeviceState.UPGRADE : '';
   const reported = ownEntry(keys, mode);
   // It may rest, and its word of that be lost: by the next tap it has told again.

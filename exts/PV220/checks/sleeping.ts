@@ -1,3 +1,4 @@
+import { watchForSleep } from '@/common/sleep-watch';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { createWaker } from '../../printer-core/wake';
 import { UvDeviceState } from '../model/device-states';
@@ -41,6 +42,20 @@ export async function wakeDeviceIfSleeping(
     ext.logWarn('[pv220][wake] 等不到稳定 Idle（已到预算），放行给 isDeviceAvailable 分流');
   }
   return null;
+}
+
+/**
+ * The same for what moves the head. The printer takes so long that the phone may fall asleep, too: by the time that wakes
+ * somebody may have a hand in the printer.
+ */
+export async function wakeForMove(ext: Sleeper, options?: WakeOptions): Promise<string | null> {
+  let hasSlept = false;
+  const watch = watchForSleep(() => {
+    hasSlept = true;
+  });
+  const sleeping = await wakeDeviceIfSleeping(ext, options).finally(watch.end);
+  watch.check();
+  return hasSlept ? SLEEPING : sleeping;
 }
 
 /** For what the native screens ask. */

@@ -3,7 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { withCalibrationMode } from '../calibration/calibration-mode';
 import { uploadPrxFileAndStartPrint } from '../calibration/calibration-print';
 import { headsOf } from '../care/guide-heads';
-import { wakeDeviceIfSleeping } from '../checks/sleeping';
+import { wakeForMove } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
 import { HeadSelector } from '../model/hardware';
 import { nozzleAssetFolder, nozzleAssetZipName } from '../model/nozzle-assets';
@@ -26,7 +26,7 @@ async function checkAll(
 ): Promise<void> {
   if (await isLidOpen(ext)) throw new InspectionRefusal(CLOSE_LID);
   signal.throwIfAborted();
-  const sleeping = await wakeDeviceIfSleeping(ext, { shouldAbort: () => signal.aborted });
+  const sleeping = await wakeForMove(ext, { shouldAbort: () => signal.aborted });
   signal.throwIfAborted();
   if (sleeping) raiseCommonError(CommonError.DEVICE_SLEEPING);
   const { externalCalibrationSession: isPrepared } = options;

@@ -27,23 +27,23 @@ export const uploadKeys: readonly DeviceCheckKey[] = [
   'headHeight',
 ];
 
+export const startKeys: readonly DeviceCheckKey[] = [
+  'connect',
+  'cloudOnlyBlocked',
+  'flammability',
+  'usbKeyLock',
+  'gapClose',
+  'focus',
+  'measure',
+  'zAxisAbnormality',
+  'uAxisAbnormality',
+  'boardFan',
+];
+
 /** What is checked before each action. */
 export const deviceCheckConfigs: Readonly<Record<CheckedAction, CheckConfig>> = {
   uploadGCode: { keys: uploadKeys },
-  startProcess: {
-    keys: [
-      'connect',
-      'cloudOnlyBlocked',
-      'flammability',
-      'usbKeyLock',
-      'gapClose',
-      'focus',
-      'measure',
-      'zAxisAbnormality',
-      'uAxisAbnormality',
-      'boardFan',
-    ],
-  },
+  startProcess: { keys: startKeys },
   startWalkBorder: {
     keys: [
       'cloudOnlyBlocked',

@@ -264,9 +264,14 @@ test.each([
     const next = connect();
     next.deviceInfo = { currentStatus: 'BEFORE_START' };
     next.realtimeTaskId = 'T1';
-    const action = Laser === LR360Ext && 'key' in refusal ? 'restartProcessing' : 'startProcess';
-    const starting = withDeviceChecks(action).run(next, () => 'started');
-    await expect(starting).rejects.toMatchObject(refusal);
+    const start = (name: 'startProcess' | 'restartProcessing') =>
+      withDeviceChecks(name).run(next, () => 'started');
+    // Whichever comes first looks for the job.
+    if ('key' in refusal) await expect(next.mdStartProcess()).rejects.toMatchObject(refusal);
+    await expect(start('startProcess')).rejects.toMatchObject(refusal);
+    if ('key' in refusal && Laser === LR360Ext) {
+      await expect(start('restartProcessing')).rejects.toMatchObject(refusal);
+    }
   },
 );
 

@@ -6,15 +6,16 @@ import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
-import { withCheckKeys } from '../checks/guard';
+import { withDeviceChecks } from '../checks/guard';
 import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import { askToEnableSafetyKey } from './ask-to-enable';
 import { showSafetyAlert } from './safety-alerts';
 import { findStartRefusal, parseRecord, type StartRefusal } from './start-checks';
 
-/** The machine itself looks after key, door and laser. */
-const startChecks = withCheckKeys('connect', 'cloudOnlyBlocked', 'focus', 'measure');
+const startChecks = withDeviceChecks('startProcess');
+/** The machine itself looks after key and door. */
+const ignoreKeys = ['flammability', 'usbKeyLock', 'gapClose'];
 
 /**
  * The safety-key mode ("MD"): with it on, the machine starts a job only with its key in place and the room's
@@ -168,7 +169,7 @@ export class MdModeManager {
 
   /** For the native side, which tells its user by the code. */
   startProcessForBridge(): Promise<void> {
-    return startChecks.run(this.ext, () => this.requestStart());
+    return startChecks.run(this.ext, (_) => this.requestStart(), { ignoreKeys });
   }
 
   private async requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {

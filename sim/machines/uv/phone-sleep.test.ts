@@ -136,16 +136,22 @@ test.each([
   expect(state().lastError).toEqual(row.lastError);
 });
 
+/** All that it is told to do from now on. */
+function followHead(): string[] {
+  const moves: string[] = [];
+  const listen = ({ path }: MachineRequest) => void (path.includes('/control/') && moves.push(path));
+  machine.on('command', listen);
+  onTestFinished(() => void machine.off('command', listen));
+  return moves;
+}
+
 test.each([
   ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
   ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
   ['a homing', (ext: Phone['ext']) => ext.deviceCtrlHomeAll()],
 ])('%s that the printer has not heard of before a sleep does not move its head any more', async (_, move) => {
   const { ext } = await connectSleeper();
-  const moves: string[] = [];
-  const listen = ({ path }: MachineRequest) => void (path.includes('/control/') && moves.push(path));
-  machine.on('command', listen);
-  onTestFinished(() => void machine.off('command', listen));
+  const moves = followHead();
   const { getPeripheralStatus: ask } = ext.apis!;
   vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
     const answer = await ask(request as never);
@@ -153,6 +159,24 @@ test.each([
     return answer as never;
   });
   expect(await move(ext)).toEqual({ success: false });
+  await after(1000);
+  expect(moves).toEqual([]);
+});
+
+test.each([
+  ['a cleaning', (ext: Phone['ext']) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
+  ['a photo of the plate', (ext: Phone['ext']) => ext.setBackgroundImg()],
+  ['an inspection', (ext: Phone['ext']) => ext.nozzleInspection({ head: 1, plate: 'big' })],
+  ['a way aside', (ext: Phone['ext']) => ext.inkGuide.parkPrintHead()],
+])('%s does not begin behind a sleep of the phone while the printer woke', async (_, order) => {
+  const { ext } = await connectSleeper();
+  const moves = followHead();
+  turn({ asleep: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+  const ended = order(ext).catch(() => undefined);
+  await after(1000);
+  sleepPhone(45);
+  await ended;
   await after(1000);
   expect(moves).toEqual([]);
 });

@@ -58,8 +58,13 @@ test('each state refuses what it must, and a lost printer everything', async () 
   expect(ext.isDeviceAvailable({ action: 'scan' })).toBe(true);
   turn({ otherPhonePrints: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
-  expect(ext.resolveActionBlockReason('clean')).toBe('device.pv220.processing');
   expect(ext.resolveActionBlockReason('print')).toBeNull();
+  // It may tell of a moment's rest between two steps.
+  for (const mode of ['Idle', 'WorkPlay']) {
+    machine.notice('/v1/platform/device/state', '', { mode });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe(mode));
+    expect(ext.resolveActionBlockReason('clean')).toBe('device.pv220.processing');
+  }
   await expect(ext.startFirmwareUpdate()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 
