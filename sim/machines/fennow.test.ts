@@ -601,6 +601,27 @@ test('a refused cancel of the marks of a calibration is told once', async () => 
   expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
 });
 
+test('a cross that an opened lid holds up asks for the button anew', async () => {
+  const { ext, machine, set } = await connect();
+  onTestFinished(() => set({ lidOpen: false }));
+  vi.spyOn(ext, 'calibCheck').mockResolvedValue(['', undefined]);
+  const { state, process, handleProcessingEvent } = calibLaserFlow(ext);
+  /** What the sheet does with each state of the machine. */
+  const reach = async (status: MachineState) => {
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    handleProcessingEvent(status);
+    return state.measure.visible;
+  };
+  await process(2);
+  machine.pressButton();
+  expect(await reach('START_PROCESS')).toBe(false);
+  set({ lidOpen: true });
+  expect(await reach('PAUSE_PROCESS')).toBe(true);
+  set({ lidOpen: false });
+  machine.pressButton();
+  expect(await reach('START_PROCESS')).toBe(false);
+});
+
 test('frames behind a cancelled calibration', async () => {
   const { ext, machine } = await connect();
   await ext.uploadCalibLaserGcode(3);

@@ -200,6 +200,12 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       showWorking(true);
       return;
     }
+    if (status === 'PAUSE_PROCESS' && state.mayBurn) {
+      // Behind an opened lid only its button goes on with the cross.
+      Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
+      showWorking(false);
+      return;
+    }
     const isFinished = status === 'FINISH_PROCESS';
     if (!isFinished && status !== 'CANCEL_PROCESS') return;
     if (isFinished || state.measure.status !== CalibMeasureStatus.FAIL) hideMeasure();
