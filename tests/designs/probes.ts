@@ -22,7 +22,7 @@ export const isInside = (shape: Shape, point: Point) => {
 /** Whether two colours meet near the place, or a shape ends there. Pixels need half a millimetre. */
 export const hasEdgeAt = (point: Point, shapes: readonly Shape[], reach = 0.5) =>
   shapes.some((shape) => {
-    const isOnLine = outlinesOf(shape)
+    const isOnLine = [...outlinesOf(shape), shape.cut ?? []]
       .flatMap(strokesOf)
       .some(({ from, to }) => distanceTo(point, from, to) < reach);
     const [x, y] = point;

@@ -5,6 +5,7 @@ import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
 import { applyDotScreen } from './effects/dot-screen';
 import { createCanvas } from './image-conversion';
+import { limitedSize } from './texture-size';
 
 /** Leaves what the picture's mask shows, in the picture's own coordinates. */
 export function clipToMask(context: CanvasRenderingContext2D, bitmap: BitmapDisplay): void {
@@ -39,10 +40,12 @@ function paintStored(
   const stored = bitmap.resourceScale;
   const isUpright = Math.abs(a) > Math.abs(b);
   const pixels = (length: number, scale: number) => Math.max(1, Math.ceil(length * Math.abs(scale) - SCRAP));
-  const { canvas, context } = createCanvas({
+  // An area may reach far beyond the picture.
+  const size = limitedSize({
     width: pixels(width, isUpright ? stored.x / a : stored.y / c),
     height: pixels(height, isUpright ? stored.y / d : stored.x / b),
   });
+  const { canvas, context } = createCanvas(size);
   // Whoever goes on painting finds neither the mask nor its place.
   context.save();
   context.scale(canvas.width / width, canvas.height / height);

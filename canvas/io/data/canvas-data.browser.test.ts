@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readPixels } from '../../displays/bitmap/image-conversion';
+import { getMaxImageSize } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
 
 let canvas: KCanvas;
@@ -148,6 +149,13 @@ test.each([
   expect(levelsOf(readPixels(surface))).toEqual(new Set([0, 255]));
   surface.getContext('2d')!.clearRect(0, 0, surface.width, surface.height);
   expect(levelsOf(readPixels(surface))).toEqual(new Set());
+});
+
+test('an area far beyond a photo gets no more pixels than a picture may have', async () => {
+  const photo = await addPicture();
+  const area = { x: 10, y: 10, width: 1e6, height: 10 };
+  const { oWidth, imgData } = await canvas.configDisplayBitMap({}, photo, area);
+  expect([oWidth, imgData!.length]).toEqual([getMaxImageSize(), 4 * getMaxImageSize()]);
 });
 
 test('a photo is part of the job while its copies are tried out', async () => {

@@ -37,10 +37,11 @@ export class EraserTool implements ImageProcessTool {
     return !!this.lastPoint;
   }
 
-  /** In pixels of the picture. */
-  private get width(): number {
+  /** In pixels of the picture, and how much higher than wide. */
+  private get brush() {
     const { picture, toolScale } = this.host;
-    return (this.size * toolScale) / matrixIn(picture, this.stage).a;
+    const { a, d } = matrixIn(picture, this.stage);
+    return { radius: (this.size * toolScale) / a, ratio: a / d };
   }
 
   start({ screen }: PointerInput): void {
@@ -75,7 +76,7 @@ export class EraserTool implements ImageProcessTool {
 
   private erase(controlPoint: Point, endPoint?: Point): void {
     const { picture, processController } = this.host;
-    const stroke = { radius: this.width, beginPoint: this.lastPoint!, controlPoint, endPoint };
+    const stroke = { ...this.brush, beginPoint: this.lastPoint!, controlPoint, endPoint };
     const area = processController.erasing({ ...stroke, isCurveTo: !!endPoint });
     if (endPoint) this.lastPoint = endPoint;
     if (area.width === 0 || area.height === 0 || picture.destroyed) return;

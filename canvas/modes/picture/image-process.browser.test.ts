@@ -269,6 +269,21 @@ test('what one sees of a turned and masked photo is edited', async () => {
   expect(pixelAt(150, 100)).toEqual([0, 0, 200, 255]);
 });
 
+test('a photo that is stretched along one side is edited as it is seen', async () => {
+  await open({}, { width: 400, height: 75 });
+  canvas.updateImageProcessTool('eraser', { size: 40 });
+  drag([200, 150]);
+  // Round, and so four times as high in pixels as wide.
+  expect([alphaAt(218, 150), alphaAt(222, 150)]).toEqual([0, 255]);
+  expect([alphaAt(200, 225), alphaAt(200, 235)]).toEqual([0, 255]);
+  canvas.updateImageProcessTool('cutter');
+  canvas.updateImageProcessRadio('1:1');
+  canvas.confirmImageProcessTool();
+  await settled();
+  await canvas.saveImageProcess();
+  expect(records()).toMatchObject([{ width: expect.closeTo(75, 0), height: expect.closeTo(75, 0) }]);
+});
+
 test('a turned photo is as large after an edit as before', async () => {
   await open({}, { x: 200, y: 200, width: 48, height: 36, angle: 90 });
   const size = () => {

@@ -137,12 +137,21 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     return applyMatrix(invertMatrix(worldMatrix(this.picture)), screen);
   }
 
-  /** Shows the picture as large as the work area allows, in its middle. */
+  /** In millimetres of the design. */
+  private get pixelSize(): Point {
+    const { width, height } = this.options.finalPosition;
+    return { x: width / this.startSize.width, y: height / this.startSize.height };
+  }
+
+  /** Shows the picture as large as the work area allows, in its middle, stretched as it is in the design. */
   updateCloneDisplayAttrs(): void {
     const { worldWidth, worldHeight } = this.context.view;
     const world = { x: 0, y: 0, width: worldWidth, height: worldHeight };
-    const { a, tx, ty } = fitRectMatrix({ x: 0, y: 0, ...this.startSize }, world);
-    this.picture.scale.set(a);
+    const { width, height } = this.startSize;
+    // Without the noise of its place.
+    const stretch = Number((this.pixelSize.y / this.pixelSize.x).toPrecision(4));
+    const { a, tx, ty } = fitRectMatrix({ x: 0, y: 0, width, height: height * stretch }, world);
+    this.picture.scale.set(a, a * stretch);
     this.picture.position.set(tx, ty);
   }
 
@@ -339,10 +348,7 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     try {
       const { width, height } = this.picture.surface;
       const { finalPosition, display, isBackground = false } = this.options;
-      const scale = {
-        x: finalPosition.width / this.startSize.width,
-        y: finalPosition.height / this.startSize.height,
-      };
+      const scale = this.pixelSize;
       const result = await createResult(this.picture.context, {
         display,
         isBackground,

@@ -13,6 +13,8 @@ export interface ClipCorners {
 /** One part of a brush's way, in pixels of the surface. The radius is the width of the brush. */
 export interface EraseStroke {
   radius: number;
+  /** Its height for its width: the surface may be shown stretched. */
+  ratio?: number;
   isCurveTo: boolean;
   beginPoint: Point;
   controlPoint?: Point;
@@ -64,7 +66,7 @@ export class ImageProcessController {
   }
 
   /** Answers where something may have changed. */
-  erasing({ radius, isCurveTo, beginPoint, controlPoint, endPoint }: EraseStroke): Rect {
+  erasing({ radius, ratio = 1, isCurveTo, beginPoint, controlPoint, endPoint }: EraseStroke): Rect {
     const { ctx } = this;
     const end = endPoint ?? beginPoint;
     const control = controlPoint ?? beginPoint;
@@ -77,9 +79,12 @@ export class ImageProcessController {
     ctx.moveTo(beginPoint.x, beginPoint.y);
     if (isCurveTo) ctx.quadraticCurveTo(control.x, control.y, end.x, end.y);
     else ctx.lineTo(beginPoint.x + DOT, beginPoint.y + DOT);
+    // The brush alone: the path is there already.
+    ctx.scale(1, ratio);
     ctx.stroke();
     ctx.restore();
-    return strokeBox(isCurveTo ? [beginPoint, control, end] : [beginPoint], radius / 2 + 2, this.canvas);
+    const reach = (radius / 2) * Math.max(1, ratio) + 2;
+    return strokeBox(isCurveTo ? [beginPoint, control, end] : [beginPoint], reach, this.canvas);
   }
 
   /**
