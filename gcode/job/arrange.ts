@@ -1,5 +1,6 @@
 import { isSafePathPart } from '@/common/ids';
 import { isRecord } from '@/common/records';
+import { isArea } from './bounds';
 import { withParts } from './component-parts';
 import type { MergeIds } from './merge-ids';
 import type { JobPlatform } from './platform';
@@ -101,7 +102,8 @@ export function mergeAndGroupData(
       if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.generateMergeId());
       params.merge_id = mergeIds.get(mergeIdKey);
     }
-    const key = params.gk ? `${params.gk}\n${Object.keys(params)}` : element.id;
+    // A group is prepared as its first member: an open shape would be burnt as an area, or an area as a mere line.
+    const key = params.gk ? `${params.gk}\n${Object.keys(params)}\n${isArea(element, params)}` : element.id;
     const group = groups.get(key);
     if (group) group.elementConfig.push(element);
     else

@@ -91,6 +91,15 @@ test.each([
     elements: [{ id: 'a', filename: 'a.svg', type: 'Vector', width: 30 }],
   },
   {
+    design: 'what is open stays a line beside areas with the same settings',
+    settings: { fillPlanning: 'group' },
+    items: [fill('a'), fill('b', { isFill: false }), fill('c')],
+    elements: [
+      { id: 'a', type: 'bitmap' },
+      { id: 'b', type: 'Vector' },
+    ],
+  },
+  {
     design: 'a closed path with kerf is never merged',
     items: [
       cut('a', { isClosePath: true }, { enableKerf: true }),
@@ -170,8 +179,8 @@ test.each([
     items: [photo('a', {}, { notResize: true })],
     elements: [{ width: 10, height: 10 }],
   },
-])('$design', async ({ items, elements }) => {
-  const manifest = await manifestOf(items);
+])('$design', async ({ items, elements, settings }) => {
+  const manifest = await manifestOf(items, settings);
   expect(manifest.elements).toMatchObject(elements);
 });
 
