@@ -151,6 +151,17 @@ test.each([
   },
 );
 
+test('aiming laser and measuring mode also end through the cloud while the LAN keeps silent', async () => {
+  const silent = () => new Promise(() => undefined);
+  const { ext } = create({ weakLaser: silent, closeMeasureDistanceMode: silent });
+  const requestByCloud = vi.fn(async () => ({}));
+  ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
+  const ended = Promise.all([ext.weakLaser(false), ext.stopMeasureDistance()]);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(requestByCloud).toHaveBeenCalledTimes(2);
+  await ended;
+});
+
 test('what a machine tells while the cloud is asked counts, not the copy of the cloud', async () => {
   const { ext } = create({
     getAllDeviceInfo: () => {

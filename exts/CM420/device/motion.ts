@@ -153,10 +153,11 @@ export class Motion {
 
   /** Without its measuring mode the machine has no distance. */
   async startMeasureDistance(): Promise<void> {
+    await settleCopies(this.ext);
     await this.ext.apis!.openMeasureDistanceMode!({ data: { enable: true } });
   }
   async stopMeasureDistance(): Promise<void> {
-    await this.ext.apis!.closeMeasureDistanceMode!({ data: { enable: false } });
+    await askByEveryRoad(this.ext, 'closeMeasureDistanceMode', { data: { enable: false } });
   }
   async doMeasureDistance(signal = this.ext.operation.signal): Promise<Measurement> {
     const send = () => this.ext.apis!.doMeasureDistance!({ data: {} });

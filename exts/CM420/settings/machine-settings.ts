@@ -1,12 +1,13 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { Cm420Apis } from '../api/requests';
 import type { PartExt } from '../device/cm420-ext';
 import type { Cm420Info } from '../device/cm420-info';
 
 /** What the machine keeps or switches when it is told. */
 export class MachineSettings {
-  constructor(private readonly ext: PartExt<'device'>) {}
+  constructor(private readonly ext: PartExt<'config' | 'connector' | 'device' | 'emit'>) {}
 
   /** What the machine takes is known from then on. */
   private async tell(name: keyof Cm420Apis, request: DeviceRequest, known: Cm420Info = {}): Promise<void> {
@@ -44,9 +45,10 @@ export class MachineSettings {
   setLaserHeadFan(enable: boolean): Promise<void> {
     return this.tell('setLaserHeadFan', { data: { enable } });
   }
-  /** Shows where the laser will burn. */
-  weakLaser(enable: boolean): Promise<void> {
-    return this.tell('weakLaser', { data: { enable } });
+  /** Shows where the laser will burn. It goes off also while the LAN is silent. */
+  async weakLaser(enable: boolean): Promise<void> {
+    const request = { data: { enable } };
+    await (enable ? this.tell('weakLaser', request) : askByEveryRoad(this.ext, 'weakLaser', request));
   }
   clearCleanTime(setZero = true): Promise<void> {
     return this.tell('clearCleanTime', { data: { setZero } });

@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 import { startLimit } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { readSwitch } from '../checks/developer-switches';
 import { type DoorStatus, type Peripherals, readDoors } from '../checks/peripherals';
 import { COOLING_MAX_DURATION_SEC } from '../model/limits';
@@ -54,6 +55,8 @@ export class HeadCooling extends HeadHeat {
       this.log.write('startCooling.blocked', { missingParts });
       return { ok: false, missingParts };
     }
+    // It would end this one.
+    await settleCopies(this.ext);
     if (isStopped()) return { ok: false };
     const { target } = this;
     const seconds = longestCooling();
@@ -83,7 +86,7 @@ export class HeadCooling extends HeadHeat {
 
   async stopCooling(): Promise<{ ok: boolean }> {
     try {
-      await this.orders.cancel(() => this.ext.apis!.stopHeadCooling({ data: {} }));
+      await this.orders.cancel(() => askByEveryRoad(this.ext, 'stopHeadCooling', { data: {} }));
     } catch (error) {
       this.log.write('stopCooling.failed', error);
       return { ok: false };

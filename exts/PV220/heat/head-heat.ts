@@ -9,8 +9,11 @@ import { HeatLog } from './heat-log';
 type HeatedPrinter = Pick<
   UvPrinter,
   | 'apis'
+  | 'config'
+  | 'connector'
   | 'device'
   | 'deviceInfo'
+  | 'emit'
   | 'reactiveData'
   | 'pauseProcessing'
   | 'processManager'

@@ -26,13 +26,16 @@ it.each([
   expect(uploadGcode).not.toHaveBeenCalled();
 });
 
-it('a head whose machine keeps silent in the LAN is stopped through the cloud', async () => {
-  const ext = createFakeLaser(undefined, { apis: { focusControl: () => new Promise(() => undefined) } });
+it('a head whose machine keeps silent in the LAN is stopped through the cloud, and its focus mode ended', async () => {
+  const silent = () => new Promise(() => undefined);
+  const ext = createFakeLaser(undefined, { apis: { focusControl: silent, modeSwitch: silent } });
   const requestByCloud = vi.fn(async () => ({}));
   Object.assign(ext, { connector: { isLocalConnected: true, isCloudConnected: true, requestByCloud } });
-  await ext.control.stopZ();
-  const request = expect.objectContaining({ data: { action: 'stop' } });
-  expect(requestByCloud).toHaveBeenCalledWith(expect.objectContaining({ name: 'focusControl' }), request);
+  await ext.control.endFocus();
+  expect(requestByCloud.mock.calls).toMatchObject([
+    [{ name: 'focusControl' }, { data: { action: 'stop' } }],
+    [{ name: 'modeSwitch' }, { data: { state: 'P_IDLE' } }],
+  ]);
 });
 
 it.each([

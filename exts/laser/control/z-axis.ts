@@ -6,7 +6,7 @@ import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
-import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
 import { fieldsOf } from '../reports/report-fields';
@@ -159,7 +159,10 @@ export class ZAxis {
 
   async changeMode(mode: string): Promise<void> {
     const { ext } = this;
-    await ext.apis!.modeSwitch!({ data: { state: mode } });
+    const request = { data: { state: mode } };
+    // In any other mode it refuses all work, also while the LAN is silent.
+    if (mode === 'P_IDLE') await askByEveryRoad(ext, 'modeSwitch', request);
+    else await ext.apis!.modeSwitch!(request);
     // A job or frame that has begun meanwhile goes on.
     if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: ext.config.workModes?.[mode] });
   }
@@ -174,6 +177,7 @@ export class ZAxis {
   /** Whoever has opened the lid to move his material has held the frame, and the machine moves nothing else meanwhile. */
   async whenMovable(run: MachineRun): Promise<void> {
     await run.turn!.comes(run.signal);
+    await settleCopies(this.ext);
     if (this.ext.delivery.isFrameHeld) await this.ext.frame.abandon();
   }
 

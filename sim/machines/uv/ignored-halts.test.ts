@@ -378,13 +378,15 @@ test('who stops a scan of the plate hears soon that the printer keeps silent', a
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
-test('warm heads are cooled through the cloud when the LAN keeps silent', async () => {
+test('warm heads are cooled, and their cooling ended, through the cloud when the LAN keeps silent', async () => {
   const { ext } = await printer.connect();
   await ext.startHeating(1, 40);
   leaveLan(ext, printer.machine);
   Object.assign(ext.connector!, { isLocalConnected: true });
   vi.spyOn(ext.apis!, 'startHeating').mockImplementation(keepSilent as never);
+  vi.spyOn(ext.apis!, 'stopHeadCooling').mockImplementation(keepSilent as never);
   await ext.stopHeating();
+  expect(await ext.stopHeadCooling()).toEqual({ ok: true });
 });
 
 test('heads that were warmed are cooled when the printer is left, also by an app that was started anew', async () => {
