@@ -20,6 +20,8 @@ export interface DeviceException {
   type?: string;
   /** Is told whichever machine is the current one, and shows ahead of the others. */
   important?: boolean;
+  /** Tells the user why his order is refused, which may be for another machine than the current one. */
+  isRefusal?: boolean;
   /** Of a flame: the graver, the higher. All levels are one alarm, which tells the gravest. */
   fireLevel?: number;
   canBeIgnored?: boolean;

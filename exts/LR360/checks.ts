@@ -1,5 +1,6 @@
 import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
 import { startKeys, uploadKeys } from '../laser/checks/device-checks';
+import { refuseWith } from '../laser/checks/device-rules';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { resolveCurrentCanvas } from '../laser/job/project-canvas';
 import { blueLaserAlarm } from './reports';
@@ -25,8 +26,7 @@ export const lr360Checker: LaserChecker = {
       ...device.rules,
       blueLaserAbnormality: {
         check: async (ext) => Boolean(ext.errorStatus.blueLaserAbnormality) && (await usesBlue(ext)),
-        handler: (ext) => ext.onReceiveError(blueLaserAlarm(ext)),
-        noNeedNativeToast: true,
+        ...refuseWith(blueLaserAlarm),
       },
     },
     configs: {

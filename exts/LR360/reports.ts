@@ -41,7 +41,9 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
       ELEMENT_ABNORMAL(ext, report) {
         if (!isBlue(report)) return undefined;
         ext.errorStatus.blueLaserAbnormality = true;
-        return ext.isInProcessing && ext.lightUsed.blue ? blueLaserAlarm(ext) : undefined;
+        // Behind a new start of the app nobody knows what the job needs.
+        const needsOther = Object.keys(ext.lightUsed).length > 0 && !ext.lightUsed.blue;
+        return ext.isInProcessing && !needsOther ? blueLaserAlarm(ext) : undefined;
       },
     },
   },

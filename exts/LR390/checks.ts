@@ -1,6 +1,7 @@
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { type LaserChecker, sabloMaxChecker } from '../laser/checks/checker';
 import { startKeys, uploadKeys } from '../laser/checks/device-checks';
+import { refuseWith } from '../laser/checks/device-rules';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { type UvLaserError, uvLaserErrors } from './alarms';
 
@@ -8,8 +9,7 @@ const { device, data } = sabloMaxChecker;
 
 const whileFlagged = (name: UvLaserError): CheckRule<SabloMaxDevice> => ({
   check: ({ errorStatus }) => Boolean(errorStatus[name]),
-  handler: (ext) => ext.onReceiveError(uvLaserErrors[name]),
-  noNeedNativeToast: true,
+  ...refuseWith(() => uvLaserErrors[name]),
 });
 
 /** Beside the checks of all lasers: no job while the UV laser is too hot or broken. */

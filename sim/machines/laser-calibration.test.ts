@@ -347,6 +347,17 @@ test('who leaves a calibration is not called to stop the job of another phone', 
   expect(tell).not.toHaveBeenCalled();
 });
 
+test('a phone that hears on waking of the lid and of what came behind it ends no job of another phone', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  for (const lidOpen of [true, false]) sablo.setSwitches({ lidOpen });
+  sablo.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.redBlueCalibration.engraving.state.value).toBe('none'));
+  await sleep(2000);
+  expect(sablo.job.phase).toBe('running');
+});
+
 test('after a lost link the next one restores the flame alarm', async () => {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');

@@ -88,6 +88,13 @@ test('of the alarms of a lost device only a flame stays; the others are read whe
   expect(manager.takeUnheard()).toEqual([{ code: 'LENS' }]);
 });
 
+test('what was told beside another device is not told again behind it', () => {
+  const manager = createManager();
+  for (const code of ['FAN', 'LENS']) manager.keepUnheard({ code });
+  manager.insertDeviceError({ code: 'FAN' });
+  expect(manager.takeUnheard()).toEqual([{ code: 'LENS' }]);
+});
+
 test('ignored codes and errors without a code are dropped', () => {
   const manager = createManager();
   manager.insertDeviceError({ code: '' });
@@ -146,6 +153,20 @@ test('alarms that a machine tells again and again, in turns, can be put away', (
       vi.advanceTimersByTime(400);
     }
     expect(manager.taps.isLate()).toBe(false);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('a tap that was meant for a risk of fire does not put away the fire', () => {
+  vi.useFakeTimers();
+  try {
+    const manager = createManager();
+    manager.insertDeviceError({ code: 'FIRE', fireLevel: 0 });
+    vi.advanceTimersByTime(5000);
+    expect(manager.taps.isLate()).toBe(false);
+    manager.insertDeviceError({ code: 'FIRE', fireLevel: 2, important: true });
+    expect(manager.taps.isLate()).toBe(true);
   } finally {
     vi.useRealTimers();
   }

@@ -63,6 +63,7 @@ export class DeviceErrorManager {
   insertDeviceError(error: DeviceException): void {
     if (!error.code || this.errorIgnoreList.includes(identityOf(error))) return;
     if (isFlame(error)) this.flameAt = Date.now();
+    this.unheard = this.unheard.filter((other) => !isSameAlarm(other, error));
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
@@ -83,7 +84,8 @@ export class DeviceErrorManager {
     const next = queued ? merge(queued, error) : error;
     const isAhead = (other: DeviceException) => Boolean(other.important && !next.important);
     this.errorModalList = [...others.filter(isAhead), next, ...others.filter((other) => !isAhead(other))];
-    this.updateUIState(queued !== undefined);
+    // A graver flame is to be read.
+    this.updateUIState(queued !== undefined && identityOf(queued) === identityOf(next));
   }
 
   // The queue.

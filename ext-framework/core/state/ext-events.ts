@@ -115,11 +115,11 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.logger.info('设备断连', instanceId, reason);
   }
 
-  /** Of a device that is not the host's current one only the important errors are told at once. */
+  /** Of a device that is not the host's current one only important errors and refusals are told at once. */
   onReceiveError(error: DeviceException): void {
     const { ext } = this;
     const { appContext, deviceInfo, instanceId } = ext;
-    if (!this.isCurrent && !error.important) {
+    if (!this.isCurrent && !error.important && !error.isRefusal) {
       this.logger.info('当前不是正在连接的设备，不展示异常信息', instanceId, appContext.instanceId);
       ext.deviceErrorManager.keepUnheard(error);
       return;

@@ -1,4 +1,5 @@
 import { shallowRef, watch } from 'vue';
+import { sleep } from '@/common/timing';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
@@ -15,6 +16,8 @@ import { warnOfLostMachine } from './warn-of-machine';
 export type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
+/** A phone that wakes hears all at once of what has come about since. */
+const NEWS_MS = 100;
 
 interface EngravingOptions {
   /** Where the phone keeps the program. */
@@ -177,6 +180,12 @@ export class Engraving {
 
   /** Marks that the machine has kept would go on behind the closed lid. */
   private async stopAtLid(): Promise<void> {
+    const { state, wish } = this;
+    if (state.value === 'armed') {
+      await sleep(NEWS_MS);
+      // Behind its closed lid the machine may have another phone's job by now.
+      if (!this.isUnderWay || this.wish !== wish) return;
+    }
     const { ext } = this;
     await this.cancel().catch((error) => ext.logError('calibration: stop', error));
     if (!this.isLeft) warnOfLostMachine(ext, LID_OPENED);

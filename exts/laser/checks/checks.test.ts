@@ -40,6 +40,15 @@ it.each<[string, LaserInfo, string, LaserInfo]>([
   expect(ext.deviceInfo).toMatchObject(answer);
 });
 
+it('what is broken is told to who starts a job, also on another machine than the current one', async () => {
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { instanceId: 'another' } });
+  ext.errorStatus.boardFan = true;
+  const show = vi.spyOn(ext.deviceErrorManager, 'insertDeviceError').mockReturnValue();
+  const started = withDeviceChecks('startProcess').run(ext, () => 'started');
+  await expect(started).rejects.toMatchObject({ key: 'boardFan' });
+  expect(show).toHaveBeenCalledWith(expect.objectContaining({ code: 'BOARD_FAN' }));
+});
+
 it('the safety key stands in for the lock, and forbids to fire without a job', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.deviceInfo = { UsbKeyLockStatus: false };

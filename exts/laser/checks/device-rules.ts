@@ -1,4 +1,5 @@
 import { closeAllNotifications, openNotification } from '@ovd/ui';
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
@@ -12,10 +13,13 @@ type Rule = CheckRule<SabloMaxDevice>;
 const MAX_JOB_SIZE = 3 * 1024 ** 3;
 
 /** The alarm tells the user, so the native side need not. */
-const alarm = (name: keyof ReturnType<typeof deviceErrorDescriptors>): Omit<Rule, 'check'> => ({
-  handler: (ext) => ext.onReceiveError(deviceErrorDescriptors(ext)[name]),
+export const refuseWith = (alarmOf: (ext: SabloMaxDevice) => DeviceException): Omit<Rule, 'check'> => ({
+  handler: (ext) => ext.onReceiveError({ ...alarmOf(ext), isRefusal: true }),
   noNeedNativeToast: true,
 });
+
+const alarm = (name: keyof ReturnType<typeof deviceErrorDescriptors>) =>
+  refuseWith((ext) => deviceErrorDescriptors(ext)[name]);
 
 const tell = (key: string) => (ext: SabloMaxDevice) => {
   ext.showMessage({ key, contentI18nKey: key, type: 'info' });

@@ -352,6 +352,18 @@ describe('alarms', () => {
     expect(await check(lr360, [])).toBe(false);
   });
 
+  it.each([
+    [[], true],
+    [['red'], false],
+    [['red', 'blue'], true],
+  ])('of the blue laser are told in a job with the lights %j: %s', (lights, isTold) => {
+    const lr360 = createFakeLaser(LR360Ext);
+    lr360.deviceInfo = { currentStatus: 'START_PROCESS' };
+    lr360.setTaskLightUsage(lights);
+    const report = { level: 'error', module: 'LASER_HEAD', type: 'ELEMENT_ABNORMAL', info: 'BLUE' };
+    expect(raisedBy(lr360, report) !== undefined).toBe(isTold);
+  });
+
   it.each(['red', 'blue'])('of the blue laser do not judge a %s job by the one before', async (light) => {
     const parameter = { customize: { processingLightSource: light } };
     const displays = [{ processingType: 'LINE', data: { LINE: { parameter } } }];
