@@ -1076,10 +1076,11 @@ describe('a cancelled upload', () => {
   });
 
   it.each([
-    [40, ['cancel'], 'done'],
+    // It may have been more.
+    [40, ['cancel', 'stop'], 'done'],
     [100, ['stop', 'stop'], 'done'],
   ])('of which the phone has sent %i per cent', async (progress, expected, outcome) => {
-    const { delivery, heard, hear, pass } = createMachine();
+    const { delivery, heard, hear, pass, report } = createMachine();
     let answer!: (value: unknown) => void;
     const upload = delivery.beginJob();
     const sent = settled(
@@ -1099,6 +1100,7 @@ describe('a cancelled upload', () => {
     answer({});
     expect(await cancelled).toBe(outcome);
     expect(await sent).toBe('the job was cancelled');
+    report('START_PROCESS', 'T1');
     expect(heard).toEqual(expected);
   });
 });

@@ -1,10 +1,9 @@
-import { singleFlight } from '@/common/timing';
-import { begunStages, burningStages } from '../../contract/job-stages';
+import { singleFlight, startLimit } from '@/common/timing';
+import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
-import { ReportWait } from '../../core/reports/report-wait';
 import { isAtWork } from './assert-still-free';
 import {
   isNotTaken,
@@ -22,7 +21,7 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
 const LAPSED = 'device.message.order_lapsed_asleep';
 /** So long a report may follow the answer. */
-const HELD_MS = 3000;
+const LATE_MS = 3000;
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -99,7 +98,7 @@ export class JobDelivery {
         if (!isNotTaken(error)) throw error;
         noteAnswer?.(false);
         if (upload.isNewest) takeBack();
-        this.endHeldJob(upload, taskId);
+        this.endFailedJob(upload, taskId);
         throw error;
       }
     });
@@ -112,28 +111,23 @@ export class JobDelivery {
   }
 
   /**
-   * The machine could not start the job at once, and would keep for its button what has failed. It may tell of that behind
-   * its answer.
+   * The machine may keep for its button what it could not start at once, and begin what the phone has broken off too late.
+   * It may tell of that behind the answer.
    */
-  private endHeldJob(upload: UploadAttempt, taskId: string): void {
-    const { ext } = this;
-    const wait = new ReportWait<void>({ limit: HELD_MS });
+  private endFailedJob(upload: UploadAttempt, taskId: string): void {
+    const { ext, line } = this;
+    // Whoever has cancelled it mostly stops the machine himself.
+    if (taskId === '' || (upload.isCancelled && line.isStopping)) return;
+    const unwanted = upload.isCancelled ? dueStages : ['BEFORE_START'];
     const look = () => {
-      const isHeld = upload.isNewest && this.isHeldForButton(taskId);
-      if (!isHeld && upload.isNewest) return;
-      wait.leave();
-      if (isHeld) this.refuse(taskId);
+      const isThere = taskId === this.taskAtWork && unwanted.includes(currentProcessingState(ext) ?? '');
+      if (!upload.isNewest || !isThere) return;
+      ext.off('UPDATE_DEVICE_INFO', look);
+      this.refuse(taskId);
     };
     ext.on('UPDATE_DEVICE_INFO', look);
-    wait.onOver(() => ext.off('UPDATE_DEVICE_INFO', look));
+    startLimit(LATE_MS, () => ext.off('UPDATE_DEVICE_INFO', look));
     look();
-    // Whoever has cancelled it stops the machine himself.
-    if (upload.isCancelled) wait.leave();
-  }
-
-  private isHeldForButton(taskId: string): boolean {
-    const isNamed = taskId !== '' && taskId === this.taskAtWork;
-    return isNamed && currentProcessingState(this.ext) === 'BEFORE_START';
   }
 
   orderFrame<T>(frame: Pick<UploadAttempt, 'signal'>, send: () => Promise<T>): Promise<T> {

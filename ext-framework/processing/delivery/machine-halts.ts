@@ -55,6 +55,10 @@ export class MachineHalts {
     this.tasks.forget();
   }
 
+  get isStopping(): boolean {
+    return this.halting.has('stop');
+  }
+
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
     if (halt === 'stop') this.stopping.add(kind);

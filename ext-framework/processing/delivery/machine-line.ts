@@ -65,7 +65,7 @@ export class MachineLine extends MachineHalts {
     // Whoever withdraws it mostly stops the machine himself, in the same breath.
     const onAbort = () =>
       queueMicrotask(() => {
-        if (!open.isWhole || this.halting.has('stop')) return;
+        if (!open.isWhole || this.isStopping) return;
         this.halt('stop', kind).catch((error) => {
           this.logger.error('stop', failureText(error));
           // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
@@ -85,7 +85,7 @@ export class MachineLine extends MachineHalts {
       open.settle(true);
       if (!signal.aborted) return answer;
       // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
-      if (!this.halting.has('stop') && this.newest.signal.aborted) this.tasks.refuse(open.work);
+      if (!this.isStopping && this.newest.signal.aborted) this.tasks.refuse(open.work);
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);
