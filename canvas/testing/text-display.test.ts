@@ -72,6 +72,7 @@ describe('a text', () => {
     ['a font size keeps the stretch', { style: { fontSize: 36 } }, 36, 1],
     ['no size at all is still one', { style: { fontSize: 0 } }, 0, 0],
     ['what is no number changes nothing', { style: { fontSize: NaN, letterSpacing: NaN } }, 72, 2],
+    ['nor does an empty field', { style: { fontSize: '', letterSpacing: null } }, 72, 2],
   ])('%s', (_name, patch, fontSize, scaleX) => {
     const text = show({ text: 'A', scale: { x: 2, y: 1 } });
     text.parseJSON(patch);

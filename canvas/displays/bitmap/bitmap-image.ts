@@ -24,6 +24,13 @@ export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDis
   context.drawImage(image, 0, 0, width, height);
 }
 
+/** Pixels a unit of the container: none of the stored ones gets lost, along neither side. */
+export function pictureScale(bitmap: BitmapDisplay, container: Container): number {
+  const { a, b, c, d } = matrixIn(bitmap, container);
+  const { x, y } = bitmap.resourceScale;
+  return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
+}
+
 /** More of a pixel makes one. Jobs count theirs so, too, and get as many as they want: none has to be mixed anew. */
 const SCRAP = 0.1;
 

@@ -51,7 +51,8 @@ const soundStyle = (style: Partial<TextStyle> = {}): Partial<TextStyle> =>
   Object.fromEntries(
     Object.entries(style).filter(
       ([key, value]) =>
-        typeof defaultTextStyle[key as keyof TextStyle] !== 'number' || Number.isFinite(Number(value)),
+        typeof defaultTextStyle[key as keyof TextStyle] !== 'number' ||
+        Number.isFinite(Number.parseFloat(String(value))),
     ),
   );
 

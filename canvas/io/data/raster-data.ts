@@ -1,10 +1,9 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { opaqueArea } from '../../core/opaque-area';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { paintStraight } from '../../displays/bitmap/bitmap-image';
+import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
 import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
-import { matrixIn } from '../../displays/transforms';
 import type { Rect } from '../../geometry/types';
 import { assertWhole } from '../output-displays';
 import { limitScale } from '../shots/object-shot';
@@ -19,18 +18,11 @@ function shapeScale({ width, height }: Rect): number {
   return width * height < FINE.area ? FINE.scale : COARSE_SCALE;
 }
 
-/** None of the stored pixels gets lost, along neither side. */
-export function pictureScale(bitmap: BitmapDisplay, { view }: CanvasContext): number {
-  const { a, b, c, d } = matrixIn(bitmap, view);
-  const { x, y } = bitmap.resourceScale;
-  return Math.max(x / Math.hypot(a, b), y / Math.hypot(c, d));
-}
-
 /** How many times finer than its pixels a coarse picture is painted that is turned: they would lose what they show. */
 const ACROSS_PIXELS = 3;
 
 function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
-  const own = pictureScale(bitmap, context);
+  const own = pictureScale(bitmap, context.view);
   // Dots are as fine as the pixels.
   if (bitmap.filterList.includes('dot')) return own;
   return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));

@@ -1,6 +1,7 @@
 import { getOutlineVectorData, type OutlineVectorData } from '../../commands/outline-vectors';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { pictureScale } from '../../displays/bitmap/bitmap-image';
 import { readPixels } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { createDisplayFn } from '../../displays/factory';
@@ -9,7 +10,6 @@ import type { PathData } from '../../geometry/path-data';
 import { traceAlpha } from '../../geometry/trace';
 import type { Point, Rect } from '../../geometry/types';
 import { DisplayType } from '../../vocab/display-types';
-import { pictureScale } from '../data/raster-data';
 import { limitScale } from '../shots/object-shot';
 import { shotsApi } from '../shots/shots-api';
 
@@ -94,7 +94,7 @@ export function outlineDataApi(context: CanvasContext) {
     async getSingleOutlineBitmapData({ bitmapDisplay }: { bitmapDisplay: BitmapDisplay }) {
       await bitmapDisplay.asyncRenderComputeTask();
       const displaysBounds = shots.getDisplaysBounds([bitmapDisplay]);
-      const bitmapScale = limitScale(displaysBounds, pictureScale(bitmapDisplay, context));
+      const bitmapScale = limitScale(displaysBounds, pictureScale(bitmapDisplay, view));
       const shot = await shots.getDisplaysShot([bitmapDisplay], displaysBounds, bitmapScale);
       return { displaysBounds, potracePath: trace(shot).toString(), bitmapScale };
     },

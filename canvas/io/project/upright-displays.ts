@@ -1,13 +1,13 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { pictureScale } from '../../displays/bitmap/bitmap-image';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn, setTransformFromMatrix } from '../../displays/transforms';
 import { matrixOf, matrixToArray, rotation, scaling, translation } from '../../geometry/matrix';
 import { degToRad } from '../../geometry/points';
 import { pointsRect, rectCorners } from '../../geometry/rects';
-import { pictureScale } from '../data/raster-data';
 import { generateSvgText } from '../svg/svg-generation';
 
 const log = createTaggedLogger('[canvas]');
@@ -38,7 +38,7 @@ function uprightPicture(context: CanvasContext, bitmap: BitmapDisplay, angle: nu
   const turned = matrixOf(
     matrixIn(bitmap, context.view),
     rotation(-degToRad(angle)),
-    scaling(pictureScale(bitmap, context)),
+    scaling(pictureScale(bitmap, context.view)),
   );
   const { width, height } = bitmap.getLocalBounds();
   const box = pointsRect(rectCorners({ x: 0, y: 0, width, height }, turned));

@@ -284,6 +284,12 @@ test('a photo that is stretched along one side is edited as it is seen', async (
   expect(records()).toMatchObject([{ width: expect.closeTo(75, 0), height: expect.closeTo(75, 0) }]);
 });
 
+test('a photo that is turned and squeezed keeps its pixels along both sides', async () => {
+  await open({}, { width: 200, height: 75, angle: 45 });
+  // Four a millimetre.
+  expect(pixels().width).toBeCloseTo((4 * (200 + 75)) / Math.SQRT2, -1);
+});
+
 test('a turned photo is as large after an edit as before', async () => {
   await open({}, { x: 200, y: 200, width: 48, height: 36, angle: 90 });
   const size = () => {

@@ -1,6 +1,6 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { paintStraight } from '../../displays/bitmap/bitmap-image';
+import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
 import { imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
@@ -34,8 +34,8 @@ export async function cloneImageProcessDisplay(
 function paintedPixels({ surface, view }: CanvasContext, display: Display): HTMLCanvasElement {
   if (!surface.renderer) throw new Error('There is nothing to paint the picture with');
   const { a, b } = matrixIn(display, view);
-  const stored = display instanceof BitmapDisplay ? display.resourceScale.x : 1;
-  const { canvas } = extractDisplayToCanvas(surface.renderer, display, { scale: stored / Math.hypot(a, b) });
+  const scale = display instanceof BitmapDisplay ? pictureScale(display, view) : 1 / Math.hypot(a, b);
+  const { canvas } = extractDisplayToCanvas(surface.renderer, display, { scale });
   // Its pixels will be read at every step.
   return imageToCanvas(canvas, imageSize(canvas));
 }
