@@ -14,7 +14,7 @@ import {
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
-import { assertGivenUp, assertLeftOff } from '../../printer-core/left-off';
+import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
@@ -173,7 +173,7 @@ export class FilmPrintProcessor {
       const tip = ext.getBusyTipsForAction('print') || 'device.pv210.occupied';
       raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
     }
-    const queue = await askQueue(ext);
+    const queue = await askQueue(ext, isStart ? LOOK_LIMIT_MS : undefined);
     if (!queue && isStart && !this.isNext(taskId)) refuseUntold();
     const current = queue?.tasks.find(isAtPrinter);
     if (current && current.id !== taskId) refuseBehind(ext, isStart ? current : undefined);

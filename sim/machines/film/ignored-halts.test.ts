@@ -68,12 +68,14 @@ test.each([
 test.each([
   ['printer', () => undefined],
   ['cloud', leaveLan],
-])('that a print has left off is also believed when the %s answers slowly', async (_, takeRoad) => {
+])('a print is held, goes on and is ended, also when the %s answers slowly', async (_, takeRoad) => {
   const { ext } = await startPrint();
   takeRoad(ext, machine);
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
   machine.setSwitches({ answerDelay: 3000 });
   await ext.processManager.pause();
+  await ext.processManager.start();
+  expect(machine.ways.phase!()).not.toBe('paused');
   await ext.processManager.cancel();
   expect(machine.ways.phase!()).toBe('idle');
 });
