@@ -118,8 +118,9 @@ export function importProject(
 ): void {
   const { events, history, scene } = context;
   endEdit(context, needRecord);
-  // Where a design is already, the project is added to it. So is a template, even if there is nothing yet.
+  // Where a design is already, the project is added to it.
   const isAdded = scene.query().length > 0;
+  // A template ends nothing, even on an empty canvas: a photo may still be on its way there.
   if (!isAdded && !needRecord && fromProjectInit) {
     scene.project = {};
     history.stack.clear();

@@ -79,7 +79,7 @@ async function replyByEveryRoad<T>(
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
-    // The next work has been ordered since.
+    // A stop that leaves only now would end the work that has been ordered since.
     if (onAsk && !copies.has(ext)) raiseCommonError(CommonError.BUSY);
     try {
       const answer = connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
