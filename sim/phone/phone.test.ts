@@ -78,6 +78,13 @@ describe('files', () => {
     await expect(page.call('xfile', 'read2String', '/AppData/missing')).rejects.toThrow('ENOENT');
   });
 
+  test('a temporary folder goes by the name that it was written by', async () => {
+    const { filePath } = await save({ type: 'temporary', path: '/pictures/1' }, 'x');
+    expect(existsSync(onDisk(filePath))).toBe(true);
+    await page.call('xfile', 'deleteDictory', 'temporary', '/pictures/');
+    expect(existsSync(onDisk(filePath))).toBe(false);
+  });
+
   test("a day's log grows until its cap", async () => {
     const query = { type: 'writeLog', path: 'dm_log/day.log', maxSize: '4', reWrite: 'false' };
     for (const line of ['a\n', 'b\n', 'c\n']) await save(query, line);

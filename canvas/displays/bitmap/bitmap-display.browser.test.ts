@@ -1,11 +1,13 @@
 import { autoDetectRenderer, Container, Rectangle } from 'pixi.js';
 import { beforeAll, expect, test, vi } from 'vitest';
+import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { loadPathGeometryKit } from '../../kit/path-kit';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { createDisplayFn } from '../all-displays';
 import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
+import { createCanvas, loadImage } from './image-conversion';
 
 beforeAll(loadPathGeometryKit);
 
@@ -161,6 +163,24 @@ test('the SVG of a picture shows its effects, and what the mask leaves', async (
   const shown = await load({ base64: String(attrs['xlink:href']) });
   expect(colorAt(shown, 5, 5)).toEqual([200, 0, 0, 255]);
 });
+
+test.each([40, 2000])(
+  'a photo of %i pixels whose file lacks its end is painted all the same',
+  async (side) => {
+    const renderer = await autoDetectRenderer({ preference: 'webgl' });
+    const { canvas: photo, context } = createCanvas({ width: side, height: side });
+    context.fillStyle = 'rgb(200, 0, 0)';
+    context.fillRect(0, 0, side, side);
+    const [head, content] = photo.toDataURL('image/jpeg').split(',');
+    const base64 = `${head},${btoa(atob(content!).slice(0, -2))}`;
+    const { result } = await loadBitmapDisplay({ source: await loadImage(base64) });
+    for (const bitmap of [await load({ base64 }), result]) {
+      const { canvas } = extractDisplayToCanvas(renderer, bitmap);
+      expect(canvas.getContext('2d')!.getImageData(5, 5, 1, 1).data[0]).toBeGreaterThan(190);
+    }
+    renderer.destroy();
+  },
+);
 
 test('a picture that cannot be read keeps its place and its record', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -37,7 +37,7 @@ import {
 } from './image-attributes';
 import { imageSize, loadImage, type Picture, toStoredPicture } from './image-conversion';
 import { ImageSource } from './image-source';
-import { prepareSmallCopy } from './picture-texture';
+import { preparePicture } from './picture-texture';
 
 const log = createTaggedLogger('[bitmap]');
 
@@ -164,10 +164,10 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     if (size) this.resize(size, scaleTo);
     this.ready = loadImage(address).then(
       async (image) => {
-        const small = await prepareSmallCopy(image);
+        const { picture, small } = await preparePicture(image);
         // A later picture has taken its place.
         if (this.destroyed || this.originBase64 !== address) return;
-        this.showPicture(image, size, { scaleTo, small });
+        this.showPicture(picture, size, { scaleTo, small });
       },
       (error) => {
         if (this.destroyed || this.originBase64 !== address) return;
@@ -179,7 +179,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   }
 
   private showPicture(
-    image: HTMLImageElement | HTMLCanvasElement,
+    image: Picture,
     size: Size = imageSize(image),
     { scaleTo, small }: { scaleTo?: Size; small?: Picture } = {},
   ): void {

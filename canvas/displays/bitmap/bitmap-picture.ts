@@ -15,7 +15,7 @@ import {
   type Picture,
   readPixels,
 } from './image-conversion';
-import { PictureTexture, prepareSmallCopy } from './picture-texture';
+import { PictureTexture, type PreparedPicture, preparePicture } from './picture-texture';
 import { limitedSize } from './texture-size';
 
 const log = createTaggedLogger('[bitmap]');
@@ -29,17 +29,11 @@ const QUIET_TIME = 150;
 /** All pixels of a photo take 48 MB: those of several at a time would end the page on a phone. */
 const exactRuns = new AsyncQueue();
 
-interface ShownPicture {
-  picture: Picture;
-  small?: Picture;
-}
-
 /** A file is decoded when it is looked at, and forgotten again by the browser. */
-async function openFile(file: Blob): Promise<ShownPicture | undefined> {
+async function openFile(file: Blob): Promise<PreparedPicture | undefined> {
   const address = URL.createObjectURL(file);
   try {
-    const picture = await loadImage(address);
-    return { picture, small: await prepareSmallCopy(picture) };
+    return await preparePicture(await loadImage(address));
   } catch (error) {
     log.warn('A picture with effects keeps all its pixels:', error);
     return undefined;
@@ -51,7 +45,7 @@ async function openFile(file: Blob): Promise<ShownPicture | undefined> {
 async function paintExactly(
   readImage: () => ImageData,
   operations: readonly ImageOperation[],
-): Promise<ShownPicture> {
+): Promise<PreparedPicture> {
   const { image, file } = await runEffectsAside(readImage, operations, { asFile: true });
   const opened = file && (await openFile(file));
   if (opened) return opened;
@@ -196,7 +190,7 @@ export class BitmapPicture {
     return this.liveCanvas!;
   }
 
-  private show({ picture, small }: ShownPicture): void {
+  private show({ picture, small }: PreparedPicture): void {
     this.shown = picture;
     this.texture.show(picture, small);
   }

@@ -3,7 +3,7 @@ import { AsyncQueue } from '@/common/queue';
 import { addRectToBounds, emptyBounds } from '../../geometry/rects';
 import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
-import { createCanvas, imageSize, type Picture } from './image-conversion';
+import { createCanvas, imageSize, imageToCanvas, type Picture } from './image-conversion';
 import { limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */
@@ -40,7 +40,7 @@ async function openAddress(address: string): Promise<Blob> {
 const smallCopies = new AsyncQueue();
 
 /** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
-export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
+async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
   const size = imageSize(image);
   if (!isLarge(size)) return undefined;
   const { width, height } = limitedSize(size, SMALL_SIDE);
@@ -58,6 +58,41 @@ export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBi
     );
   } catch {
     return undefined;
+  }
+}
+
+/** What a display shows of an image, with a small copy where one is needed. */
+export interface PreparedPicture {
+  picture: Picture;
+  small?: Picture;
+}
+
+export async function preparePicture(image: HTMLImageElement): Promise<PreparedPicture> {
+  const small = await prepareSmallCopy(image);
+  // There is none of a file that is cut off.
+  return { picture: small ? image : await paintIfCutOff(image), small };
+}
+
+/**
+ * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
+ * gets what the browser has read of it.
+ */
+export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
+  return (await canBeCopied(image)) ? image : imageToCanvas(image);
+}
+
+const JPEG_END = '\xff\xd9';
+
+async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
+  const { src, naturalWidth } = image;
+  try {
+    // To copy a single pixel, the browser reads the whole file once more.
+    if (src.startsWith('data:') && atob(src.slice(-8)).endsWith(JPEG_END)) return true;
+    (await createImageBitmap(image, 0, 0, 1, 1)).close();
+    return true;
+  } catch (error) {
+    // Older browsers can't copy any.
+    return (error as Error).name !== 'InvalidStateError' || naturalWidth === 0;
   }
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { BitmapSizeLimit } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
 import type { PrintImageOptions } from './print-image';
 
@@ -131,7 +132,11 @@ test('no print is made half of the old design, and half of one that is changed m
   await expect(print({ binaryImg })).rejects.toThrow('changed while it was read');
 });
 
-test('a picture brings its own white ink, except where something lies over it', async () => {
+test.each([
+  ['', undefined],
+  [' that is too large for the device', 10],
+])('a picture%s brings its own white ink, except where something lies over it', async (_, maxSize) => {
+  BitmapSizeLimit.maxSize = maxSize;
   const picture = document.createElement('canvas');
   Object.assign(picture, { width: 20, height: 10 });
   picture.getContext('2d')!.fillRect(0, 0, 20, 10);
@@ -143,6 +148,7 @@ test('a picture brings its own white ink, except where something lies over it', 
     { type: 'RECT', isFill: true, x: 42, y: 42, width: 4, height: 4 },
   ]);
   await bitmap!.asyncRenderComputeTask();
+  BitmapSizeLimit.maxSize = undefined;
   const { binaryCanvas } = await print({ binaryImg: { enabled: true, bitmapAreaType: 'spot-W1' } });
   expect(
     colorsOf(binaryCanvas!, [

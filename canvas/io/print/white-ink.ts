@@ -138,7 +138,7 @@ const wholeUnits = ({ x, y, width, height }: Rect): Rect => {
 
 interface ExtraChannel {
   name: string;
-  /** The address of its bytes, one for each stored pixel: 0 is full ink. */
+  /** The address of its bytes, one for each pixel: 0 is full ink. */
   data: string;
 }
 
@@ -155,9 +155,13 @@ export async function getExtraChannelsCanvas(
   const channel = channelsOf(bitmap).find(({ name }) => names.includes(name));
   if (!channel) return undefined;
   const ink = new Uint8Array(await (await fetch(channel.data)).arrayBuffer());
-  const box = bitmap.getLocalBounds();
-  const width = Math.round(box.width * bitmap.resourceScale.x);
-  const height = Math.round(box.height * bitmap.resourceScale.y);
+  const own = bitmap.getLocalBounds();
+  const { x, y } = bitmap.resourceScale;
+  // Of a picture that is too large for the device fewer pixels are stored, and its channels still have them all.
+  const isWhole = ink.length === own.width * own.height;
+  const [width, height] = isWhole
+    ? [own.width, own.height]
+    : [Math.round(own.width * x), Math.round(own.height * y)];
   if (ink.length < width * height)
     throw new Error(`The channel "${channel.name}" is smaller than its picture`);
   const image = new ImageData(width, height);

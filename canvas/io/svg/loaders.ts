@@ -1,5 +1,6 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { writeDataURL } from '../../displays/bitmap/image-conversion';
+import { paintIfCutOff } from '../../displays/bitmap/picture-texture';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {
@@ -18,7 +19,8 @@ export async function loadBitmapDisplay({
   height,
   ...record
 }: BitmapLoaderOptions): Promise<LoadedBitmap> {
-  const result = new BitmapDisplay(source, record, await writeDataURL(source, record));
+  const picture = source instanceof HTMLImageElement ? await paintIfCutOff(source) : source;
+  const result = new BitmapDisplay(picture, record, await writeDataURL(picture, record));
   if (width) result.width = width;
   if (height) result.height = height;
   return { result };

@@ -1,8 +1,9 @@
 import { uuid } from '@/common/ids';
 import { assertDone } from '@/common/whole-file';
+import type { DeviceInfo } from '../../contract/device-info';
 import type { FileHelper } from '../../contract/file-service';
+import { machineFolder } from '../files/machine-folder';
 
-const IMAGE_FOLDER = '/canvasSource/';
 const IMAGE_AREA = 'temporary';
 
 /** How the canvas is exported for a job. */
@@ -16,12 +17,43 @@ export const jobExportOptions = {
   pathOptions: { optimizePathInterpolation: true, keepCurve: true },
 } as const;
 
-/** Writes exported images to files, as they would fill the memory of the page. The last export's go first. */
-export function createImageExporter(files: FileHelper): (pixels: BodyInit) => Promise<string> {
-  const emptied = files.deleteDictory(IMAGE_AREA, IMAGE_FOLDER).catch(() => undefined);
+const OPAQUE = 255;
+
+/**
+ * Gives half transparent pixels the colour that they show on bare material. The phone's kit reads colours and transparency
+ * apart from each other: what it makes dots of would burn too dark, or not at all.
+ */
+function layOnWhite(pixels: Uint8ClampedArray): void {
+  for (let at = 0; at < pixels.length; at += 4) {
+    const alpha = pixels[at + 3]!;
+    if (alpha === OPAQUE) continue;
+    for (let channel = at; channel < at + 3; channel++) {
+      pixels[channel] = OPAQUE - ((OPAQUE - pixels[channel]!) * alpha) / OPAQUE;
+    }
+    if (alpha) pixels[at + 3] = OPAQUE;
+  }
+}
+
+interface Machine {
+  readonly id: string;
+  readonly deviceInfo: DeviceInfo;
+  readonly fileHelper: FileHelper;
+}
+
+/**
+ * Writes exported images to files, as they would fill the memory of the page. The machine's last ones go first, but not
+ * those of others, whose jobs may still be made of them.
+ */
+export function createImageExporter(
+  machine: Machine,
+): (pixels: Uint8ClampedArray<ArrayBuffer>) => Promise<string> {
+  const files = machine.fileHelper;
+  const folder = `/canvasSource-${machineFolder(machine).replace('/', '-')}/`;
+  const emptied = files.deleteDictory(IMAGE_AREA, folder).catch(() => undefined);
   return async (pixels) => {
+    layOnWhite(pixels);
     await emptied;
-    const { result, filePath } = await files.saveFileWithFetch(IMAGE_AREA, IMAGE_FOLDER + uuid(), pixels);
+    const { result, filePath } = await files.saveFileWithFetch(IMAGE_AREA, folder + uuid(), pixels);
     // A full phone keeps a part of them, which would be burnt as the whole picture.
     assertDone(result);
     return filePath;

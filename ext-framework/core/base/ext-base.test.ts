@@ -85,6 +85,26 @@ it('chooses the components of the process page by status', () => {
 
 it('fails for a picture of which a full phone has kept only a part', async () => {
   const saveFileWithFetch = async () => ({ result: false, filePath: '/part' });
-  const files = { deleteDictory: async () => true, saveFileWithFetch };
-  await expect(createImageExporter(files as never)('pixels')).rejects.toThrow('not written');
+  const fileHelper = { deleteDictory: async () => true, saveFileWithFetch };
+  const machine = { id: 'LR360', deviceInfo: {}, fileHelper } as never;
+  await expect(createImageExporter(machine)(new Uint8ClampedArray(4))).rejects.toThrow('not written');
+});
+
+it('keeps the pictures of a job that is still made while those of another machine are drawn', async () => {
+  const stored: string[] = [];
+  const fileHelper = {
+    deleteDictory: async (_: string, folder: string) => {
+      stored.splice(0, stored.length, ...stored.filter((path) => !path.startsWith(folder)));
+    },
+    saveFileWithFetch: async (_: string, filePath: string) => ({
+      result: stored.push(filePath) > 0,
+      filePath,
+    }),
+  };
+  const draw = (snCode: string) =>
+    createImageExporter({ id: 'LR360', deviceInfo: { snCode }, fileHelper } as never)(
+      new Uint8ClampedArray(4),
+    );
+  const paths = [await draw('A1'), await draw('A2'), await draw('A2')];
+  expect(stored).toEqual([paths[0], paths[2]]);
 });

@@ -3,7 +3,6 @@ import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { PackageUpdater } from '../../contract/app-context';
 import type { ProcessDefinition, ProcessingPageChoice } from '../../contract/definition';
 import type { DeviceApis } from '../../contract/device-api';
-import type { DeviceInfo } from '../../contract/device-info';
 import type { ElementDefaults } from '../../contract/ext';
 import type { WalkBorderParams } from '../../contract/ext-events';
 import { hostPage } from '../../contract/host-page';
@@ -60,7 +59,6 @@ export abstract class ExtBase extends ExtProjectBase {
   private packageUpdater?: PackageUpdater;
 
   // Known once the device part of the extension is there.
-  abstract deviceInfo: DeviceInfo;
   abstract apis: DeviceApis | null;
   abstract readonly instanceId: string;
   abstract readonly isScreenPrintLayerProcess: boolean;

@@ -2,6 +2,7 @@ import { formatTime } from '@/common/local-time';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { ExtAppContext } from '../../contract/app-context';
 import type { ExtDefinition, WorkArea } from '../../contract/definition';
+import type { DeviceInfo } from '../../contract/device-info';
 import { hostPage } from '../../contract/host-page';
 import type { ProcessMode } from '../../contract/processing';
 import type { ProjectCanvas, ProjectDataSource } from '../../contract/project-data';
@@ -9,7 +10,9 @@ import { createImageExporter, jobExportOptions } from './canvas-export';
 import { ExtContextBase } from './ext-context-base';
 
 /** The project that the extension works on: its canvas, its mode and the programs made from it. */
-export class ExtProjectBase extends ExtContextBase {
+export abstract class ExtProjectBase extends ExtContextBase {
+  /** Known once the device part of the extension is there. */
+  abstract deviceInfo: DeviceInfo;
   /** Set by the host when the extension becomes current. */
   dataSource?: ProjectDataSource | null = null;
   /** Of the current job. */
@@ -66,7 +69,7 @@ export class ExtProjectBase extends ExtContextBase {
   async getCanvasData(): Promise<Record<string, unknown>[]> {
     return this.canvas!.getCanvasData({
       ...jobExportOptions,
-      dataImageExport: createImageExporter(this.fileHelper),
+      dataImageExport: createImageExporter(this),
       ...this.getCanvasDataConfig(this.processingMode),
     });
   }

@@ -64,7 +64,7 @@ export class CheckProcessAbility {
   }
 
   configDataExportFunc() {
-    return createImageExporter(this.ext.fileHelper);
+    return createImageExporter(this.ext);
   }
 
   async checkDeviceLength(): Promise<ProcessCheckResult> {

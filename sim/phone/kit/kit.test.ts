@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { afterAll, expect, test } from 'vitest';
+import { createImageExporter } from '@/ext-framework/core/base/canvas-export';
 import type { GenerateContext } from '@/gcode/context';
+import { alphaResizer } from '@/gcode/job/bitmap-resize';
 import { Bounds } from '@/gcode/job/bounds';
 import { createDesign, type DesignItem } from '@/gcode/job/fake-platform';
 import { rectPathData } from '@/gcode/job/svg';
@@ -179,6 +181,35 @@ test.each(['Bayer', 'Floyd', 'Stucki', 'Atkinson', 'Jarvis', 'Sierra', 'random']
     const lengths = lengthsOf(job.strokes);
     expect(Object.keys(lengths)).toEqual(['500']);
     expect(lengths[500]! / (150 * 50)).toBeCloseTo(0.5, 1);
+  },
+);
+
+test.each(['grayscale', 'Floyd'])(
+  '%s: what a page draws half transparent is as dark as it shows, up to its edges',
+  async (bitmapMode) => {
+    const side = 90;
+    // Black at 40 per cent, and white. The rest shows nothing.
+    const rows = [[0, 0, 0, 102], [255, 255, 255, 255], []];
+    const pixels = new Uint8ClampedArray(side * side * 4);
+    for (let at = 0; at < side * side; at++) pixels.set(rows[Math.floor(at / side / (side / 3))]!, at * 4);
+    const saveFileWithFetch = async (_: string, path: string, content: Uint8Array) => {
+      await platform.files.write(path, content);
+      return { result: true, filePath: platform.files.fullPath(path) };
+    };
+    const fileHelper = { deleteDictory: async () => true, saveFileWithFetch };
+    const machine = { id: 'LR360', deviceInfo: {}, fileHelper } as never;
+    const extraPath = await createImageExporter(machine)(pixels);
+    const small = 35;
+    const size = { oWidth: side, oHeight: side, destWidth: small, destHeight: small };
+    const path = await alphaResizer(platform.zqm)({ bitmapMode, extraPath, ...size });
+    const { data } = await decodeGrey(await readFile(platform.files.onDisk(path)));
+    // Of a picture made of dots, only the dark ones are burnt.
+    const burnt = (level: number) => (bitmapMode === 'grayscale' ? 1 - level / 255 : Number(level < 128));
+    const darkness = (from: number, to: number) =>
+      [...data.subarray(from * small, to * small)].reduce((sum, level) => sum + burnt(level), 0) /
+      ((to - from) * small);
+    expect(darkness(0, 12)).toBeCloseTo(0.4, 1);
+    expect(darkness(12, small)).toBe(0);
   },
 );
 

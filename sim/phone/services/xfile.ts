@@ -90,7 +90,7 @@ export function xfile(phone: PhoneContext): NativeService {
     removeFileSync: remove,
     delete: remove,
     deleteDictory: ([area, path]: [string, string]) =>
-      remove([area === 'temporary' && !path.startsWith('/') ? `${TEMP_FOLDER}/${path}` : path]),
+      remove([area === 'temporary' && !path.startsWith(APP_FOLDER) ? `${TEMP_FOLDER}/${path}` : path]),
     emptyDirSync: async ([path]: [string]) => {
       await rm(files.onDisk(path), { recursive: true, force: true });
       await mkdir(files.onDisk(path), { recursive: true });

@@ -52,7 +52,11 @@ export function imageKit({ files }: PhoneContext): NativeService {
     },
     bitmap_dataToGray: async ([path, alphaPath]: [string, string]) => {
       const data = await readPixels(path);
-      if (alphaPath) await files.write(alphaPath, alphaOf(data));
+      if (alphaPath) {
+        await files.write(alphaPath, alphaOf(data));
+        // It counts where both are put together again.
+        for (let at = 3; at < data.length; at += 4) data[at] = WHITE;
+      }
       return write(`${path}_gray`, greyOf({ width: data.length / 4, height: 1, channels: 4, data }).data);
     },
     bitmap_resize: async ([path, width, height, destWidth, destHeight]: [
