@@ -780,6 +780,22 @@ test('its head does not leave the bed on the way to a frame', async () => {
   await ext.stopWalkBorder();
 });
 
+test.each<[string, (ext: InstanceType<typeof Ext>) => Promise<unknown>]>([
+  ['frame', (ext) => ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n')],
+  ['job', (ext) => ext.processManager.uploadGCode()],
+  ['photo of the bed', (ext) => ext.setBackGroundImg()],
+  ['photo from near', (ext) => ext.takeLocalPhoto()],
+])('nor does it move for a %s that the cloud alone could not bring', async (_, begin) => {
+  const { ext } = await connect();
+  leaveLan(ext, machine);
+  const commands: string[] = [];
+  const note = ({ path }: { path: string }) => commands.push(path);
+  machine.on('command', note);
+  onTestFinished(() => void machine.off('command', note));
+  await expect(begin(ext)).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(commands.filter((path) => path.includes('/control'))).toEqual([]);
+});
+
 test('nor does a head that has just been put in, and gets less far', async () => {
   const { ext } = await connect();
   switchTo({ module: HEADS.inkjet });

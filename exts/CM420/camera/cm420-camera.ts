@@ -8,7 +8,7 @@ import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
-import { refuse, requireProcessHead } from '../device/order-checks';
+import { assertInLan, refuse, requireProcessHead } from '../device/order-checks';
 import { throwIfCanceled } from '../device/user-operation';
 import { headOf } from '../heads';
 import {
@@ -83,6 +83,7 @@ export class Cm420Camera {
 
   async produceGlobalSrc(signal?: AbortSignal): Promise<void> {
     const { ext } = this;
+    assertInLan(ext);
     await ext.motion.gotoPosition(FAR_POSITION, { signal });
     throwIfCanceled(signal);
     await ext.settings.setFillLight('far', LIGHT.far);
@@ -224,6 +225,7 @@ export class Cm420Camera {
   /** Whatever happens, the machine neither measures nor shines on. */
   private whileSeeingNear<T>(work: (light: () => Promise<void>) => Promise<T>): Promise<T> {
     const { ext } = this;
+    assertInLan(ext);
     const { nearLight } = gavroStates(ext);
     return this.whileLoading(() =>
       whileMeasuring(ext, (run) => work(() => run.borrow(nearLight, LIGHT.near))),

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
@@ -56,6 +57,11 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
   if (!isMoving && !isHoming && ext.isFreeIn(state, options)) return;
   offerToEndMeasuring(ext, state);
   refuseBusy(ext);
+}
+
+/** The cloud brings neither programs nor photos: the head would move for nothing, and maybe with nobody there. */
+export function assertInLan(ext: Cm420Ext): void {
+  if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
 }
 
 /** Belongs into the order itself: since its checks it may have waited for a slow answer, or for a stop. */

@@ -16,7 +16,7 @@ import type { Cm420Apis } from '../api/requests';
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
-import { assertStillClosed } from '../device/order-checks';
+import { assertInLan, assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { isUnknownState, taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
@@ -161,6 +161,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
     await ext.tasks.noteHead(type ?? '');
+    assertInLan(ext);
     await this.goHomeBeforeUpload(signal);
     throwIfUploadCanceled(signal, '激光头归位后');
     const isPrint = isInkjetHead(type);

@@ -7,7 +7,7 @@ import { checker } from '../checks';
 import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { isInReach, type Point } from '../device/motion';
-import { checkIdle, refuse } from '../device/order-checks';
+import { assertInLan, checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 
 /** For less a machine may tell to be idle in the middle of a frame. */
@@ -107,6 +107,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     // The head does not move while the frame before is still being sent.
     await ext.delivery.settleLastStop('frame');
     frame.throwIfCancelled();
+    assertInLan(ext);
     const { signal } = frame;
     if (start) await ext.runs.move(() => ext.motion.gotoPosition({ ...start, z: 0 }, { signal }));
     else ext.logInfo('startWalkBorder: no start point', program.slice(0, 120));

@@ -169,14 +169,20 @@ export class FilmPrintProcessor {
     const task = await ext.taskController.checkTaskExtInstanceId(taskId);
     if (!task || !ext.taskController.isSelftTask(task.snCode)) raiseCommonError(CommonError.DISCONNECTED);
     if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-    if (isStart && !ext.isDeviceAvailable({ action: 'print' })) {
-      const tip = ext.getBusyTipsForAction('print') || 'device.pv210.occupied';
-      raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
-    }
+    if (isStart) this.assertAvailable();
     const queue = await askQueue(ext, isStart ? LOOK_LIMIT_MS : undefined);
     if (!queue && isStart && !this.isNext(taskId)) refuseUntold();
     const current = queue?.tasks.find(isAtPrinter);
     if (current && current.id !== taskId) refuseBehind(ext, isStart ? current : undefined);
+    // Somebody may have opened a lid while the printer was asked.
+    if (isStart) this.assertAvailable();
+  }
+
+  private assertAvailable(): void {
+    const { ext } = this;
+    if (ext.isDeviceAvailable({ action: 'print' })) return;
+    const tip = ext.getBusyTipsForAction('print') || 'device.pv210.occupied';
+    raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
   }
 
   /** Through the cloud the printer tells no queue, but by itself what becomes of its prints, while the phone is there. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { setNotificationRoutes } from '@/main/device-src-bridge/core/notifications';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import type { ProtocolConnector } from '../channel/protocol-connector';
@@ -122,6 +123,20 @@ describe('the connection', () => {
     expect(cloud.links).toHaveLength(2);
     await cloud.links[1]!.accept();
     expect(cloud.links[1]).toMatchObject({ config: { user: 'cleo' }, filters: ['t/user/down/cleo/+'] });
+  });
+
+  test('a late list of the last user does not hide the machines of the next', async () => {
+    const bound = [{ id: '7', isOnline: true }] as never[];
+    const getUserBindDevices = vi.fn(async () => bound);
+    const { account, cloud } = await startConnected({ getUserBindDevices });
+    getUserBindDevices.mockImplementationOnce(() => sleep(1000).then(() => []));
+    const late = account.queryDeviceOnline();
+    void account.changeUser();
+    await vi.advanceTimersByTimeAsync(0);
+    await cloud.links[1]!.accept();
+    await vi.advanceTimersByTimeAsync(1000);
+    await late;
+    expect([account.isDeviceBound('7'), account.getDeviceOnline('7')]).toEqual([true, true]);
   });
 });
 

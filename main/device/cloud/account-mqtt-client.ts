@@ -113,9 +113,12 @@ export class AccountMqttClient extends BrokerConnection {
 
   /** Tells whether the cloud gave its list. */
   async queryDeviceOnline(): Promise<boolean> {
+    const { userChanges } = this;
     const devices = await this.options.devices.getUserBindDevices();
-    if (devices) this.updateBindDeviceList(devices);
-    return devices !== undefined;
+    // A late list of the last user would hide the machines of the next.
+    if (!devices || userChanges !== this.userChanges) return false;
+    this.updateBindDeviceList(devices);
+    return true;
   }
 
   isFirmwareBlocked(deviceId: string): boolean {

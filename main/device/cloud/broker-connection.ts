@@ -36,7 +36,7 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
   private link: BrokerLink | undefined;
   private reconnectAttempt = 0;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
-  private userChanges = 0;
+  protected userChanges = 0;
 
   constructor(private readonly broker: BrokerConnectionOptions) {
     super();

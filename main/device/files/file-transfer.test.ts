@@ -93,6 +93,13 @@ test.each([
   await expect(download({ responseType: 'json' })).resolves.toEqual(expected);
 });
 
+test('a file also goes to a machine that names no sensible size of packets', async () => {
+  machine.packetSize = -1;
+  const file = someBytes(999);
+  await upload(new Blob([file]));
+  expect(Buffer.from(machine.uploaded!).equals(file)).toBe(true);
+});
+
 test('a damaged download fails, although the machine heard of a success', async () => {
   machine.file = someBytes(10);
   machine.answers['/v1/filetransfer/download'] = ({ data }) => {

@@ -125,7 +125,9 @@ export abstract class FileTransfer {
         const reply = await this.control[operation]!<TransferMetadata>({ data });
         this.logger.log(`${operation} result`, reply);
         if (this.aborted) return false;
-        this.metadata = { ...this.metadata, ...reply, packetsize: reply.packetsize || packetsize };
+        // Packets without bytes would never come to an end.
+        const isUsable = reply.packetsize >= 1;
+        this.metadata = { ...this.metadata, ...reply, packetsize: isUsable ? reply.packetsize : packetsize };
         break;
       } catch (error) {
         if (this.aborted) return false;

@@ -340,6 +340,22 @@ test('a print that waits behind that of another phone is not started, and the ca
   expect(await states()).toEqual(['WAIT_PRINT', 'WAIT_PRINT']);
 });
 
+test('a lid that is opened while the phone still asks for the queue keeps the print from its start', async () => {
+  onTestFinished(() => machine.setSwitches({ lidOpen: false }));
+  const ext = await startApp(MODEL);
+  await send(ext);
+  const startTask = vi.spyOn(ext.apis!, 'startTask');
+  const { getDeviceTasks } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+    const answer = await getDeviceTasks!(request);
+    machine.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapState).toContain(1));
+    return answer;
+  });
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(startTask).not.toHaveBeenCalled();
+});
+
 test('who is held up by a print that another phone has left waiting can end it, but not once it has begun', async () => {
   const [ext, other] = [await startApp(MODEL), await startApp(MODEL, { isOtherPhone: true })];
   const ask = vi.spyOn(ext.appContext.dialog, 'warning');
