@@ -1,4 +1,5 @@
 import { Color } from 'pixi.js';
+import { createCanvas } from '../../displays/bitmap/image-conversion';
 
 export interface CssColor {
   /** 24-bit RGB. */
@@ -29,13 +30,17 @@ function parse(text: string): CssColor | undefined {
   }
 }
 
-/** Computed colours of newer kinds come as `color(srgb r g b / a)`. */
+/** The kinds that the browser leaves in a colour space of their own, such as `color(display-p3 r g b / a)`. */
+const OTHER_SPACE = /^((?:color|(?:ok)?(?:lab|lch))\([^/]*)(?:\/(.*))?\)$/;
+
 function toRgb(text: string): string {
-  const found = /^color\(srgb ([^/]*)(?:\/(.*))?\)$/.exec(text);
-  if (!found) return text;
-  const channels = found[1]!.trim().split(/\s+/);
-  const values = channels.map((value) => Math.round(255 * Math.min(1, Math.max(0, Number(value) || 0))));
-  return `rgba(${values.join(', ')}, ${found[2]?.trim() ?? 1})`;
+  const [, solid, alpha = '1'] = OTHER_SPACE.exec(text) ?? [];
+  if (!solid) return text;
+  const { context } = createCanvas({ width: 1, height: 1 });
+  context.fillStyle = `${solid})`;
+  context.fillRect(0, 0, 1, 1);
+  const [red, green, blue] = context.getImageData(0, 0, 1, 1).data;
+  return `rgba(${red}, ${green}, ${blue}, ${alpha.trim()})`;
 }
 
 export function cssColorToNumber(text: string): number | undefined {

@@ -242,6 +242,7 @@ test.each([
   ],
   ['url(#p) red', { paintType: 'color', color: 0xff0000 }],
   ['url(https://else.where/#a) red', { paintType: 'color', color: 0xff0000 }],
+  ['color(display-p3 1 1 1 / .25)', { visible: true, color: 0xffffff, alpha: 0.25 }],
 ])('the paint %s', async (paint, fill) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect((await styleOf(`${GRADIENTS}<path ${BOX} fill="${paint}"/>`)).fill).toMatchObject(fill);

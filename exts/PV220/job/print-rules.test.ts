@@ -41,6 +41,12 @@ describe('the inks of an element', () => {
     expect(getSliceLayerNum({ ...plan, periodicInterval: 4 })).toBe(12);
     expect(getSliceLayerNum({ ...plan, periodicInterval: 4, insertFullColorLayer: true })).toBe(13);
   });
+
+  test('no white covers the colours of a raised print', () => {
+    const plan = planOf({ printType: 'RELIEF_PRINT', inkMode: 'WWC', printThickness: 0.2 });
+    const layers = slicedLayersOf(plan);
+    expect(layers.flatMap((layer) => inksOfSlices(layer, 4)).join('')).toBe('WWWWCWWWWCWC');
+  });
 });
 
 test.each([

@@ -20,13 +20,13 @@ export function slicedLayersOf(
   const layers: SlicedLayer[] = [];
   let isColourIn = false;
   for (const layer of inkLayers) {
-    if (isColourIn && layer.inkType === 'C') {
-      isColourIn = false;
-      if (!insertFullColorLayer) continue;
-    }
+    // Another layer in between would cover it.
+    const isPrinted = isColourIn && layer.inkType === 'C';
+    isColourIn = false;
+    if (isPrinted && !insertFullColorLayer) continue;
     const isRelief = isRaised && layer.repeatNum > 1 && (layer.inkType === 'W' || inkMode === 'V');
     const hasColour = isRelief && canHaveColour && layer.inkType === 'W';
-    isColourIn ||= hasColour;
+    isColourIn = hasColour;
     layers.push({ ...layer, isRelief, hasColour });
   }
   return layers;
