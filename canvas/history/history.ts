@@ -115,8 +115,8 @@ export class History implements CanvasHistory {
       layerData: copyData(scene.layerMap),
       ...own,
       mode: modes.curMode,
-      // A mode that is being left still records what it did.
-      subMode: own.subMode ?? modes.curSubEditModeName,
+      // A mode that is being left still records what it did. One with steps of its own can't be entered again by undo.
+      subMode: own.subMode ?? (this.guest ? undefined : modes.curSubEditModeName),
       groupData: copyData(scene.groupMap),
       zOrderImage: order.zOrderImage,
       effectData: { ...own.effectData, ...fills, ...options.effectData },

@@ -17,6 +17,7 @@ const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAGklEQVR42mNgYGBQZWDwAlIMpgyqptxepmIACz8Bn00xlcIAAAAASUVORK5CYII=';
 
 export const layered = (layerColor: string) => ({ layerTag: layerColor, layerColor });
+const TEXT: DisplayPatch = { text: 'HELLO', style: { fontFamily: 'Noto', fontSubfamily: 'Regular' } };
 export const START: DisplayPatch[] = [
   { type: 'RECT', id: 'rect', x: 10, y: 10, width: 60, height: 40, zOrder: 1, ...layered(LAYERS[0]!) },
   { type: 'CIRCLE', id: 'circle', x: 90, y: 20, width: 50, height: 50, zOrder: 2, ...layered(LAYERS[1]!) },
@@ -55,10 +56,9 @@ export const START: DisplayPatch[] = [
     ...layered(LAYERS[2]!),
   },
   {
+    ...TEXT,
     type: 'TEXT',
     id: 'text',
-    text: 'HELLO',
-    style: { fontFamily: 'Noto', fontSubfamily: 'Regular' },
     x: 20,
     y: 200,
     zOrder: 6,
@@ -104,8 +104,26 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
     driver.frame().move(...point());
     return driver;
   };
+  /** At a corner of the box around the selection. */
+  const pullHandle = () => {
+    if (canvas.selected.length === 0) return;
+    const { x, y } = one(canvas.transformer.worldBox.hull);
+    driver.press(x, y).move(...point());
+    driver.frame();
+  };
+  const disturb = (begin: () => void) => {
+    driver.with({ pointerType: 'touch' });
+    begin();
+    driver.with({ pointerId: 2 }).press(...point());
+    driver.move(...point()).frame();
+    driver.release().with({ pointerId: 1 }).release().with({ pointerType: 'mouse' });
+  };
   const someNode = () => one(canvas.getCurEditorPathInfo()?.points.flat() ?? [])?.position;
   let clipboard: { records: DisplayPatch[]; options: object } = { records: [], options: {} };
+  const copy = () => {
+    const options = { groupTags: canvas.getSelectedGroupTags(), pasteGroupMap: canvas.getPasteGroupMap() };
+    clipboard = { records: canvas.exportSelectedJSON().slice(0, 5), options };
+  };
   return {
     draw: () => {
       driver.tool(one(DRAWN));
@@ -121,13 +139,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       canvas.onEsc();
       driver.release();
     },
-    'drag, then a second finger': () => {
-      driver.with({ pointerType: 'touch' });
-      drag();
-      driver.with({ pointerId: 2 }).press(...point());
-      driver.move(...point()).frame();
-      driver.release().with({ pointerId: 1 }).release().with({ pointerType: 'mouse' });
-    },
+    'drag, then a second finger': () => disturb(drag),
     'drag, undone under way': () => {
       drag();
       canvas.undo();
@@ -178,10 +190,7 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       if (tag) canvas.editGroupById(tag, { visible: roll(2) === 0, enableTransform: roll(3) > 0 });
     },
 
-    copy: () => {
-      const options = { groupTags: canvas.getSelectedGroupTags(), pasteGroupMap: canvas.getPasteGroupMap() };
-      clipboard = { records: canvas.exportSelectedJSON().slice(0, 5), options };
-    },
+    copy,
     paste: () => {
       if (canvas.modeManager.curSubEditMode) canvas.onPaste(clipboard.records);
       else canvas.importCopyPasteData(clipboard.records, clipboard.options);
@@ -361,6 +370,60 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       const photo = driver.records().find(({ type }) => type === 'BITMAP');
       if (photo) canvas.selectSpecDisplays([photo.id]);
       one([canvas.selectedStartEditMaskAction, canvas.selectedReleaseMaskAction])();
+    },
+    'pull a handle': () => {
+      pullHandle();
+      driver.release();
+    },
+    'pull a handle, then a second finger': () => disturb(pullHandle),
+    'tap twice': () => {
+      const [x, y] = point();
+      driver.tap(x, y).tap(x, y);
+    },
+    'add a project': () => {
+      const project = canvas.exportCanvasProjectJSON();
+      const displays = project.displays.slice(0, 2);
+      const options = { createNewID: true, needRecord: roll(2) === 0, fromProjectInit: false };
+      canvas.importCanvasProjectJSON({ ...project, displays }, options);
+    },
+    'add a text': () =>
+      canvas.addTextToViewport(
+        { offsetX: 'center', offsetY: 'center' },
+        { ...TEXT, ...layered(one(LAYERS)) },
+      ),
+    'lock one': () => canvas.toggleLockStateByIds(someIds()),
+    rename: () => {
+      const tag = one(Object.keys(canvas.getGroupMap()));
+      if (tag && roll(2) === 0) canvas.editGroupById(tag, { groupName: `group ${roll(9)}` });
+      else canvas.updateDisplayEffect({ name: `name ${roll(9)}` }, someIds(), { needRecord: true });
+    },
+    'add what a match found': () => {
+      if (canvas.modeManager.curSubEditMode) return;
+      const records = canvas.exportSelectedJSON().slice(0, 2);
+      if (records.length > 0) canvas.addShapeMatchResult([records, records[0]!]);
+    },
+    'fit into a box': () => {
+      if (canvas.selected.length < 2) return;
+      canvas.fitObjsWithinBox({ container: one(['last', 'first']), separate: roll(2) === 0 });
+    },
+    'keep the ratio': () => canvas.updateLockAspectRatio(),
+    'select in the layer panel': () => {
+      const tag = one(Object.keys(canvas.getGroupMap()));
+      const [member] = canvas.getElementsByGroupTag(tag ?? '');
+      if (member && roll(2) === 0) canvas.selectSameGroup(member);
+      else canvas.updateSelectedByIds(someIds());
+    },
+    'select several': () => {
+      canvas.isMultiSelectMode = !canvas.isMultiSelectMode;
+    },
+    cut: () => {
+      if (canvas.modeManager.curSubEditMode) {
+        canvas.onCut();
+        canvas.modeManager.curSubEditMode.settle?.();
+        return;
+      }
+      copy();
+      canvas.removeElements('selected', true);
     },
     escape: () => canvas.onEsc(),
 

@@ -4,6 +4,7 @@ import { runLater, runNow, type Steps } from '../geometry/steps';
 import type { DisplayPatch } from '../vocab/display-json';
 import { createDice } from './dice';
 import { CanvasDriver } from './driver';
+import { createPageSteps } from './random-page-steps';
 import { createSteps, LAYERS, layered, START } from './random-steps';
 
 /** All that undo has to bring back. */
@@ -138,7 +139,10 @@ function* randomUser(
   canvas.updateDisplayConfig(layered(LAYERS[0]!));
   driver.load(START);
   const roll = createDice(seed);
-  const possible = Object.entries(createSteps(driver, roll));
+  const possible = Object.entries({
+    ...createSteps(driver, roll),
+    ...(waitForPictures && createPageSteps(driver, roll)),
+  });
   const done: string[] = [];
   const states = new WeakMap<OperationRecord, { state: State; step: number }>();
   const fail = (faults: string[]) => {
@@ -171,10 +175,12 @@ function* randomUser(
   for (let count = 1; count <= steps; count++) {
     const [name, run] = possible[roll(possible.length)]!;
     done.push(name);
+    let result: unknown;
     attempt(() => {
-      run();
+      result = run();
       driver.frame();
     });
+    if (result instanceof Promise) yield result.catch((error: Error) => fail([String(error.stack)]));
     check();
     if (canvas.modeManager.curSubEditMode && roll(3) === 0) {
       done.push('save');
@@ -192,7 +198,7 @@ function* randomUser(
   }
 
   done.push('undo all');
-  canvas.onEsc();
+  canvas.finishCurMode();
   while (canvas.canUndo) {
     canvas.undo();
     check();

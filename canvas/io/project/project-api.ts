@@ -7,7 +7,7 @@ import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays'
 import type { Display } from '../../displays/display';
 import { createDisplayFn } from '../../displays/factory';
 import type { Point } from '../../geometry/types';
-import { createGroup } from '../../selection/groups';
+import { createGroupByZOrder } from '../../selection/groups';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 import { isComposed, releasedRecords } from '../output-displays';
@@ -74,10 +74,17 @@ export function projectApi(context: CanvasContext) {
       placeOption: PlaceOptions & { onCreateNewId?(newId: string, oldId: string): void };
     }) {
       const { onCreateNewId, needRecord } = placeOption;
+      if (!canvasData.displays?.length) return [];
       const own = { createNewID: true, onCreateNewId, ignoreUpdateZOrder: true, needRecord: false };
+      // It is grouped and placed as the selection, which an edit keeps to itself.
+      modes.finishCurMode();
       return changes.run({ type: 'add', needRecord }, () => {
         const records = importRecords(context, canvasData.displays, own);
-        createGroup(context, selection.displays);
+        const { displays } = selection;
+        // On top: whatever the template's own order says, the design must not cover it.
+        const tag = createGroupByZOrder(context, displays);
+        scene.renumber();
+        selection.select(displays, [tag]);
         placeDisplay(context, placeOption);
         return records;
       });

@@ -1,7 +1,7 @@
 import { copyData } from '@/common/plain-data';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
-import { byOrder } from '../../core/display-order';
+import { byOrder, topOrder } from '../../core/display-order';
 import { endEdit } from '../../core/end-edit';
 import { readFinishedDesign } from '../../core/finished-design';
 import type { GroupMap, LayerMap } from '../../core/tables';
@@ -117,7 +117,7 @@ export function importProject(
   }: ProjectImportOptions = {},
 ): void {
   const { events, history, scene } = context;
-  endEdit(context, needRecord);
+  endEdit(context, true);
   // Where a design is already, the project is added to it.
   const isAdded = scene.query().length > 0;
   // A template ends nothing, even on an empty canvas: a photo may still be on its way there.
@@ -137,6 +137,10 @@ export function importProject(
   const groups = { createNewGroupTag: isAdded, groupTags: Object.keys(groupMap), groupMap };
   if (Array.isArray(displays)) {
     for (const record of displays) if (record?.filterList_V2) joinFilters(record);
+    // On top of that design.
+    const top = topOrder(scene.query());
+    for (const entry of isAdded ? [...displays, ...Object.values(groupMap)] : [])
+      if (entry) entry.zOrder = top + (entry.zOrder ?? 0);
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
     const places = { ...groups, autoSelected: false, ignoreUpdateZOrder: true };
     importRecords(context, displays, { ...notice, ...places, createNewID, needRecord: isStep });

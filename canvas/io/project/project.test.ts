@@ -75,8 +75,47 @@ test('a project that is added to a design leaves its layers, groups and processe
   canvas.importCanvasProjectJSON(copy, { createNewID: true });
   expect(canvas.exportCanvasProjectJSON()).toMatchObject({ layerData, groupData, extendInfo });
   expect(Object.keys(canvas.groupMap), 'the copies are a group of their own').toHaveLength(2);
+  const fromTop = canvas.exportCanvasJSON().map(({ id, sourceId }) => sourceId ?? id);
+  expect(fromTop).toEqual(['path', 'star', 'rect', 'path', 'star', 'rect']);
+  expect(canvas.exportCanvasJSON()[3]!.id, 'the copies are on top').toBe('path');
+  expect(canvas.exportCanvasJSONTree().map(({ zOrder }) => zOrder)).toEqual([6, 3]);
   canvas.undo();
   expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
+});
+
+test('what was being drawn when a project was added outlasts its undo', () => {
+  const driver = open(DESIGN);
+  const { canvas } = driver;
+  const copy = canvas.exportCanvasProjectJSON();
+  driver.tool('PEN').tap(10, 100).tap(60, 100).tap(60, 150);
+  canvas.importCanvasProjectJSON(copy, { createNewID: true });
+  expect(canvas.exportCanvasJSON()).toHaveLength(7);
+  canvas.undo();
+  expect(canvas.exportCanvasJSON()).toHaveLength(4);
+});
+
+test.each(['nothing', 'a path'])(
+  'a template comes as a group on top of the design while %s is edited',
+  (edited) => {
+    const { canvas } = open(DESIGN);
+    if (edited === 'a path') canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'path' });
+    const placeOption = { offsetX: 200 };
+    canvas.importCanvasJSONAsTemplate({ canvasData: { displays: DESIGN.slice(0, 2) }, placeOption });
+    const [star, rect, ...old] = canvas.exportCanvasJSON();
+    expect([star, rect].map((record) => record!.sourceId)).toEqual(['star', 'rect']);
+    expect(old.map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
+    expect(rect).toMatchObject({ x: 200, groupTag: star!.groupTag });
+    expect(canvas.selectedGroupTags).toEqual([star!.groupTag]);
+  },
+);
+
+test('an empty template changes nothing', () => {
+  const { canvas } = open(DESIGN);
+  canvas.selectAll();
+  const before = canvas.exportCanvasJSON();
+  canvas.importCanvasJSONAsTemplate({ canvasData: { displays: [] }, placeOption: { offsetX: 200 } });
+  expect(canvas.exportCanvasJSON()).toEqual(before);
+  expect(canvas.canUndo).toBe(false);
 });
 
 test('the parts of a component become displays of their own, and undo makes it one again', () => {

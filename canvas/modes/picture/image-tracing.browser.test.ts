@@ -55,3 +55,14 @@ test('what was traced in a smaller copy of a narrow picture is as long as that',
   canvas.saveImageTracing();
   expect(canvas.getDisplaysBounds('selected').height).toBeCloseTo(10);
 });
+
+test('undo does not lead back into a preview during which something else was changed', async () => {
+  const picture = canvas.selected[0]!;
+  await canvas.setImageTracingMode();
+  canvas.toggleLockStateByIds([picture.id]);
+  canvas.closeImageTracing();
+  canvas.toggleLockStateByIds([picture.id]);
+  canvas.undo();
+  expect(canvas.modeManager.curSubEditModeName).toBeUndefined();
+  expect(canvas.canUndo).toBe(true);
+});
