@@ -81,18 +81,30 @@ export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageE
   return (await canBeCopied(image)) ? image : imageToCanvas(image);
 }
 
-const JPEG_END = '\xff\xd9';
+/** How whole JPEG and PNG files end. */
+const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
+
+/** Nothing where they can't be read: the host may have released the file. */
+async function lastBytes(address: string): Promise<string> {
+  try {
+    if (address.startsWith('data:')) return atob(address.slice(-8));
+    if (!address.startsWith('blob:')) return '';
+    const end = (await openAddress(address)).slice(-4);
+    return String.fromCharCode(...new Uint8Array(await end.arrayBuffer()));
+  } catch {
+    return '';
+  }
+}
 
 async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
-  const { src, naturalWidth } = image;
+  // To copy a single pixel, the browser reads the whole file once more.
+  if (FILE_END.test(await lastBytes(image.src))) return true;
   try {
-    // To copy a single pixel, the browser reads the whole file once more.
-    if (src.startsWith('data:') && atob(src.slice(-8)).endsWith(JPEG_END)) return true;
     (await createImageBitmap(image, 0, 0, 1, 1)).close();
     return true;
   } catch (error) {
     // Older browsers can't copy any.
-    return (error as Error).name !== 'InvalidStateError' || naturalWidth === 0;
+    return (error as Error).name !== 'InvalidStateError' || image.naturalWidth === 0;
   }
 }
 

@@ -54,7 +54,7 @@ export function imageKit({ files }: PhoneContext): NativeService {
       const data = await readPixels(path);
       if (alphaPath) {
         await files.write(alphaPath, alphaOf(data));
-        // It counts where both are put together again.
+        // The transparency counts later, where both files are put together again.
         for (let at = 3; at < data.length; at += 4) data[at] = WHITE;
       }
       return write(`${path}_gray`, greyOf({ width: data.length / 4, height: 1, channels: 4, data }).data);
