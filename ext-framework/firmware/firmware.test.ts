@@ -405,18 +405,26 @@ describe('an update', () => {
     expect(made.machine.updateFirmwareBurn).toHaveBeenCalled();
   });
 
-  test('lets a job that was started meanwhile go on', async () => {
+  test.each([
+    ['new', true],
+    ['old', false],
+  ])('lets a job that was started meanwhile go on, with %s firmware', async (_, useNewProtocol) => {
     offered = [mainPackage()];
+    const updateFirmwareBurn = vi.fn();
     const made: ReturnType<typeof createMachine> = createMachine({
       apis: {
-        updateFirmware: async () => {
+        updateFirmwareBurn,
+        updateFirmware: async ({ signal }: DeviceRequest) => {
           made.ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+          (signal as AbortSignal).throwIfAborted();
+          // The old one burns by itself what has come whole.
+          if (!useNewProtocol) updateFirmwareBurn();
         },
       },
     });
-    made.ext.connected = true;
+    Object.assign(made.ext, { connected: true, useNewProtocol });
     expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
-    expect(made.machine.updateFirmwareBurn).not.toHaveBeenCalled();
+    expect(updateFirmwareBurn).not.toHaveBeenCalled();
   });
 
   test('whose download stands still ends, and so does one that loses the machine', async () => {

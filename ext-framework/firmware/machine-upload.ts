@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { createAbortHandle } from '@/common/abort-handle';
 import { createRestartableTimeout, withTimeout } from '@/common/timing';
 import { abortOnDisconnect } from '../core/base/abort-on-disconnect';
@@ -12,7 +13,7 @@ const LOST_STALL_MS = 10_000;
 
 /** Sends a machine its own firmware, and settles when it has it: false when it has not said so. */
 export async function uploadToMachine(
-  ext: Pick<DeviceExtBase, 'apis' | 'deviceInfo' | 'useNewProtocol' | 'logError'>,
+  ext: Pick<DeviceExtBase, 'apis' | 'deviceInfo' | 'isInProcessing' | 'useNewProtocol' | 'logError'>,
   data: Blob,
   onLoaded: (bytes: number) => void,
   limitMs = UPLOAD_MS,
@@ -25,6 +26,14 @@ export async function uploadToMachine(
   }, LOST_STALL_MS);
   const link = abortOnDisconnect(ext);
   link.signal.addEventListener('abort', () => lostStall.start());
+  // Old firmware burns at once what is whole, and its restart would end a job that somebody has begun meanwhile.
+  const stopWatching = watch(
+    () => !ext.useNewProtocol && ext.isInProcessing,
+    (isAtWork) => {
+      if (isAtWork && sent < data.size) cancel();
+    },
+    { immediate: true, flush: 'sync' },
+  );
   const onUploadProgress = ({ loaded = 0 }: { loaded?: number }) => {
     stall.start(true);
     if (link.signal.aborted) lostStall.start(true);
@@ -44,6 +53,7 @@ export async function uploadToMachine(
     ext.logError('fm:burn 无应答，转版本比对定成败', error);
     return false;
   } finally {
+    stopWatching();
     link.dispose();
     lostStall.stop();
     stall.stop();
