@@ -1,3 +1,4 @@
+import { readdirSync, readFileSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
@@ -15,6 +16,21 @@ const common = {
   setupFiles: ['./tests/setup.ts'],
 };
 
+const IN_BROWSER = ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'];
+
+const replacesModules = (file: string) =>
+  file.endsWith('.test.ts') && /\bvi\.(mock|doMock|resetModules)\(/.test(readFileSync(file, 'utf8'));
+
+/** Files that can't share their modules: they start machines, or have modules replaced. */
+const ALONE = [
+  '{sim,tests}/**/*.test.ts',
+  ...['ext-framework', 'exts', 'main'].flatMap((layer) =>
+    readdirSync(layer, { recursive: true, encoding: 'utf8' })
+      .map((file) => `${layer}/${file}`)
+      .filter(replacesModules),
+  ),
+];
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -30,7 +46,20 @@ export default defineConfig({
           ...common,
           name: 'unit',
           include: ['**/*.test.ts'],
-          exclude: ['node_modules', 'dist', '**/*.browser.test.ts', '**/*.app.test.ts'],
+          exclude: [...IN_BROWSER, ...ALONE],
+          environment: 'node',
+          // Most of their time would go into importing the same modules again.
+          isolate: false,
+          setupFiles: [...common.setupFiles, './tests/leave-nothing.ts'],
+        },
+      },
+      {
+        extends: './vite.config.ts',
+        test: {
+          ...common,
+          name: 'sim',
+          include: ALONE,
+          exclude: IN_BROWSER,
           environment: 'node',
         },
       },

@@ -13,7 +13,7 @@ const { values, positionals } = parseArgs({
 });
 
 const files = positionals.map((name) => `tests/stops/${name}.test.ts`);
-const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'unit', ...files], {
+const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'sim', ...files], {
   stdio: ['ignore', 'inherit', 'inherit'],
   env: { ...process.env, STOPS: positionals.join('|'), STOP_WORKS: values.works },
 });

@@ -17,7 +17,7 @@ const { values, positionals } = parseArgs({
 });
 const { seed, steps, count = steps ? '1' : '100' } = values;
 
-const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'unit', 'tests/walks'], {
+const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'sim', 'tests/walks'], {
   stdio: ['ignore', 'inherit', 'inherit'],
   env: {
     ...process.env,

@@ -1,0 +1,27 @@
+import { afterAll, vi } from 'vitest';
+
+/*
+ * Files that share their modules leave nothing behind for the next one: no mock, no false clock, and no timer whose end
+ * would find itself among other tests.
+ */
+const { setTimeout, setInterval } = globalThis;
+const armed = new Set<NodeJS.Timeout>();
+
+const follow = <F extends (...args: never[]) => NodeJS.Timeout>(arm: F): F => {
+  const followed = (...args: Parameters<F>) => {
+    const timer = arm(...args);
+    armed.add(timer);
+    return timer;
+  };
+  return Object.assign(followed, arm) as unknown as F;
+};
+
+Object.assign(globalThis, { setTimeout: follow(setTimeout), setInterval: follow(setInterval) });
+
+afterAll(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+  for (const timer of armed) clearTimeout(timer);
+  Object.assign(globalThis, { setTimeout, setInterval });
+});
