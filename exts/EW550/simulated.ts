@@ -1,17 +1,18 @@
 import { MACHINES_PORT } from '@/sim/machines/control-server';
 import type { Machine } from '@/sim/machines/machine';
-import { machineInfo } from '@/sim/machines/operations';
+import { leaveOff, machineInfo } from '@/sim/machines/operations';
 import { createCalibration } from '@/sim/machines/press/calibration';
 import { createFont } from '@/sim/machines/press/font';
 import { createMaterials } from '@/sim/machines/press/materials';
 import { createUpgrade } from '@/sim/machines/press/upgrade';
-import { command } from '@/sim/machines/request';
+import { command, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
 import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Status } from './work-status';
 
-/** From its sign-in at the cloud to its first reports. */
+/** From its sign-in at the cloud to its first reports, and until it takes orders. */
 const BACK_MS = 300;
+const BOOT_MS = 1500;
 
 function pressWays(machine: Machine): MachineWays {
   const switches = {
@@ -27,6 +28,10 @@ function pressWays(machine: Machine): MachineWays {
     machine.notice('PRESS', 'STATUS', status);
   };
   const rest = () => setStatus({ workStatus: switches.pressing ? 'P_WORKING' : 'P_IDLE' });
+  /** It takes nothing new then, whatever it is asked. */
+  function assertFree(): void {
+    if (status.workStatus !== 'P_IDLE') throw new MachineRefusal(503, `the press is at ${status.workStatus}`);
+  }
   const tellInfo = () => machine.notice('MACHINE_INFO', 'VALUE_CHANGE', machineInfo(machine));
   const materials = createMaterials(machine);
   const tellMaterials = () => machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', materials.read());
@@ -36,10 +41,13 @@ function pressWays(machine: Machine): MachineWays {
   );
   const calibration = createCalibration({
     switches,
-    isFree: () => status.workStatus === 'P_IDLE' || status.workStatus === 'P_TESTING',
+    state: () => status.workStatus,
+    leaveOff: (end) => leaveOff(machine, end),
     tell: (step) => machine.notice('VACUUM_DISTANCE', 'STEP', step),
     setTesting: (isTesting) => (isTesting ? setStatus({ workStatus: 'P_TESTING' }) : rest()),
   });
+
+  let booting: NodeJS.Timeout | undefined;
 
   const describe = () =>
     structuredClone({
@@ -78,7 +86,9 @@ function pressWays(machine: Machine): MachineWays {
       if (name === 'power') {
         calibration.abort();
         upgrade.abort();
-        rest();
+        clearTimeout(booting);
+        setStatus({ workStatus: 'P_BOOT' });
+        if (machine.switches.power) booting = setTimeout(rest, BOOT_MS);
       }
       if (name === 'power' || name === 'cloud') setTimeout(tellAll, BACK_MS);
       if (name !== 'overheated') return;
@@ -102,12 +112,16 @@ function pressWays(machine: Machine): MachineWays {
         }),
         'POST /device/configs': () => materials.read(),
         'PUT /device/configs': command((_, { data: { fontSeq, ...write } }) => {
+          assertFree();
           font.check(fontSeq);
           materials.write(write);
           tellMaterials();
           return {};
         }),
-        'POST /update/firmware': command((_, { data }) => upgrade.start(data.url)),
+        'POST /update/firmware': command((_, { data }) => {
+          if (status.workStatus !== 'P_UPGRADE') assertFree();
+          upgrade.start(data.url);
+        }),
         'POST /device/vacuum-distance-calibration': command((_, { data }) => calibration.take(data)),
         'POST /device/log': () => {
           const room = machine.address.replace(/\d+$/, '1');
@@ -115,6 +129,7 @@ function pressWays(machine: Machine): MachineWays {
           return { info: { url } };
         },
         'POST /device/reset-factory': command(() => {
+          assertFree();
           Object.assign(machine.configs, materials.initial());
           font.reset();
           tellMaterials();

@@ -259,7 +259,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
       if (name === 'otherPhonePrints' && switches.otherPhonePrints) queue.createElsewhere();
       if (switches[name] === true && switchedAlarms[name]) machine.report(switchedAlarms[name]);
       // What keeps it from a print also holds the one that it is at.
-      if (queue.isPrinting && blockingState('print')) queue.pause();
+      if (queue.isPrinting && blockingState('print')) queue.hold();
       tell();
     },
     calls: {

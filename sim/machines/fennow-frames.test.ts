@@ -148,6 +148,17 @@ test('a frame that was on its way as the machine came back to the LAN goes round
   await vi.waitFor(() => expect(rounds.mock.calls.length).toBeGreaterThan(1));
 });
 
+test('a frame whose answer is lost fails soon: until then no stop is confirmed', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(startFastClock());
+  const { distort } = machine;
+  onTestFinished(() => void Object.assign(machine, { distort }));
+  machine.distort = (name, answer) => (name.includes('upload/config') ? new Promise(() => {}) : answer);
+  const start = Date.now();
+  await expect(ext.frame.start(FRAME)).rejects.toThrow('it may still start');
+  expect(Date.now() - start).toBeLessThan(60_000);
+});
+
 test('a frame that the machine refuses fails', async () => {
   const { ext, set } = await connect();
   set({ refuses: true });

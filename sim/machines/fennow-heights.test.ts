@@ -5,6 +5,7 @@ import { processGuards } from '@/exts/FennowMax/checks/guards';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import type { FakePlatform } from '@/gcode/job/fake-platform';
+import { startFastClock } from './fast-clock';
 import { connect, FRAME } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { loseWork } from './join-extension';
@@ -413,6 +414,16 @@ describe('the calibration', () => {
     await burn();
     await flow.leave();
     expect(machine.job.phase).toBe('idle');
+
+    await burn();
+    const endFastClock = startFastClock();
+    vi.spyOn(phone.ext.apis!, 'cancelPrint').mockImplementationOnce(async () => {
+      await sleep(6000);
+      throw { code: 503, msg: 'busy' };
+    });
+    await flow.leave();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    endFastClock();
 
     await burn();
     const told = vi.spyOn(phone.ext, 'emitError');

@@ -532,6 +532,8 @@ test('moves no head and takes no marks under the job of another phone', async ()
   machine.on('command', hear);
   await expect(ext.moveGoTo({ x: 50, y: 50 })).rejects.toThrow();
   await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  // Its sheet may have been open since before that job.
+  await calibLaserFlow(ext).cancel();
   expect(hear).not.toHaveBeenCalled();
 });
 

@@ -335,6 +335,18 @@ test.each<[string, (ext: SabloMaxDevice) => unknown, string]>([
   await ext.redBlueCalibration.clearCalibration();
 });
 
+test('marks that burn end behind their user, though the machine is too busy for that at first', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  sablo.setSwitches({ refuses: true });
+  leaveWithPage(ext);
+  await sleep(1000);
+  sablo.setSwitches({ refuses: false });
+  await vi.waitFor(() => expect(sablo.job.phase).toBe('idle'));
+});
+
 test('who leaves a calibration is not called to stop the job of another phone', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();

@@ -9,7 +9,7 @@ import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { decodePng } from '../phone/kit/png';
-import { startFastClock } from './fast-clock';
+import { sleepPhone, startFastClock } from './fast-clock';
 import { leaveLan } from './join-extension';
 import { createLaserOnPhone, createPhone, joinLaser } from './laser-phone';
 import type { MachineRequest } from './request';
@@ -411,6 +411,20 @@ test('offsets that one phone has cleared to align the lights are missing in no j
   await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
 });
 
+test('a phone that comes back to an alignment it was cut off from gives no offsets to the marks of another phone', async () => {
+  const { ext: first, lose, attach } = await connect(sablo, SabloMaxExt as never);
+  await first.redBlueCalibration.resetToReady();
+  lose();
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  await attach();
+  await vi.waitFor(() => expect(sablo.configs).toMatchObject(ALIGNED));
+  await ext.redBlueCalibration.startEngraving();
+  expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
+  await ext.redBlueCalibration.clearCalibration();
+  await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
+});
+
 test('a job whose offsets another phone clears while it is sent is not burnt beside its place', async () => {
   const other = await connect(sablo, SabloMaxExt as never);
   const { ext } = await connect(sablo, SabloMaxExt as never);
@@ -520,23 +534,29 @@ test('the measuring of the height ends with its calibration', async () => {
   await measured;
 });
 
-test('no blue light traces its cross behind a cancel for which the phone still wrote the program', async () => {
-  const machine = machineOf('LR390-CLASS-1');
-  const { ext } = await connect(machine, Lr390Ext as never);
-  const { redBlueCalibrationV2: service } = ext as unknown as Lr390Ext;
-  let write = (_: string) => {};
-  const written = new Promise<string>((resolve) => {
-    write = resolve;
-  });
-  vi.spyOn(service, 'ensureWalkBorderGcode').mockReturnValue(written);
-  const photo = service.takeBluePassThroughPhoto().catch((error) => error);
-  await vi.waitFor(() => expect(service.ensureWalkBorderGcode).toHaveBeenCalled());
-  await service.clear();
-  const order = vi.spyOn(ext.apis!, 'uploadWalkBorder' as never);
-  write('G0X110Y98\nG1X112Y98S10\n');
-  expect(await photo).toMatchObject({ code: expect.anything() });
-  expect(order).not.toHaveBeenCalled();
-});
+test.each<[string, (service: Lr390Ext['redBlueCalibrationV2']) => unknown, object]>([
+  ['a cancel', (service) => service.clear(), { code: expect.anything() }],
+  ['a sleep', () => sleepPhone(45), { message: expect.stringContaining('asleep') }],
+])(
+  'no blue light traces its cross behind %s in which the phone still wrote the program',
+  async (_, end, told) => {
+    const machine = machineOf('LR390-CLASS-1');
+    const { ext } = await connect(machine, Lr390Ext as never);
+    const { redBlueCalibrationV2: service } = ext as unknown as Lr390Ext;
+    let write = (_: string) => {};
+    const written = new Promise<string>((resolve) => {
+      write = resolve;
+    });
+    vi.spyOn(service, 'ensureWalkBorderGcode').mockReturnValue(written);
+    const photo = service.takeBluePassThroughPhoto().catch((error) => error);
+    await vi.waitFor(() => expect(service.ensureWalkBorderGcode).toHaveBeenCalled());
+    await end(service);
+    const order = vi.spyOn(ext.apis!, 'uploadWalkBorder' as never);
+    write('G0X110Y98\nG1X112Y98S10\n');
+    expect(await photo).toMatchObject(told);
+    expect(order).not.toHaveBeenCalled();
+  },
+);
 
 test('the light that a step was left with goes out, and no head stops that moves since', async () => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
@@ -575,6 +595,20 @@ test('a calibration leaves the flame alarm on that another phone has switched on
   expect(sablo.configs.flameAlarm).toBe(false);
   await ext.redBlueCalibration.clearCalibration();
   expect(sablo.configs.flameAlarm).toBe(true);
+});
+
+test('a laser that still tells its former settings gets its offsets and its flame alarm back', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const before = pickFields(sablo.configs, SETTINGS);
+  onTestFinished(() => sablo.setSwitches({ settingsDelay: 0 }));
+  sablo.setSwitches({ settingsDelay: 700 });
+  for (const _ of ['once', 'and once more']) {
+    await ext.redBlueCalibration.resetToReady();
+    await ext.redBlueCalibration.startEngraving();
+    expect(sablo.configs.flameAlarm).toBe(false);
+    await ext.redBlueCalibration.clearCalibration();
+    expect(pickFields(sablo.configs, SETTINGS)).toEqual(before);
+  }
 });
 
 test('a focus whose phone is gone can be ended by another one that it keeps from its job', async () => {
@@ -938,13 +972,14 @@ test('who leaves a machine whose link was lost in a frame hears of no stop that 
   expect(tell).not.toHaveBeenCalled();
 });
 
-test('a frame ends with its user, though the machine is too busy for that at first', async () => {
+test.each([1, 4])('a frame ends with its user, though the machine refuses that %i times', async (times) => {
   const { ext, machine } = await connect(machineOf('LR360'), LR360Ext);
   await ext.frame.start('G0X1Y1\nG1X2Y2S10');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
-  vi.spyOn(ext.apis!, 'stopWalkBorder').mockRejectedValueOnce({ code: 503, msg: 'busy' });
-  await ext.endFrameAndRuns();
-  expect(machine.job.phase).toBe('idle');
+  const stop = vi.spyOn(ext.apis!, 'stopWalkBorder');
+  for (let refusal = 0; refusal < times; refusal++) stop.mockRejectedValueOnce({ code: 503, msg: 'busy' });
+  void ext.endFrameAndRuns();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
 test('a frame that a machine begins late ends, though its user has left just then', async () => {

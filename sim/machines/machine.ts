@@ -47,6 +47,8 @@ const initialSwitches = {
   orderDelay: 0,
   /** How late it holds or ends the job that it burns, though it answers at once. */
   haltDelay: 0,
+  /** How long it still tells the former settings behind a change. */
+  settingsDelay: 0,
   /** How long it takes over each piece of a file. */
   transferDelay: 0,
   /** The maker has published a newer firmware for it. */
@@ -115,6 +117,8 @@ export class Machine extends EventEmitter<{
   burnt: BurntJob | undefined;
   /** Those that last, since it was switched on. Whoever connects asks for them. */
   alarms: Report[] = [];
+  /** The settings that were replaced, and until when it still tells them. */
+  readonly former = new Map<string, { value: unknown; until: number }>();
   /** Counts the losses of power, with each of which it forgets what it was about to do. */
   outages = 0;
   /** A job that the loss of power has broken off, and how long it had worked. */

@@ -64,14 +64,21 @@ export function progress({ job }: Machine) {
 }
 
 /** The asked ones of the values that the machine has. */
-export function readConfigs({ configs }: Machine, keys: string[] = Object.keys(configs)) {
-  return Object.fromEntries(keys.filter((key) => key in configs).map((key) => [key, configs[key]]));
+export function readConfigs(machine: Machine, keys: string[] = Object.keys(machine.configs)) {
+  const { configs, former, switches } = machine;
+  const tell = (key: string) => {
+    const old = switches.settingsDelay ? former.get(key) : undefined;
+    return old && Date.now() < old.until ? old.value : configs[key];
+  };
+  return Object.fromEntries(keys.filter((key) => key in configs).map((key) => [key, tell(key)]));
 }
 
 /** A machine takes all values, and keeps those that it has. */
 export function writeConfigs(machine: Machine, values: unknown): void {
   if (!isRecord(values)) throw new MachineRefusal(400, 'no values');
   const kept = Object.fromEntries(Object.entries(values).filter(([name]) => name in machine.configs));
+  const until = Date.now() + machine.switches.settingsDelay;
+  for (const name of Object.keys(kept)) machine.former.set(name, { value: machine.configs[name], until });
   Object.assign(machine.configs, kept);
   machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', kept);
 }
@@ -189,9 +196,16 @@ export function pauseJob(machine: Machine): void {
   halt(machine, 'pause');
 }
 
-export function halt({ job, switches }: Machine, how: 'pause' | 'stop'): void {
-  if (switches.haltDelay && job.phase === 'running') setTimeout(() => job[how](), switches.haltDelay);
+export function halt(machine: Machine, how: 'pause' | 'stop'): void {
+  const { job } = machine;
+  if (job.phase === 'running') leaveOff(machine, () => job[how]());
   else job[how]();
+}
+
+/** It may say yes at once, and end what it is at first. */
+export function leaveOff({ switches }: Machine, rest: () => void): void {
+  if (switches.haltDelay) setTimeout(rest, switches.haltDelay);
+  else rest();
 }
 
 function assertFree({ job, firmware, isInMode, mode }: Machine): void {

@@ -9,7 +9,7 @@ import { startPhone } from '../harness/phone';
 import { atLaser } from './at-machine';
 import type { MachineUnderTest } from './machines';
 import { installPageSide, type OrderName, type OwnTap, type Road } from './page-side';
-import { links, type Moment, type Row, SPEED, stagesOf } from './rows';
+import { changes, type Link, links, type Moment, type Row, SPEED, stagesOf } from './rows';
 
 /** Short texts pass for paths. */
 const FRAME = `G90\nG0X10Y10S40F60000\n${'G1X60Y10\nG1X60Y40\nG1X10Y40\nG1X10Y10\n'.repeat(3)}`;
@@ -29,8 +29,11 @@ const PROJECT: PrintDesign = {
 const PATIENCE_MS = 12_000;
 /** Longer than an order is late. */
 const LATE_MS = 1600;
+/** So long a printer may still start up, and take nothing. */
+const STARTUP_MS = 3000;
 
 const good: Partial<MachineSwitches> = {
+  power: true,
   lan: true,
   cloud: true,
   refuses: false,
@@ -59,7 +62,8 @@ export async function startBench({
   isLocalOnly,
   at = atLaser,
   design = PROJECT,
-  takesUpLate,
+  takesUpLate = false,
+  keepsWaiting,
   frameStage,
   startsByItself,
 }: MachineUnderTest) {
@@ -89,6 +93,16 @@ export async function startBench({
   const turn = async (switches: Partial<MachineSwitches>) => {
     machine.setSwitches(switches);
     await machine.ready;
+  };
+  let changing = Promise.resolve();
+  const turnLink = async (link: Link) => {
+    await turn(links[link]);
+    changing = (async () => {
+      for (const [after, switches] of changes[link] ?? []) {
+        await sleep(after);
+        await turn(switches);
+      }
+    })();
   };
   const screen = () => page.evaluate(() => pageSide.screen());
   const dueStages = () => (hand.isFraming && frameStage ? [frameStage] : stagesOf[hand.phase]);
@@ -124,7 +138,7 @@ export async function startBench({
     };
     const end = () => page.evaluate(() => pageSide.orderEnd());
     const act = async (): Promise<string> => {
-      await turn(links[link]);
+      await turnLink(link);
       if (tap === 'others stop') await hand.stop();
       if (tap === 'others work') await giveOthersJob();
       if (tap === 'others stop') return 'done';
@@ -176,7 +190,8 @@ export async function startBench({
         throw new MomentMissed(`the order ${how} ahead of "${moment}"`);
       }),
     ]);
-    await turn({ transferDelay: 0, ...links[link] });
+    await turn({ transferDelay: 0 });
+    await turnLink(link);
     if (tap === 'others work') await giveOthersJob();
     const own = tap === 'others work' || tap === 'others stop' ? 'cancel upload' : tap;
     return page.evaluate(([by, it]) => pageSide.release(by, it), [road(own), own] as const);
@@ -212,12 +227,19 @@ export async function startBench({
       await sleep(isLate ? LATE_MS : 0);
       await until(isAtRest, `the machine at rest, for the tap ${ended}`);
     }
+    await changing;
+    if (changes[row.link] && !/refused/.test(ended))
+      await until(
+        keepsWaiting ? isHarmless : isAtRest,
+        `the machine at rest behind the changes, for the tap ${ended}`,
+      );
     await until(isTruth, `the truth on the screen, for the tap ${ended}`).catch(async ({ message }) => {
       throw new Error(`${message}: ${(await screen()).stage} while the machine is ${hand.phase}`);
     });
   }
 
   async function reset(): Promise<void> {
+    await changing;
     await turn(good);
     await hand.stop();
     const isBack = async () => {
@@ -245,6 +267,7 @@ export async function startBench({
       await check(row, await tapAt(row));
     } catch (error) {
       if (!(error instanceof MomentMissed) || triesLeft === 0) throw error;
+      if (changes[row.link]) await sleep(STARTUP_MS);
       await tryRow(row, triesLeft - 1);
     }
   };

@@ -35,6 +35,8 @@ export interface MachineUnderTest {
   frameStage?: string;
   /** Also behind a confirmed cancel it may have the job for a moment, of which nothing is made then. */
   takesUpLate?: boolean;
+  /** A job that waits there stays when its cancel has failed, since it begins only when somebody starts it. */
+  keepsWaiting?: boolean;
   /** Moments that its jobs don't have, and a page that it doesn't have. */
   lacks?: readonly (Moment | 'page')[];
   steps: Partial<Record<Moment, Step>>;
@@ -91,6 +93,7 @@ const film: MachineUnderTest = {
   calls: filmCalls,
   at: atFilmPrinter,
   takesUpLate: true,
+  keepsWaiting: true,
   design: garmentDesign({ frameWidth: 356, frameHeight: 460, whiteInkLayer: 'fill' }),
   lacks: ['packing', 'half transferred', 'finishing', 'frame ordered', 'framing'],
   steps: {

@@ -11,8 +11,27 @@ export const links = {
   silent: { silent: true },
   down: { lan: false, cloud: false },
   'only in the cloud': { lan: false },
+  'changing roads': { lan: false },
+  'silent at first': { silent: true },
+  'refusing at first': { refuses: true },
+  restarting: {},
 } as const satisfies Record<string, Partial<MachineSwitches>>;
 export type Link = keyof typeof links;
+
+/** What becomes of it meanwhile, each after so many milliseconds of the machine. */
+export const changes: Partial<Record<Link, readonly [after: number, Partial<MachineSwitches>][]>> = {
+  'changing roads': [
+    [250, { lan: true, cloud: false }],
+    [400, { lan: false, cloud: true }],
+    [400, { lan: true }],
+  ],
+  'silent at first': [[250, { silent: false }]],
+  'refusing at first': [[100, { refuses: false }]],
+  restarting: [
+    [20, { power: false }],
+    [600, { power: true }],
+  ],
+};
 
 /** The page's clock against the machines'. */
 export const SPEED = 10;

@@ -13,6 +13,8 @@ export interface Borrowed<T = unknown> {
    * given back.
    */
   current?(): T | undefined | Promise<T | undefined>;
+  /** A setting: right behind a change the machine may still tell what it had before. To write it once more does no harm. */
+  readonly isToldLate?: boolean;
   /** Given back whatever the machine is at, and whether or not it answers questions. */
   readonly isUrgent?: boolean;
   /** Whether the machine is at something that must not lose the state under its hands; by default that is its job. */

@@ -120,6 +120,33 @@ test('what the run has measured and what the user has set since stay', async () 
   expect(scene.machine.light).toBe(90);
 });
 
+test('a machine that still tells the former value right behind a change is given back as it was', async () => {
+  const { machine, runs, light } = setUp();
+  const { write } = light;
+  let told = machine.light;
+  Object.assign(light, {
+    isToldLate: true,
+    former: () => told,
+    current: () => told,
+    write(value: number) {
+      told = machine.light;
+      return write(value);
+    },
+  });
+  for (const values of [[0], [10, 20]]) {
+    const run = runs.begin('measure');
+    for (const value of values) await run.borrow(light, value);
+    await run.end();
+    expect(machine.light).toBe(40);
+  }
+  // Another phone.
+  machine.light = told = 70;
+  const run = runs.begin('measure');
+  await run.borrow(light, 0);
+  await run.end();
+  expect(machine.light).toBe(70);
+});
+
 test('a run that follows one that was cut off gives back what was there before both', async () => {
   const scene = setUp();
   await borrowBoth(scene);

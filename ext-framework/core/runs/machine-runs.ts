@@ -16,6 +16,8 @@ const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
 /** So long an order may still be on its way whose answer was lost. */
 const ON_ITS_WAY_MS = 15_000;
+/** So long a machine may still tell what a setting was before a change. */
+const OLD_NEWS_MS = 1000;
 
 export interface RunTraits {
   /** All that runs of this line of machines borrow. */
@@ -53,6 +55,8 @@ export class MachineRuns implements Lender {
   private readonly queues = new Map<string, AsyncQueue>();
   /** When a mode was first seen that is older than its run can be. */
   private readonly doubtfulSince = new Map<string, number>();
+  /** The last change of each setting that may still be told as it was. */
+  private readonly changes = new Map<string, { was: unknown; is: unknown; at: number }>();
   private retry?: ReturnType<typeof setTimeout>;
   private pause = RETRY_MS;
 
@@ -170,14 +174,14 @@ export class MachineRuns implements Lender {
       const loan = this.loans.find(name);
       // What an earlier run has left is not what the machine is to have.
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
-      const from = isLent ? loan.from : await state.former();
+      const from = isLent ? loan.from : await this.newest(name, state.former());
       signal.throwIfAborted();
       // Another phone may have begun a job since the run was allowed.
       if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       const lent: Loan = { from, to: value, at: Date.now(), isUrgent: state.isUrgent };
       const before = isLent ? [...(loan.before ?? []), loan.to] : [];
       this.loans.note(name, { ...lent, before });
-      await state.write(value);
+      await this.write(state, value, isLent ? loan.to : from);
       if (this.loans.find(name)) this.loans.note(name, lent);
     });
   }
@@ -186,6 +190,11 @@ export class MachineRuns implements Lender {
   forget(name: string, changedAt = Number.POSITIVE_INFINITY): void {
     const { at = 0 } = this.loans.find(name) ?? {};
     if (at > changedAt) return;
+    this.drop(name);
+    this.changes.delete(name);
+  }
+
+  private drop(name: string): void {
     this.loans.forget(name);
     this.doubtfulSince.delete(name);
   }
@@ -194,7 +203,8 @@ export class MachineRuns implements Lender {
     return this.inOrder(name, async () => {
       const loan = this.loans.find(name);
       const state = this.states.get(name);
-      if (!loan || !state) return this.forget(name);
+      if (!loan) return;
+      if (!state) return this.forget(name);
       if (this.isHeld(name)) return;
       try {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
@@ -204,11 +214,11 @@ export class MachineRuns implements Lender {
           // The machine may have been given something to do while it was asked.
           if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
           await this.giveBack(state, loan);
-        }
+        } else this.changes.delete(name);
         // It would switch the alarm off behind this.
         const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
         if (state.isUrgent && isOnItsWay) this.tryAgainLater();
-        else this.forget(name);
+        else this.drop(name);
       } catch (error) {
         this.tryAgainLater();
         throw error;
@@ -220,8 +230,22 @@ export class MachineRuns implements Lender {
     return [...this.underWay.keys()].some((run) => run.holds(name));
   }
 
-  private async giveBack({ write }: Borrowed, { from }: Loan): Promise<void> {
-    await write(from).catch(() => write(from));
+  private async giveBack(state: Borrowed, { from, to }: Loan): Promise<void> {
+    const write = () => this.write(state, from, to);
+    await write().catch(write);
+  }
+
+  private async write<T>(state: Borrowed<T>, is: T, was: unknown): Promise<void> {
+    await state.write(is);
+    if (state.isToldLate) this.changes.set(state.name, { was, is, at: Date.now() });
+  }
+
+  /** Of what the machine tells: for a moment that may be what it had before the last change. */
+  private async newest(name: string, told: unknown): Promise<unknown> {
+    const change = this.changes.get(name);
+    const isOldNews = change && Date.now() - change.at < OLD_NEWS_MS;
+    const value = await told;
+    return isOldNews && isSameData(value, change.was) ? change.is : value;
   }
 
   /**
@@ -272,8 +296,8 @@ export class MachineRuns implements Lender {
     return state.isUrgent ? answer.catch(() => true) : answer;
   }
 
-  private async isAsSet({ current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
-    const value = await current?.();
+  private async isAsSet({ name, current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
+    const value = await this.newest(name, current?.());
     // Old firmware may tell a switch as a number: what is of another kind says nothing.
     const isTold = value !== null && typeof value === typeof to;
     return !isTold || [to, ...before].some((set) => isSameData(value, set));

@@ -73,7 +73,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     await this.end().catch(async (error) => {
       if (!isRefusal(error)) throw error;
       await sleep(BUSY_MS);
-      await this.end();
+      await this.end().catch((again) => {
+        if (isRefusal(again)) delivery.refuseFrame();
+        throw again;
+      });
     });
   }
 

@@ -147,6 +147,44 @@ describe('a cancel while the order is on its way', () => {
     await pass();
     expect(await settled(delivery.cancel())).toBe('done');
   });
+
+  it.each([
+    ['is confirmed once the machine has begun the job', '', 'START_PROCESS', 'done'],
+    [
+      'is not when that may be the run before',
+      'T1',
+      'START_PROCESS',
+      expect.stringMatching('may still start'),
+    ],
+    [
+      'is not while the one before may still wait',
+      'T0',
+      'BEFORE_START',
+      expect.stringMatching('may still start'),
+    ],
+  ])('%s, though the order gets no answer', async (_, taskBefore, word, end) => {
+    const { delivery, order, pass, report } = createMachine();
+    report('BEFORE_START', taskBefore);
+    order();
+    await pass();
+    report(word, 'T1');
+    const cancelled = settled(delivery.cancel());
+    await pass(12_000);
+    expect(await cancelled).toEqual(end);
+  });
+
+  it('leaves no lost answer in the way of the next job', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    order();
+    await pass();
+    report('START_PROCESS', 'T1');
+    await delivery.cancel();
+    report('CANCEL_PROCESS', 'T1');
+    await pass(5000);
+    order('T2');
+    await pass();
+    expect(heard).toEqual(['T1', 'stop', 'T2']);
+  });
 });
 
 test.each([
@@ -597,6 +635,22 @@ test.each(['START_PROCESS', 'BEFORE_START'])(
     expect(heard).toEqual(['frame']);
   },
 );
+
+test('nor who ends one that was changed, and that somebody else has ended before', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const frame = () => delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  await frame();
+  report('FRAME_WORKING');
+  await frame();
+  report('CANCEL_PROCESS');
+  report('START_PROCESS', 'of another phone');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual(['frame', 'frame']);
+  // The change may have been taken up late.
+  ext.deviceInfo = { connected: true, currentStatus: 'FRAME_WORKING' };
+  expect(heard).toEqual(['frame', 'frame', 'stop']);
+});
 
 test('nor one that has taken the place of a job which is only now found to be the own', async () => {
   const { delivery, heard, report } = createMachine();

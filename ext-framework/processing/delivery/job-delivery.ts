@@ -229,6 +229,11 @@ export class JobDelivery {
     this.line.tasks.refuse({ kind: 'job', taskId }, { isAtWork: true });
   }
 
+  /** The machine has refused to end it: it is told again until it does. */
+  refuseFrame(): void {
+    this.line.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
+  }
+
   hasNamed(taskId = ''): boolean {
     return this.line.tasks.jobs.named.has(taskId);
   }
@@ -253,16 +258,18 @@ export class JobDelivery {
   /** Ends the frame that runs or is on its way, and not the job that another phone has sent in its place. */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    if (!this.isAtOthersJob) await this.makeRoomForFrame();
+    if (this.isAtOthersJob) this.line.tasks.refuseUnseen('frame');
+    else await this.makeRoomForFrame();
   }
 
   private get isAtOthersJob(): boolean {
+    const { ext, requests, taskAtWork } = this;
     const { frames, jobs } = this.line.tasks;
     // Machines without a word for a frame tell of it as of a job that waits.
-    const hasJob = this.requests.isFraming ? isAtWork : isProcessingState;
-    return (
-      hasJob(this.ext) && this.taskAtWork !== '' && !frames.isDue && !frames.isAtWork && !jobs.mayBeThere
-    );
+    const hasJob = requests.isFraming ? isAtWork : isProcessingState;
+    // A frame that was changed may count as due though it has ended. Where frames have a word of their own, no job passes for one.
+    const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
+    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork && !jobs.mayBeThere;
   }
 
   /** The machine would drop the job that another phone has begun since the checks. */

@@ -1,5 +1,5 @@
 import { startLimit } from '@/common/timing';
-import { jobStages } from '../../contract/job-stages';
+import { begunStages, jobStages } from '../../contract/job-stages';
 import type { UnwantedWork } from './unwanted-work';
 
 /** Until then a tap may still mean the job that was ended elsewhere. */
@@ -25,6 +25,8 @@ export class JobWatch {
   private lastTask = '';
   /** All that the machine has named. */
   readonly named = new Set<string>();
+  /** Those of them that it has worked on. Of a job that waits some machines tell while they still have the one before. */
+  readonly begun = new Set<string>();
   /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
   shownTask = '';
   /** The last one whose end the user has seen: whatever waits since is another. */
@@ -92,6 +94,7 @@ export class JobWatch {
     if (taskId) {
       this.lastTask = taskId;
       this.named.add(taskId);
+      if (begunStages.includes(state)) this.begun.add(taskId);
     }
     if (!job) return;
     if (jobStages.includes(state) && taskId !== '') {

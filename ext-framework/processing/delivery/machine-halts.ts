@@ -84,8 +84,10 @@ export class MachineHalts {
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
     // What the machine is told to begin may overtake a pause.
-    const open = [...this.open].filter(({ isWhole, order }) =>
-      halt === 'stop' ? order.signal.aborted : isWhole && order.kind === 'job',
+    const open = [...this.open].filter((each) =>
+      halt === 'stop'
+        ? each.order.signal.aborted && !this.hasBegun(each)
+        : each.isWhole && each.order.kind === 'job',
     );
     // Whatever the machine names by now: it may be the cancelled job by another name.
     const again = () => this.ask(halt, kind);
@@ -102,6 +104,11 @@ export class MachineHalts {
     for (const { order } of open) this.tasks.refuse({ ...order, undo: halt }, { isAwaited: true });
     again().catch(() => undefined);
     throw new UnansweredError(`${open.length} orders without an answer`);
+  }
+
+  /** The machine has begun the job: no stop can come ahead of it, though its answer may be lost. */
+  private hasBegun({ isWhole, order: { taskId = '' }, namedBefore }: OpenOrder): boolean {
+    return isWhole && !namedBefore.has(taskId) && this.tasks.jobs.begun.has(taskId);
   }
 
   private async haltRunning(
@@ -213,7 +220,9 @@ export class MachineHalts {
 
   /** Fails while the machine may still be at what was cancelled before. */
   async settleLastStop(kind: OrderKind): Promise<void> {
-    const isReplaced = [...this.open].some(({ isWhole, order }) => isWhole && order.signal.aborted);
+    const isReplaced = [...this.open].some(
+      (each) => each.isWhole && each.order.signal.aborted && !this.hasBegun(each),
+    );
     const stopping = this.halting.get('stop') ?? (isReplaced ? this.halt('stop', kind) : undefined);
     const settled = async () => {
       await stopping?.catch(() => undefined);

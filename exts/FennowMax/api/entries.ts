@@ -72,6 +72,13 @@ export function programOf({ data, gcode }: DeviceRequest): unknown {
   return typeof gcode === 'string' && gcode ? gcode : data;
 }
 
+/**
+ * For frames and marks, which are sent in a moment: until their answer is given up no stop is confirmed, and the usual limit
+ * leaves time for the package of a job. What the old protocol takes for them is not known.
+ */
+export const shortProgram = ({ useNewProtocol }: { useNewProtocol?: boolean }): DeviceRequest =>
+  useNewProtocol ? { timeout: 30_000 } : {};
+
 /** From this step on the machine may begin. */
 export function order(request: DeviceRequest): DeviceRequest {
   announceOrder(request);

@@ -10,7 +10,7 @@ import {
   showNativeWarning,
   warnNotStopped,
 } from '@/ext-framework/core/messages/native-warning';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken, isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
@@ -223,7 +223,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   async function stop(): Promise<void> {
-    await ext.job.cancel();
+    const isAtTask = ext.isInProcessing && ext.work.reportedTaskId !== '';
+    // A cross belongs to no task: the machine is at another phone's job by now.
+    const isAtOthersJob = isAtTask && !state.mayBurn && !state.loading;
+    if (isAtOthersJob) ext.focus.breakOff();
+    else await ext.job.cancel();
   }
 
   /** The page is left with the sheet on it, and with them the button that stops the machine. */
@@ -238,8 +242,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       return;
     }
     if (!mayBurn && !loading) return ext.focus.breakOff();
+    const stopping = stop().catch((error) => {
+      // It may only be busy for a moment, and nobody is there to tap once more.
+      if (mayBurn && isRefusal(error)) ext.delivery.refuse('');
+      throw error;
+    });
     try {
-      await withTimeout(stop(), STOP_MS);
+      await withTimeout(stopping, STOP_MS);
     } catch (error) {
       ext.logError('calibration: leave', failureText(error));
       if (mayBurn) warnNotStopped(ext);

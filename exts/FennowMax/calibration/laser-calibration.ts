@@ -3,6 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
+import { shortProgram } from '../api/entries';
 import type { PartExt } from '../device/fennow-max-ext';
 import {
   CalibOffsetQuery,
@@ -46,7 +47,9 @@ export class LaserCalibration {
   private marks?: MachineRun;
 
   constructor(
-    private readonly ext: PartExt<'delivery' | 'head' | 'orders' | 'runs' | 'serial' | 'storage' | 'work'>,
+    private readonly ext: PartExt<
+      'delivery' | 'head' | 'orders' | 'runs' | 'serial' | 'storage' | 'useNewProtocol' | 'work'
+    >,
   ) {}
 
   private get tornKey(): string {
@@ -135,7 +138,7 @@ export class LaserCalibration {
     upload.throwIfCancelled();
     const params = { gcodeType: 'txt', operate: 'normal' };
     return delivery.transferJob(upload, '', (onOrder) =>
-      apis!.uploadGcode!({ data: gcode, params, signal, onOrder }),
+      apis!.uploadGcode!({ data: gcode, params, signal, onOrder, ...shortProgram(this.ext) }),
     );
   }
 

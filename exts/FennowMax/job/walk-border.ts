@@ -6,6 +6,7 @@ import { cornersOf } from '@/ext-framework/core/checks/program-corners';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { shortProgram } from '../api/entries';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { DEFAULT_FRAME } from '../device/ui-state';
@@ -107,7 +108,7 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
         await apis.setToolType!({ params: { type: PrintToolType.Frame } });
         frame.throwIfCancelled();
         await ext.delivery.transferFrame(frame, (onOrder) =>
-          apis.uploadGcode!({ data: gcode, params: { zip: false }, signal, onOrder }),
+          apis.uploadGcode!({ data: gcode, params: { zip: false }, signal, onOrder, ...shortProgram(ext) }),
         );
         this.walkBorderGcode = gcode;
       }

@@ -48,18 +48,19 @@ export function sayNotStopped(ext: UvPrinter, key = 'device.pv220.calibration_no
 }
 
 /** The printer goes on until it has heard of the end. Who hears that it is cancelled also has to hear that it isn't. */
-export async function leaveCalibrationMode(
+export async function endForUser(
   ext: UvPrinter,
+  end: () => Promise<unknown>,
   onFailure = () => sayNotStopped(ext),
 ): Promise<boolean> {
   // Of a link that was lost before, the user has heard.
   const wasLost = ext.isDeviceDisconnected();
   for (let attempt = 1; attempt <= CANCEL_ATTEMPTS; attempt++) {
     try {
-      await cancelCalibrationMode(ext);
+      await end();
       return true;
     } catch (error) {
-      ext.logError(TAG, 'cancelCalibration failed', error);
+      ext.logError(TAG, 'not ended', error);
       if (wasLost || error instanceof RestUnseenError) return false;
       if (error instanceof UnansweredError || ext.isDeviceDisconnected()) break;
     }
@@ -68,6 +69,9 @@ export async function leaveCalibrationMode(
   onFailure();
   return false;
 }
+
+export const leaveCalibrationMode = (ext: UvPrinter, onFailure?: () => void): Promise<boolean> =>
+  endForUser(ext, () => cancelCalibrationMode(ext), onFailure);
 
 export async function finishCalibrationMode(ext: UvPrinter): Promise<boolean> {
   try {

@@ -1,15 +1,13 @@
 import { sleep } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { leaveCalibrationMode, sayNotStopped } from '../calibration/calibration-mode';
+import { endForUser, leaveCalibrationMode } from '../calibration/calibration-mode';
 import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
-import { haltHead, RestUnseenError } from '../motion/halt-head';
-import type { UvPrinter } from '../uv-printer';
+import { haltHead } from '../motion/halt-head';
 import { guideHeadsOf, selectorOf } from './guide-heads';
 import { cleanForGuide, type GuideTask } from './guided-printer';
 
-const TAG = '[pv220][ink-guide]';
 export const WHITE_INK_CYCLE_MS = 90_000;
 /** With the cleaning that a garment head needs first. */
 const GARMENT_BUDGET_MS = 230_000;
@@ -43,7 +41,9 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
     const cycle = [begun, sleep(WHITE_INK_CYCLE_MS), budget];
     await unlessAborted(Promise.all(cycle), signal);
   } catch (error) {
-    await orders.cancel(() => stopPump(ext, inkRoad));
+    const stopPump = () => haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
+    // It would run for the rest of its time, and no other tap ends it.
+    await orders.cancel(() => endForUser(ext, stopPump));
     throw error;
   }
 }
@@ -57,15 +57,5 @@ async function moisturize(task: GuideTask<never>, head: HeadSelector): Promise<v
     await cleanForGuide(task, { action: CleanKind.INITIALIZATION, head });
   } finally {
     signal.removeEventListener('abort', stop);
-  }
-}
-
-async function stopPump(ext: UvPrinter, inkRoad: number): Promise<void> {
-  const wasLost = ext.isDeviceDisconnected();
-  try {
-    await haltHead(ext, 'whiteInkCycle', { data: { action: 'off', inkRoad } });
-  } catch (error) {
-    ext.logError(`${TAG} the pump goes on until its time is over`, error);
-    if (!wasLost && !(error instanceof RestUnseenError)) sayNotStopped(ext);
   }
 }

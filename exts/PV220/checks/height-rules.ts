@@ -4,10 +4,23 @@ import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
+import { readDoors, readPeripherals } from './peripherals';
+import { currentPrintMode } from './plates';
 import { waitMeasureFinishSettled } from './settle';
 
 export const isMeasured = ({ deviceControl }: CheckedPrinter): boolean =>
   deviceControl.getLiftHeightData()?.is_detect === true;
+
+/**
+ * The same for a print that is about to begin. With a door open the plate is within reach: what was measured for a picture
+ * may have made room for something taller, though no lid was opened. A roll stays.
+ */
+export async function isStillMeasured(ext: CheckedPrinter): Promise<boolean> {
+  if (!isMeasured(ext) || currentPrintMode(ext) === 'ROLL_MATERIAL') return isMeasured(ext);
+  const { front, rear } = readDoors((await readPeripherals(ext)) ?? {});
+  if (front || rear) ext.deviceControl.clearLiftHeightData();
+  return isMeasured(ext);
+}
 
 /** Its plate must not be moved, also while it is paused. */
 export const hasPrint = (ext: CheckedPrinter): boolean =>

@@ -13,7 +13,7 @@ import type { UvInfo } from '../uv-info';
 import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
 import { findAbnormalHead, findColdHead, isAnyHeadHot, isRoomHot, needsHeadSwitch } from './head-rules';
-import { hasPrint, isMeasured, measureBoard, measureHeight } from './height-rules';
+import { hasPrint, isStillMeasured, measureBoard, measureHeight } from './height-rules';
 import { currentPrintMode } from './plates';
 import { waitForMode } from './settle';
 import { wakeDeviceIfSleeping } from './sleeping';
@@ -114,8 +114,8 @@ const BETWEEN_MOVES_MS = 2000;
  */
 const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
   rule(async (ext) => {
-    if (isMeasured(ext)) return false;
     const ordered = ext.orders.begin('job');
+    if (await isStillMeasured(ext)) return false;
     const hasRested = hasPassed(lookMs, ext.modeWatch.changedAt);
     if (!hasRested) await waitForMode(ext, () => isHeadAtWork(ext), lookMs);
     ordered.throwIfAborted();

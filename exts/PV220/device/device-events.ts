@@ -1,5 +1,6 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
+import { sayNotStopped } from '../calibration/calibration-mode';
 import { showPrintArea } from '../canvas/print-area';
 import { CLEANING } from '../care/clean-service';
 import { uvMessages } from '../messages/uv-messages';
@@ -69,7 +70,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     deviceControl.stops++;
     const cooling = deviceControl.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
-    const halting = deviceControl.letGo();
+    const halting = deviceControl.letGo()?.then(({ success }) => {
+      if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
+    });
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
   }
 

@@ -20,7 +20,7 @@ export function slicedLayersOf(
   const layers: SlicedLayer[] = [];
   let isColourIn = false;
   for (const layer of inkLayers) {
-    // Another layer in between would cover it.
+    // The white right below has brought the colours already. Any other layer would have covered them.
     const isPrinted = isColourIn && layer.inkType === 'C';
     isColourIn = false;
     if (isPrinted && !insertFullColorLayer) continue;

@@ -29,6 +29,8 @@ export type Position = Record<Axis, number>;
 const HEADS = { id: 'all' };
 const HOMING_MS = 180_000;
 const AFTER_HOMING_MS = 2000;
+/** Between two attempts to cool heads that nobody needs. */
+const COOL_AGAIN_MS = 10_000;
 const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 
 /** Moves the print head, step by step, and has it scan and warm up. */
@@ -254,17 +256,24 @@ export class DeviceControl extends ScanControl {
   }
   private waitToCool(): void {
     const { ext } = this;
-    this.endWaitToCool = watch(
+    const look = () => {
+      if (ext.deviceInfo.currentDeviceMode === UvDeviceState.IDLE) void this.coolAtRest();
+    };
+    const stopWatching = watch(
       () => [
         ext.deviceInfo.currentDeviceMode,
         ext.deviceInfo.currentStatus,
         // A start may come to nothing.
         ext.processManager.isStarting,
       ],
-      ([mode]) => {
-        if (mode === UvDeviceState.IDLE) void this.coolAtRest();
-      },
+      look,
     );
+    // One that rests may tell nothing new behind an order that it has refused.
+    const looks = setInterval(look, COOL_AGAIN_MS);
+    this.endWaitToCool = () => {
+      stopWatching();
+      clearInterval(looks);
+    };
   }
   /** A print that is about to begin shows only in the printer's queue. */
   private async coolAtRest(): Promise<void> {

@@ -50,6 +50,11 @@ test.each<[string, Step[], string[]]>([
     ['START_PROCESS', 'IDLE'],
   ],
   [
+    'a rest that is told once more behind a late word of the beginning',
+    ['WorkReady', 'Idle', { currentStatus: 'START_PROCESS' }, 500, 'Idle', 1500],
+    ['BEFORE_START', 'START_PROCESS', 'IDLE'],
+  ],
+  [
     'an end that came while the rest was not sure yet',
     ['WorkPlay', 'Idle', { currentStatus: 'FINISH_PROCESS' }, 2000],
     ['START_PROCESS', 'FINISH_PROCESS'],

@@ -144,10 +144,11 @@ function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string
   return `branch=apply mode=${mode} mapped=${mapped ?? ''} currentStatus=${print.stage ?? '(keep)'}`;
 }
 
-/** The first report counts: repeated ones must not put it off. */
+/** The first report counts: repeated ones must not put it off, unless a print has been told to begin in between. */
 function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
   const watch = ext.modeWatch;
-  if (watch.isPending('idle')) return;
+  if (watch.isPending('idle') && watch.stageBeforeRest === before) return;
+  watch.stageBeforeRest = before;
   watch.confirm('idle', () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`));
 }
 

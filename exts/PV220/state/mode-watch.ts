@@ -17,6 +17,8 @@ export class ModeWatch {
   hasRanged = false;
   /** Takes in the last of those rests, unless something else has been reported since. */
   takeRest?: () => void;
+  /** What is shown until it is sure that the printer rests. */
+  stageBeforeRest = '';
   /** By what they wait for: each ends its wait. */
   private readonly stops = new Map<Confirmation, () => void>();
 

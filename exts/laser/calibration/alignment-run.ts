@@ -17,6 +17,8 @@ export class AlignmentRun {
   private readonly states: LaserStates;
   /** The marks that follow have to be made without offsets, and a lost link has brought those back. */
   private isCutOff = false;
+  /** How the machine was made ready for the marks that follow. */
+  private cleared?: { forgetsHeight: boolean };
   /** The user's own setting has been restored. */
   private hasPausedAlarm = false;
 
@@ -46,10 +48,23 @@ export class AlignmentRun {
     if (forgetsHeight) await current.borrow(states.globalOffsetZ, 0);
     // It has them back, and nothing may follow in a run of its own.
     current.signal.throwIfAborted();
+    this.cleared = { forgetsHeight };
+  }
+
+  /** Another phone that comes back from an alignment of its own gives the machine its offsets back. */
+  private async keepCleared(): Promise<void> {
+    const { cleared, states } = this;
+    if (!cleared || !Object.values(await states.laserOffsets.former()).some(Boolean)) return;
+    const isLeft = this.ext.runs.watchCancel(ALIGNMENT);
+    // They are what the machine is to have behind this one, too.
+    await this.release();
+    if (isLeft()) throw new Error('the machine was left');
+    await this.clearOffsets(cleared);
   }
 
   /** As long as they are not kept, they go with the run. */
   async tryOffsets(offsets = NONE): Promise<void> {
+    this.cleared = undefined;
     await this.current.borrow(this.states.laserOffsets, offsets);
   }
 
@@ -66,6 +81,7 @@ export class AlignmentRun {
 
   async pauseFlameAlarm(): Promise<void> {
     if (this.isCutOff) await this.clearOffsets();
+    else await this.keepCleared();
     this.hasPausedAlarm = true;
     await this.current.borrow(this.states.flameAlarm, false);
   }
@@ -79,6 +95,7 @@ export class AlignmentRun {
   async release(): Promise<void> {
     const { run } = this;
     this.run = undefined;
+    this.cleared = undefined;
     await run?.end();
   }
 

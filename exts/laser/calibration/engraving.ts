@@ -124,15 +124,23 @@ export class Engraving {
   async abandon(): Promise<void> {
     this.withdraw();
     if (!this.isUnderWay) this.state.value = 'none';
-    else if (this.upload?.isNewest) await this.cancel();
+    else if (this.upload?.isNewest) await this.untilEnded(() => this.cancel());
     else await this.end('none');
+  }
+
+  /** Nobody may be there to tap once more when a machine refuses it that is only busy for a moment. */
+  private async untilEnded(cancel: () => Promise<void>): Promise<void> {
+    await cancel().catch((error) => {
+      if (isRefusal(error) && this.goesOn) this.ext.delivery.refuse('');
+      throw error;
+    });
   }
 
   /** The same for who gives the calibration up: what the machine was left with is ended, too, at the latest once it is back. */
   async giveUp(): Promise<void> {
     const { ext } = this;
     if (this.isLeft && this.upload?.isNewest) {
-      await this.stop(() => ext.delivery.cancelUpload());
+      await this.untilEnded(() => this.stop(() => ext.delivery.cancelUpload()));
       if (this.isUnderWay) await this.end('none');
     } else if (ext.connected) await this.abandon();
   }
@@ -187,7 +195,7 @@ export class Engraving {
       if (!this.isUnderWay || this.wish !== wish) return;
     }
     const { ext } = this;
-    await this.cancel().catch((error) => ext.logError('calibration: stop', error));
+    await this.untilEnded(() => this.cancel()).catch((error) => ext.logError('calibration: stop', error));
     if (!this.isLeft) warnOfLostMachine(ext, LID_OPENED);
     // Of a lost link the user has heard.
     else if (ext.connected) warnNotStopped(ext);

@@ -96,8 +96,8 @@ export class RedBlueCalibrationV2 {
     const { ext, logger, steps } = this;
     return photoChecks.run(ext, async () => {
       const isCancelled = ext.runs.watchCancel(STEP);
-      const program = await this.ensureWalkBorderGcode();
       // The phone's kit takes seconds for it, and hears of no cancel.
+      const program = await ext.runs.aheadOfMove(() => this.ensureWalkBorderGcode());
       if (isCancelled()) raiseCommonError(CommonError.OPERATION_FAIL);
       const failure = {
         logger,

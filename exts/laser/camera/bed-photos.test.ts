@@ -32,17 +32,23 @@ test('behind a photo of material no pointer shines once another phone has switch
   expect(powers).not.toContain(20);
 });
 
-test('behind a sleep no pointer shines into the job that another phone has begun meanwhile', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const controlLaserHead = vi.fn();
-  const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead } });
-  (ext.camera as unknown as { relightLater(): void }).relightLater();
-  sleepPhone(45);
-  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(controlLaserHead).not.toHaveBeenCalled();
-});
+test.each([
+  ['job', 'START_PROCESS'],
+  ['measurement', 'AUTOFOCUS'],
+] as const)(
+  'behind a sleep no pointer shines into the %s that another phone has begun meanwhile',
+  async (_, currentStatus) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const controlLaserHead = vi.fn();
+    const ext = createFakeLaser(SabloMaxExt, { apis: { controlLaserHead } });
+    (ext.camera as unknown as { relightLater(): void }).relightLater();
+    sleepPhone(45);
+    ext.deviceInfo = { currentStatus };
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(controlLaserHead).not.toHaveBeenCalled();
+  },
+);
 
 test('a photo of a camera that hangs upside down fails when the kit does not turn it', async () => {
   const scaled = vi.fn(async () => true);

@@ -201,9 +201,10 @@ export class BedPhotos extends CameraShots {
   protected relightLater(): void {
     this.endRelight?.();
     this.endRelight = startLimit(RELIGHT_MS, () => {
-      const { connected, isInProcessing, runs, control } = this.ext;
+      const { connected, isInProcessing, runs, control, deviceInfo } = this.ext;
       if (!connected || isInProcessing) return;
-      if (runs.isUnderWay()) return this.relightLater();
+      // Another phone may be looking for the spot of the measuring light.
+      if (runs.isUnderWay() || deviceInfo.currentStatus === 'AUTOFOCUS') return this.relightLater();
       control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
     });
   }

@@ -75,12 +75,13 @@ export function laserStates(ext: BorrowableLaser) {
 
   // Marks that only wait for the machine's button belong to a calibration that has been given up.
   const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
-  const offsetTraits = { isNeeded, isFixedInJobs: true };
+  const offsetTraits = { isNeeded, isFixedInJobs: true, isToldLate: true };
 
   return {
     /** The marks of a calibration would set it off. Nobody burns without it, unless the user wants that. */
     flameAlarm: borrowed<boolean>({
       name: 'flameAlarm',
+      isToldLate: true,
       isUrgent: true,
       async former() {
         if (isFlameAlarmWanted(ext)) return true;
@@ -164,6 +165,7 @@ export function laserStates(ext: BorrowableLaser) {
     /** By which material is photographed, in percent. The machine keeps it. */
     fillLight: borrowed<number | undefined>({
       name: fillLight,
+      isToldLate: true,
       former: async () => (await settingsWith(fillLight)).fillLight,
       current: async () => (await settings()).fillLight,
       async write(percent) {

@@ -538,6 +538,9 @@ test.each([
 
 test('a print that has ended is not shown again by an older answer of the printer', async () => {
   const { ext, stage } = await startPrinting();
+  // Whoever asks while the loop does gets the same answer.
+  ext.taskController.stopTaskLoop();
+  await ext.taskController.updateTaskData();
   const { getDeviceTasks } = ext.apis!;
   vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
     const answer = await getDeviceTasks!(request);

@@ -1,6 +1,7 @@
 import { readFile, rename } from 'node:fs/promises';
 import { unzipSync } from 'fflate';
 import type { Machine } from '../machine';
+import { leaveOff } from '../operations';
 import { MachineRefusal } from '../request';
 
 /** How a printer says that a task can't be taken from the queue any more. */
@@ -170,7 +171,13 @@ export class PrintQueue {
   }
 
   pause(): void {
+    const { current } = this;
     if (!this.isPrinting) throw new MachineRefusal(409, 'nothing is printed');
+    leaveOff(this.machine, () => this.current === current && this.isPrinting && this.hold());
+  }
+
+  /** At once. */
+  hold(): void {
     clearInterval(this.timer);
     this.tell('WORK_PAUSED', 'PAUSED');
   }
@@ -178,7 +185,9 @@ export class PrintQueue {
   stop(): void {
     const { current } = this;
     if (!current) throw new MachineRefusal(404, 'no task');
-    this.end(current, 'CANCELED', 'CANCEL_TASK');
+    const end = () => this.tasks.includes(current) && this.end(current, 'CANCELED', 'CANCEL_TASK');
+    if (this.isPrinting) leaveOff(this.machine, end);
+    else end();
   }
 
   /** Of tasks that wait. */

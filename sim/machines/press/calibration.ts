@@ -4,6 +4,7 @@ import type {
   VacuumCalibrationRequest,
   VacuumCalibrationStep,
 } from '@/exts/EW550/calibration';
+import type { Ew550Status } from '@/exts/EW550/work-status';
 import { MachineRefusal } from '../request';
 
 const STEP_MS = 400;
@@ -11,22 +12,26 @@ const FOUND_MM = 4.2;
 
 interface CalibrationOptions {
   switches: { distanceNotFound: boolean };
-  isFree(): boolean;
+  state(): Ew550Status['workStatus'];
+  /** It may end the way that it is at first. */
+  leaveOff(end: () => void): void;
   tell(step: VacuumCalibrationStep): void;
   setTesting(isTesting: boolean): void;
 }
 
 /** How a simulated press finds the distance of its vacuum former. */
-export function createCalibration({ switches, isFree, tell, setTesting }: CalibrationOptions) {
+export function createCalibration({ switches, state, leaveOff, tell, setTesting }: CalibrationOptions) {
   let run = 0;
   let mode: VacuumCalibrationMode = 'auto';
   let distance = 0;
+  let last: VacuumCalibrationStep['state'] | undefined;
 
   /** Another order has taken its place. */
-  async function step(own: number, state: VacuumCalibrationStep['state'], error = false): Promise<boolean> {
+  async function step(own: number, next: VacuumCalibrationStep['state'], error = false): Promise<boolean> {
     await sleep(STEP_MS);
     if (own !== run) return false;
-    tell({ state, distance, error, mode });
+    last = next;
+    tell({ state: next, distance, error, mode });
     return true;
   }
 
@@ -53,13 +58,17 @@ export function createCalibration({ switches, isFree, tell, setTesting }: Calibr
       run++;
     },
     take(order: VacuumCalibrationRequest): object {
+      const isTesting = state() === 'P_TESTING';
       if (order.action === 'start') {
-        if (!isFree()) throw new MachineRefusal(503, 'device is busy');
+        if (state() !== 'P_IDLE' && !(isTesting && last === 'SETTING_DONE'))
+          throw new MachineRefusal(503, 'device is busy');
         ({ mode } = order);
       }
       const own = ++run;
+      last = undefined;
       // Each order has it move, whatever came before.
-      setTesting(order.action !== 'cancel');
+      if (order.action !== 'cancel') setTesting(true);
+      else if (isTesting) leaveOff(() => own === run && setTesting(false));
       if (order.action === 'start') void start(own);
       if (order.action === 'auto_set') void find(own);
       if (order.action === 'confirm') void confirm(own);

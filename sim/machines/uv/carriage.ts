@@ -33,6 +33,9 @@ export const plateTopOf = ({
 }: Pick<CarriageSwitches, 'plate' | 'objectHeight'>): number =>
   (plate === PalletKind.DTG ? EMPTY_DTG_PLATE_Z : EMPTY_PLATE_Z) - objectHeight;
 
+/** On its way to a scan it rests for a moment. */
+export type Activity = 'Motion' | 'Scan' | 'Rest';
+
 interface Task {
   timer: NodeJS.Timeout;
   stop(): void;
@@ -41,7 +44,7 @@ interface Task {
 interface Reports {
   tell(path: string, info: object): void;
   /** What it is at now; nothing once it has come to rest. */
-  onActivity(activity: 'Motion' | 'Scan' | undefined): void;
+  onActivity(activity: Activity | undefined): void;
   assertReady(): void;
   /** The picture is there before the scan is reported. */
   photograph(mode: string, position: Position): Promise<void>;
@@ -102,6 +105,11 @@ export class Carriage {
     return {};
   }
 
+  private turnTo(activity: Activity, ms: number): void {
+    const { running } = this;
+    setTimeout(() => running === this.running && this.reports.onActivity(activity), ms);
+  }
+
   private outcome(isStopped: boolean) {
     const { moveFails } = this.switches;
     if (isStopped) return { code: STOPPED, msg: 'stopped' };
@@ -140,12 +148,12 @@ export class Carriage {
 
   /** The sensor looks for the top of what lies there, or along the plate. */
   private scan({ mode = '', z = AxisLimits.Z_AXIS.max }: { mode?: string; z?: number }): object {
-    return this.run('Scan', this.workMs, async (_, isStopped) => {
+    const isHeight = mode === 'z-measure';
+    const answer = this.run(isHeight ? 'Motion' : 'Scan', this.workMs, async (_, isStopped) => {
       // It rests before it knows what its sensor has seen.
       if (!isStopped) await sleep(this.workMs / 2);
       const { sensorDirty, nothingFound } = this.switches;
       const top = plateTopOf(this.switches);
-      const isHeight = mode === 'z-measure';
       if (!isStopped) await this.reports.photograph(mode, { ...this.position });
       const isFound = !isHeight || (!nothingFound && top <= z);
       // The plate stays where the sensor has met it.
@@ -161,6 +169,11 @@ export class Carriage {
       };
       this.reports.tell('project/device/scan/result', { info: found });
     });
+    if (isHeight) {
+      this.turnTo('Rest', this.workMs * 0.3);
+      this.turnTo('Scan', this.workMs * 0.4);
+    }
+    return answer;
   }
 
   stop(): object {

@@ -416,6 +416,7 @@ test.each([
   'its print',
   'a lost link',
   'an order that a lost link has cut off',
+  'an order that was refused',
   'a start that was withdrawn',
 ])('heads that were left warm are cooled behind %s', async (what) => {
   const { ext, state, pullCable, join } = await connectPrepared();
@@ -434,6 +435,10 @@ test.each([
     await ext.endFrameAndRuns();
     pullCable();
     await join();
+  } else if (what === 'an order that was refused') {
+    vi.spyOn(ext.apis!, 'startHeating').mockRejectedValueOnce({ code: 503 });
+    await ext.endFrameAndRuns();
+    expect(targets).toEqual([]);
   } else if (what === 'a start that was withdrawn') {
     const started = ext.processManager.startTask();
     await ext.endFrameAndRuns();

@@ -169,6 +169,19 @@ test.each([
   expect(moves.length > 0).toBe(isAnew);
 });
 
+test.each([true, false])(
+  'with open doors (%s) the height of a picture does not count for a print',
+  async (isOpen) => {
+    const { ext } = await connect({ plate: LARGE, objectHeight: 3, frontDoorOpen: isOpen });
+    Object.assign(ext, { isKwsService: true });
+    ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+    expect(await ext.setBackgroundImg()).toMatchObject({ success: true });
+    turn({ objectHeight: OBJECT });
+    const heightOf = () => ext.deviceControl.getLiftHeightData()?.z_coord;
+    expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - (isOpen ? OBJECT : 3));
+  },
+);
+
 test('the picture of a plate tells nothing of the bottle whose design was prepared before', async () => {
   const { ext } = await connect({ plate: LARGE, objectHeight: 3 });
   Object.assign(ext, { isKwsService: true });

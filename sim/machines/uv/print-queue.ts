@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { unzipSync } from 'fflate';
 import type { Machine } from '../machine';
-import { takeTime } from '../operations';
+import { leaveOff, takeTime } from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
 import { drawPrint, readPrintOrder } from './print-picture';
 
@@ -179,7 +179,7 @@ export class UvPrintQueue {
     if (action !== 'PAUSE') await takeTime(this.machine);
     const { current } = this;
     if (!current || !this.isAtWork) throw new MachineRefusal(404, 'nothing is printed');
-    if (action === 'PAUSE') this.pause();
+    if (action === 'PAUSE') leaveOff(this.machine, () => this.current === current && this.pause());
     else if (this.machine.switches.lidOpen) throw new MachineRefusal(409, 'the lid is open');
     else if (this.work === 'WorkPause') this.print(current);
     return {};
@@ -196,7 +196,10 @@ export class UvPrintQueue {
   }
 
   private cancel(id: unknown): object {
-    this.end(this.find(id), 'CANCELED');
+    const task = this.find(id);
+    const end = () => this.tasks.includes(task) && this.end(task, 'CANCELED');
+    if (task === this.current && this.work === 'WorkPlay') leaveOff(this.machine, end);
+    else end();
     return {};
   }
 

@@ -5,13 +5,19 @@ import { after, startTestPrinter } from './test-printer';
 const { machine, turn, connect } = await startTestPrinter({ job: 60_000 });
 const phase = () => machine.ways.phase?.();
 
-test('leaving the ink guide stops the cleaning or the pump that it has begun', async () => {
+test('leaving the ink guide stops the cleaning or the pump that it has begun, also if the printer refuses at first', async () => {
   const { ext, next } = await connect({ sku: 3 });
-  for (const step of ['moisturizing', 'cycling']) {
+  for (const [step, stop] of [
+    ['moisturizing', 'POST /project/calibration/cancel'],
+    ['cycling', 'POST /project/maintain/white-pump'],
+  ] as const) {
     const reached = next('ext:inkGuide:state', { phase: step });
     expect(await ext.inkGuide.startWhiteInkCycle(false)).toEqual({ accepted: true });
     await reached;
     await vi.waitFor(() => expect(phase()).toBe('clean'));
+    vi.spyOn(machine.ways.calls!.new!, stop).mockImplementationOnce(() => {
+      throw new MachineRefusal(503, 'busy');
+    });
     const ended = next('ext:inkGuide:result');
     const start = Date.now();
     ext.inkGuide.invalidate();

@@ -8,7 +8,7 @@ import type { MachineWays } from '../simulated-model';
 import { accessoryPlatform } from './accessory-platform';
 import { Alarms } from './alarms';
 import { CalibrationPrinter } from './calibration-printer';
-import { Carriage, plateTopOf } from './carriage';
+import { type Activity, Carriage, plateTopOf } from './carriage';
 import { HeatGuard } from './heat-guard';
 import { ImageSensor } from './image-sensor';
 import { configs, createFiles, createSwitches } from './new-printer';
@@ -41,7 +41,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
   const switches = createSwitches(sku);
   let starting: NodeJS.Timeout | undefined;
   let session: 'Calibration' | 'Measure' | undefined;
-  let activity: 'Motion' | 'Scan' | undefined;
+  let activity: Activity | undefined;
   let told = '';
 
   const tell = (path: string, info: unknown) => machine.notice(`/v1/${path}`, '', info);
@@ -51,7 +51,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (starting) return 'Initial';
     if (switches.lowPower) return 'LowPower';
     if (switches.asleep) return 'Sleep';
-    if (activity) return activity;
+    if (activity && activity !== 'Rest') return activity;
     if (upkeep.isCleaning) return 'Clean';
     return session ?? queue.work;
   }

@@ -1,3 +1,4 @@
+import { sleep } from '@/common/timing';
 import type { Machine } from '@/sim/machines/machine';
 import type { LinkedExt } from '../phone-scene';
 
@@ -67,6 +68,8 @@ export class AtPrinter {
     await Promise.resolve()
       .then(() => this.ask(...request))
       .catch(() => undefined);
+    // So long it may go on.
+    await sleep(this.machine.switches.haltDelay);
   }
 
   start = () => this.order(this.line.start);
