@@ -7,7 +7,7 @@ const { page, errors, machineOf, call, connect } = await startNativeScreens({ sp
 const SN = 'PV220SIM0022';
 
 const printer = machineOf(SN);
-printer.times.job = 5000;
+printer.times.job = 20_000;
 
 const open = (name: string) => page.getByRole('button', { name }).click();
 
