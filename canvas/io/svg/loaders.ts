@@ -1,6 +1,6 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
 import { writeDataURL } from '../../displays/bitmap/image-conversion';
-import { paintIfCutOff } from '../../displays/bitmap/picture-texture';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {
