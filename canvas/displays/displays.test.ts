@@ -134,6 +134,13 @@ test('a shape without size is not drawn, and would take its neighbours along', (
 test.each<DisplayPatch>([
   { type: 'LINE', endPoint: { x: 0, y: 0 } },
   { type: 'PATH', dPath: 'M5 5h0' },
+  {
+    type: 'PEN',
+    points: [
+      { x: 5, y: 5 },
+      { x: 5, y: 5 },
+    ],
+  },
 ])('a $type without any length, as drawings have them, is nothing that a job could make', (record) => {
   expect(createDisplayFn(record.type!, record)!.isVaild()).toBe(false);
 });

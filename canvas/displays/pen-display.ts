@@ -10,7 +10,7 @@ import { DisplayType } from '../vocab/display-types';
 import { DisplayEvent, DrawEvent } from '../vocab/events';
 import { ContainerDisplay } from './container-display';
 import { registerDisplay } from './factory';
-import { KGraphic, withoutZeroSide } from './k-graphic';
+import { boxOfLines, KGraphic } from './k-graphic';
 import { PenMarkers } from './pen-markers';
 import type { SvgShape } from './svg-shape';
 
@@ -59,7 +59,7 @@ class PenLine extends KGraphic {
   }
 
   protected override measure(bounds: Rect): Rect {
-    return withoutZeroSide(bounds);
+    return boxOfLines(bounds);
   }
 
   protected override parseShape(): boolean {

@@ -70,6 +70,8 @@ export const DRAWN: Record<Shape['kind'], (roll: Roll, size: Point, isClosed: bo
   PEN(roll, [width, height], isClosed) {
     const someone = (): Point => [roll(10 * width) / 10, roll(10 * height) / 10];
     const anchors = Array.from({ length: 3 + roll(3) }, someone);
+    // Without any length it would be nothing.
+    if (new Set(anchors.map(String)).size === 1) anchors[0] = [width, height];
     // A corner has none.
     const handles = anchors.map(() => (roll(2) ? [someone(), someone()] : undefined));
     const isClosePath = isClosed || roll(2) === 0;
