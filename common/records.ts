@@ -7,6 +7,10 @@ export function isRecord(value: unknown): value is PlainRecord {
   return prototype === Object.prototype || prototype === null;
 }
 
+/** False for an empty record, too: a machine that has lost a document may tell one. */
+export const isFilled = (value: unknown): boolean =>
+  typeof value === 'object' ? Object.keys(value ?? {}).length > 0 : Boolean(value);
+
 /** A copy in which what is null is missing: so servers write what they don't know. */
 export function withoutNulls<T extends object>(record: T): T {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== null)) as T;

@@ -142,7 +142,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
     readonly isShowDeviceErrorModal: Ref<boolean>;
     /** Nobody has dealt with the flame that the device has reported. */
     readonly hasFlame: boolean;
-    /** When the device has reported its last flame; 0 before the first. */
+    /** When the device has reported its last flame, on the page's own clock; 0 before the first. */
     readonly flameAt?: number;
     insertDeviceError(error: DeviceException): void;
     closeDeviceErrorModal(): void;

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { isFilled } from '@/common/records';
 import { writeWhole } from '@/common/whole-file';
 import type { PrinterFiles } from './phone';
 
@@ -34,7 +35,7 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.error('getDeviceConfig 异常', error);
     refusal = error;
   });
-  if (value) {
+  if (isFilled(value)) {
     await writeBoth(value);
     const start = (typeof value === 'string' ? value : JSON.stringify(value)).slice(0, 300);
     logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);

@@ -132,6 +132,18 @@ test('leaving ends a frame, also behind a job whose end was not heard', async ()
   expect(machine.job.phase).toBe('idle');
 });
 
+test('a job behind whose start somebody ends his frame once more is not told as cancelled', async () => {
+  const { ext, machine } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.frame.end();
+  const told = vi.spyOn(ext.work, 'updateCurrentStatus');
+  machine.job.finish();
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect(told).toHaveBeenCalledWith('FINISH_PROCESS');
+});
+
 test('a frame that was on its way as the machine came back to the LAN goes round', async () => {
   const { ext, machine } = await connect(OLD);
   const chooseTool = ext.apis!.setToolType!;

@@ -519,11 +519,12 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
-  test('does not begin by itself below a flame alarm', async () => {
+  test('does not begin by itself below a flame alarm, also when the phone has set its clock back', async () => {
     const { ext } = await connect();
     Object.assign(ext.appContext, { instanceId: ext.instanceId });
     const { uploadGcodeFile: send } = ext.apis!;
     vi.spyOn(ext.apis!, 'uploadGcodeFile').mockImplementationOnce(async (...args) => {
+      vi.setSystemTime(Date.now() - 60_000);
       switchTo({ flame: true });
       return send!(...args);
     });

@@ -394,7 +394,10 @@ async function correctCamera({ consistencyCalibration: service }: SabloMaxDevice
 test('a corrected camera is corrected on the next phone, too', async () => {
   const ownFetch = fetch;
   let cloudDelay = 0;
+  let isSignedIn = false;
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    if (!isSignedIn && String(address).includes('/models/'))
+      return new Response('\n<html>Sign in to this Wi-Fi</html>');
     await sleep(cloudDelay);
     return ownFetch(String(address).replace(import.meta.env.VITE_CLOUD_URL, cloud.url), init);
   });
@@ -407,6 +410,8 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   expect((await shift()).x).toBeCloseTo(-8);
   // No design is laid on the photos of a calibration, which are not corrected.
   const backdrop = vi.spyOn(ext, 'updateCanvasBackImg');
+  await expect(correctCamera(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  isSignedIn = true;
   const cleaned = vi.fn();
   ext.on('CLEAN_CANVAS_BACK_DROP', cleaned);
   await correctCamera(ext);
@@ -452,7 +457,7 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   const { consistencyHashPath } = next.ext.snResourcePath;
   const { fetch: open } = globalThis;
   vi.stubGlobal('fetch', async (address: string, init: RequestInit) =>
-    address.includes('/calibration/') ? open(address, init) : new Response('<html>Sign in</html>'),
+    address.includes('/calibration/') ? open(address, init) : new Response('\n<html>Sign in</html>'),
   );
   await next.ext.fileHelper.writeData(consistencyHashPath, 'older');
   await downloadConsistencyFromCloud(next.ext);

@@ -85,8 +85,13 @@ test('so it has to when the app was closed before the job was broken off', async
   expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
 });
 
-test('so it has to behind the relief of another phone', async () => {
+test.each([
+  ['', false],
+  [', also when this one has taken back a job of its own', true],
+])('so it has to behind the relief of another phone%s', async (_, hasCancelled) => {
   const { ext, jobHeight, moveTo } = startApp(13);
+  ext.updateDeviceInfo({ zPositionSecondCompensate: 0 });
+  if (hasCancelled) await jobHeight.note();
   ext.emit('WORK_PREPARED', { info: 'working' });
   await vi.waitFor(() => expect(ext.control.queryZForVerify).toHaveBeenCalled());
   moveTo(10);

@@ -62,7 +62,7 @@ export class DeviceErrorManager {
 
   insertDeviceError(error: DeviceException): void {
     if (!error.code || this.errorIgnoreList.includes(identityOf(error))) return;
-    if (isFlame(error)) this.flameAt = Date.now();
+    if (isFlame(error)) this.flameAt = performance.now();
     this.unheard = this.unheard.filter((other) => !isSameAlarm(other, error));
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);

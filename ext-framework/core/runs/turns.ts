@@ -32,14 +32,15 @@ interface Work {
 interface TurnPlace extends Pick<TurnOptions, 'within' | 'queue'> {
   before: readonly Work[];
   leave(turn: Turn): void;
+  /** Notes a sleep that is only just over. */
+  look(): void;
 }
 
 /** From when something is wanted of the machine until it is done. */
 export class Turn implements Work {
   /** With all that has begun as a part of it. */
   readonly over: Promise<unknown>;
-  /** The phone has slept since it began, or what it is a part of. */
-  hasSlept: boolean;
+  private isOld: boolean;
   private settle!: (end: Promise<unknown>) => void;
   private readonly parts: Promise<unknown>[] = [];
 
@@ -51,7 +52,16 @@ export class Turn implements Work {
       this.settle = resolve;
     });
     place.within?.parts.push(this.over);
-    this.hasSlept = place.within?.hasSlept ?? false;
+    this.isOld = place.within?.hasSlept ?? false;
+  }
+
+  /** The phone has slept since it began, or what it is a part of: by now somebody may have a hand in the machine. */
+  get hasSlept(): boolean {
+    this.place.look();
+    return this.isOld;
+  }
+  noteSleep(): void {
+    this.isOld = true;
   }
 
   get queue(): string | undefined {
@@ -104,13 +114,12 @@ export class Turns {
    * part of something greater, such as a calibration.
    */
   get haveMovesLapsed(): boolean {
-    this.watch?.check();
     const moves = [...this.underWay].filter(({ does }) => does.includes('move'));
     return moves.length > 0 && moves.every(({ does, hasSlept }) => hasSlept && does.length === 1);
   }
 
   private noteSleep(): void {
-    for (const turn of this.underWay) turn.hasSlept = true;
+    for (const turn of this.underWay) turn.noteSleep();
   }
 
   private leave(turn: Turn): void {
@@ -131,6 +140,7 @@ export class Turns {
       queue,
       before,
       leave: (ended) => this.leave(ended),
+      look: () => this.watch?.check(),
     });
     this.underWay.add(turn);
     this.watch ??= watchForSleep(() => this.noteSleep());

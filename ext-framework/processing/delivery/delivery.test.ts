@@ -636,6 +636,29 @@ test.each(['START_PROCESS', 'BEFORE_START'])(
   },
 );
 
+test.each(
+  ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'].flatMap((state) => [
+    { state, frame: 'FRAME_WORKING' },
+    { state, frame: 'BEFORE_START' },
+  ]),
+)(
+  'a screen that ends its frame once more ends no own job that has taken its place: $state behind $frame',
+  async ({ state, frame }) => {
+    const framesAsJob = frame === 'BEFORE_START';
+    const { ext, delivery, heard, hear, order, report } = createMachine({ framesAsJob });
+    ext.deviceInfo = { connected: true };
+    await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+    report(frame);
+    report('IDLE');
+    const job = order();
+    job.answer();
+    expect(await job.ended).toBe('done');
+    report(state, 'T1');
+    expect(await settled(delivery.stopFrame())).toBe('done');
+    expect(heard).toEqual(['frame', 'T1']);
+  },
+);
+
 test('nor who ends one that was changed, and that somebody else has ended before', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };

@@ -255,26 +255,31 @@ export class JobDelivery {
     if (line.tasks.jobs.mayBeThere) await line.halt('stop');
   }
 
-  /** Ends the frame that runs or is on its way, and not the job that another phone has sent in its place. */
+  /**
+   * Ends the frame that runs or is on its way, and not the job that was sent in its place: a screen that closes behind the
+   * start may end its frame once more.
+   */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    if (this.isAtOthersJob) this.line.tasks.refuseUnseen('frame');
+    if (this.isAtJob) this.line.tasks.refuseUnseen('frame');
     else await this.makeRoomForFrame();
   }
 
-  private get isAtOthersJob(): boolean {
+  private get isAtJob(): boolean {
     const { ext, requests, taskAtWork } = this;
-    const { frames, jobs } = this.line.tasks;
+    const { frames } = this.line.tasks;
     // Machines without a word for a frame tell of it as of a job that waits.
-    const hasJob = requests.isFraming ? isAtWork : isProcessingState;
+    const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
+    const hasJob = mayPassForJob ? isAtWork : isProcessingState;
     // A frame that was changed may count as due though it has ended. Where frames have a word of their own, no job passes for one.
     const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
-    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork && !jobs.mayBeThere;
+    return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork;
   }
 
   /** The machine would drop the job that another phone has begun since the checks. */
   private assertNotTaken(): void {
-    if (this.isAtOthersJob && this.ext.isHeadAtJob) raiseCommonError(otherJob);
+    const isOthers = this.isAtJob && !this.line.tasks.jobs.mayBeThere;
+    if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
   }
 
   get isAtOwnFrame(): boolean {

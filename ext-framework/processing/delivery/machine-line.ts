@@ -21,7 +21,7 @@ import { settleCopies } from './roads';
 export class MachineLine extends MachineHalts {
   private readonly logger: Logger;
   /** Which the machine has been sent last. */
-  private newest?: Order;
+  newest?: Order;
 
   constructor(ext: DeviceExtBase, requests: JobRequests) {
     super(ext, requests);

@@ -3,7 +3,8 @@
  * have withdrawn it, or a newer one taken its place.
  */
 export class UploadAttempt {
-  readonly begunAt = Date.now();
+  /** On the page's own clock: the phone's may be set meanwhile. */
+  readonly begunAt = performance.now();
   private readonly abort = new AbortController();
   private isReplaced = false;
 

@@ -130,7 +130,8 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     if (ext.dataParser) ext.dataParser.isWalkBorder = false;
     ext.updateReactiveData('walkBorder.tipModalVisible', false);
     ext.work.isWalkBorder = false;
-    ext.work.isStopRequested = true;
+    // A job that has taken its place goes on, and ends by itself.
+    ext.work.isStopRequested ||= !ext.work.reportedTaskId;
     this.walkBorderGcode = '';
     return this.confirmEnd(stop);
   }

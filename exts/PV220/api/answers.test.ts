@@ -57,7 +57,7 @@ test('the ways between head and sensor are known only when the printer tells the
   });
   expect(readBaseConfig({ bestPrintHeight: 6 })).not.toHaveProperty('zValueOffset');
   expect(readBaseConfig({ ...known, bestScanHeight: null })).toMatchObject({ scanHeightOffset: 6 });
-  for (const unknown of [null, '']) {
+  for (const unknown of [null, '', 0]) {
     expect(readBaseConfig({ ...known, bestPrintHeight: unknown })).not.toHaveProperty('zValueOffset');
   }
 });

@@ -20,18 +20,26 @@ export function readNumbers(value: unknown): unknown {
   return typeof value === 'string' && NUMBER.test(value) ? Number(value) : value;
 }
 
-/** Null and an empty text count as 0 for `Number`: with that the plate would be pressed against the heads. */
 const lengthOf = (value: unknown) => (typeof value === 'number' ? value : Number.NaN);
+/** Null, an empty text and 0 are no gap to work with: the plate would be pressed against the heads. */
+const gapOf = (value: unknown) => (Number(value) > 0 ? lengthOf(value) : Number.NaN);
+
+/** How far above what was measured the plate goes for a print and for a scan. */
+export function readOffsets(config: PlainRecord): PlainRecord {
+  const { linearToHeadDistance, bestPrintHeight, bestScanHeight } = config;
+  const distance = lengthOf(linearToHeadDistance);
+  return {
+    ...ifKnown('zValueOffset', distance - gapOf(bestPrintHeight)),
+    ...ifKnown('scanHeightOffset', distance - gapOf(bestScanHeight ?? bestPrintHeight)),
+  };
+}
 
 /** With the ways between the head, the sensor and what they work on. */
 export function readBaseConfig(answer: PlainRecord): PlainRecord {
   const config = readNumbers(answer);
-  const { linearToHeadDistance, bestPrintHeight, bestScanHeight } = config;
-  const distance = lengthOf(linearToHeadDistance);
   return {
     ...config,
-    ...ifKnown('zValueOffset', distance - lengthOf(bestPrintHeight)),
-    ...ifKnown('scanHeightOffset', distance - lengthOf(bestScanHeight ?? bestPrintHeight)),
+    ...readOffsets(config),
     timeModeWorking: toHours(config.processTotalTime),
     standbyTime: toHours(config.standbyTime),
   };

@@ -1,5 +1,5 @@
 import { formatTime } from '@/common/local-time';
-import { isRecord, type PlainRecord } from '@/common/records';
+import { isFilled, isRecord, type PlainRecord } from '@/common/records';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -79,10 +79,10 @@ export class CommonCalibration {
     const { ext } = this;
     try {
       const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
-      if (blob?.size) {
-        const doc = JSON.parse(await blob.text());
-        await this.keepComCopy(doc);
-        return doc;
+      const doc: unknown = blob?.size ? JSON.parse(await blob.text()) : undefined;
+      if (isRecord(doc)) {
+        if (isFilled(doc)) await this.keepComCopy(doc);
+        return this.fillFromCopy(doc);
       }
       ext.logWarn(`${CALIB_TAG} ensureComDoc: empty blob from device`);
     } catch (error) {
@@ -109,6 +109,11 @@ export class CommonCalibration {
       this.ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
       return null;
     }
+  }
+
+  /** An empty one is that of a printer that has lost it. */
+  private async fillFromCopy(own: PlainRecord): Promise<PlainRecord> {
+    return isFilled(own) ? own : ((await this.readComCopy()) ?? own);
   }
 
   async writeComDoc(doc: PlainRecord): Promise<void> {
@@ -142,7 +147,7 @@ export class CommonCalibration {
         throw new Error(UNAVAILABLE, { cause });
       },
     );
-    const doc = own ?? (await this.readComCopy());
+    const doc = own ? await this.fillFromCopy(own) : await this.readComCopy();
     return doc && { ...doc, ...this.unsent };
   }
 

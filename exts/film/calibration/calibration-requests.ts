@@ -1,3 +1,4 @@
+import { isFilled } from '@/common/records';
 import { hasPassed, sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
@@ -72,7 +73,7 @@ export class CalibrationRequests {
     const { ext } = this;
     const file = this.file();
     const printerCali = (await ext.getDeviceConfig({ kv: 'printerCali' }))?.printerCali;
-    if (!printerCali) return;
+    if (!isFilled(printerCali)) return;
     const text = typeof printerCali === 'string' ? printerCali : JSON.stringify(printerCali);
     await writeWhole(ext.fileHelper, file, () => ext.fileHelper.write(file, text)).catch((error) =>
       ext.logError('updateCalibFile', error),

@@ -89,6 +89,7 @@ export abstract class CalibrationRun {
     if (signal.aborted) return;
     await this.requests.announce(CalibrationType.AutoCalibration);
     if (signal.aborted) return;
+    if (this.run?.turn?.hasSlept) return this.fail(CalibFailure.REFUSED);
     if (isCleaned) this.order({ calibAction: CalibAction.CAMERA, step: 0 });
     else this.orderCleaning();
   }

@@ -2,6 +2,7 @@ import { watch } from 'vue';
 import { singleFlight } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
+import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
@@ -63,8 +64,9 @@ export class HeadCare {
     if (tip) return { success: false, reason: ext.formatMsg(tip), code: 'DEVICE_BUSY' };
     ext.calibration.calibCleanNum = 0;
     const value = action === 'powerful' ? 1 : 0;
-    const begin = async () => {
+    const begin = async ({ turn }: MachineRun) => {
       await ext.wake();
+      if (turn?.hasSlept) throw new Error('the phone was asleep');
       await ext.apis!.workHead({ data: { action: 'clean', value, head, source: 'manualClean' } });
       if (!(await this.waitForStart(START_MS))) throw new Error('no CLEAN_START reported within timeout');
     };

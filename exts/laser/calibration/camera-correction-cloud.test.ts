@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { downloadConsistencyFromCloud } from './camera-correction-cloud';
 
-test('a newer correction is not the older one that the web view has kept', async () => {
+test('a newer correction is not the older one that the web view has kept, and an empty one is none', async () => {
   let stored = '{"shift":1}';
   let kept: string | undefined;
   vi.stubGlobal('localStorage', { getItem: () => null });
@@ -29,6 +29,8 @@ test('a newer correction is not the older one that the web view has kept', async
   await downloadConsistencyFromCloud(ext);
   stored = '{"shift":2}';
   await downloadConsistencyFromCloud(ext);
-  expect(files.get('/App/correction.json')).toBe(stored);
+  const correction = stored;
+  for (stored of ['null', '{}']) await downloadConsistencyFromCloud(ext);
+  expect(files.get('/App/correction.json')).toBe(correction);
   vi.unstubAllGlobals();
 });

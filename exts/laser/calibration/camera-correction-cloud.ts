@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { isFilled } from '@/common/records';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
@@ -126,7 +127,7 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
     // Some networks answer in the store's place, with a page of their own.
-    JSON.parse(new TextDecoder().decode(content));
+    if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
     // Meanwhile the user may have calibrated it.
     if ((await readLocal(ext)).hash !== local.hash) return;
     await replaceCorrection(ext, content);

@@ -81,6 +81,9 @@ export class ConsistencyCalibration {
     const response = await fetch(address);
     if (!response.ok) throw new Error(`fetch model failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
+    // Some networks answer with a page of their own, which would pass for the model from then on.
+    const start = new TextDecoder().decode(content.subarray(0, 100));
+    if (/^\s*</.test(start)) throw new Error('fetch model failed: a page came in its place');
     await replaceWhole(fileHelper, path, (part) => fileHelper.writeData(part, content));
     this.logger.info(`ensureModel: 模型下发完成 size=${content.length}B`);
     return path;

@@ -22,7 +22,7 @@ export class JobHeight {
   /** Where another phone's job has found the head. How far that leads it down nobody tells here. */
   private othersStart?: Promise<number | undefined>;
 
-  constructor(private readonly ext: LaserWith<'control' | 'storage'>) {
+  constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (info !== 'framing') this.noteArrival();
     });
@@ -43,7 +43,9 @@ export class JobHeight {
   }
 
   private noteArrival(): void {
-    this.othersStart = this.isOwnDue ? undefined : this.ext.control.queryZForVerify();
+    // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
+    const isOwn = this.isOwnDue && this.ext.delivery.mayHaveUpload;
+    this.othersStart = isOwn ? undefined : this.ext.control.queryZForVerify();
     this.isOwnDue = false;
   }
 

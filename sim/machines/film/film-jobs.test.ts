@@ -449,6 +449,21 @@ test('a design of the page is not printed by a calibration that another phone ha
   await ext.processManager.cancel();
 });
 
+test('a printer that has lost its calibration prints by the last one', async () => {
+  const ext = await startApp('PV210');
+  const { configs } = machineOf('PV210');
+  const { printerCali } = configs;
+  onTestFinished(() => void Object.assign(configs, { printerCali }));
+  await prepare(ext);
+  configs.printerCali = {};
+  await prepare(ext);
+  await openPage(ext);
+  await ext.processManager.createPVTask();
+  for (const folder of [ext.ripPreviewPath, ext.calibration.calibCommonPath])
+    expect(await ext.fileHelper.read2JSON(`${folder}/printerCali.json`)).toEqual(printerCali);
+  await ext.processManager.cancel();
+});
+
 test('a print of the page that is cancelled ahead of its start leaves no record', async () => {
   const ext = await startApp('PV210');
   await openPage(ext);

@@ -168,6 +168,26 @@ test('a head that a finger was to move stays where it is when the phone has slep
   await ext.motionStop();
 });
 
+test.each([
+  ['cleaning', (ext: FilmPrinterExt) => ext.cleanPrintHead({})],
+  ['calibration', (ext: FilmPrinterExt) => ext.startAutoCalibration()],
+])('no %s begins behind a sleep of the phone while the printer woke', async (_, order) => {
+  const ext = await startApp(MODEL);
+  machine.setSwitches({ asleep: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_SLEEP'));
+  const { deviceWakeup } = ext.apis!;
+  vi.spyOn(ext.apis!, 'deviceWakeup').mockImplementationOnce(async (request) => {
+    const answer = await deviceWakeup(request);
+    sleepPhone(45);
+    return answer as never;
+  });
+  const clean = vi.spyOn(ext.apis!, 'workHead');
+  await order(ext).catch(() => undefined);
+  await after(1000);
+  expect(clean).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
+});
+
 test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {
   const ext = await startApp(MODEL);
   offerUpdate(ext, `40.51.${seconds}.00.ht0`);

@@ -69,6 +69,21 @@ test('what another phone has written to the common calibration stays', async () 
   expect(await read(name)).toMatchObject({ ...theirs, initHeightMeasureZ: 5 });
 });
 
+test.each(['null', '{}'])(
+  'a common calibration that the printer has lost stays on the phone: %s',
+  async (lost) => {
+    const { ext } = await connect();
+    const { calibDataManager: documents } = ext;
+    const known = { printheadYPos: 60 };
+    for (const text of [JSON.stringify(known), lost]) {
+      await writeFile(pathOf('comCalibData.json'), text);
+      expect(await documents.ensureComDoc()).toEqual(known);
+    }
+    await documents.syncComCalibDataToDevice().catch(() => undefined);
+    expect(await documents.ensureComDoc()).toMatchObject(known);
+  },
+);
+
 test("an alignment changes the printer's own document, and only where it has measured", async () => {
   const { ext, next } = await connect(openDoors);
   const name = 'cisCalibData.json';

@@ -1,4 +1,6 @@
+import { isFilled } from '@/common/records';
 import { sleep } from '@/common/timing';
+import { readOffsets } from '../../api/answers';
 import {
   CALIBRATION_MOVE_SPEED,
   FINISHED,
@@ -120,15 +122,9 @@ function failOutOfRange(distance: number): never {
 
 /** Prints and scans go by the new distance from now on. */
 function updateOffsets(ext: InitPrinter, distance: number): void {
-  const { bestPrintHeight, bestScanHeight = bestPrintHeight } = ext.deviceInfo;
-  if (!Number.isFinite(bestPrintHeight) || !Number.isFinite(bestScanHeight)) {
-    ext.logWarn(`${TAG} skip derived offset patch: bestPrintHeight/bestScanHeight not cached`);
-    return;
-  }
-  ext.updateDeviceInfo({
-    zValueOffset: distance - bestPrintHeight!,
-    scanHeightOffset: distance - bestScanHeight!,
-  });
+  const offsets = readOffsets({ ...ext.deviceInfo, linearToHeadDistance: distance });
+  if (isFilled(offsets)) ext.updateDeviceInfo(offsets);
+  else ext.logWarn(`${TAG} skip derived offset patch: bestPrintHeight/bestScanHeight not cached`);
 }
 
 /** Finds how far the heads are from the sensor's line. */
