@@ -53,7 +53,8 @@ interface PendingCall {
   stopLimit?(): void;
 }
 
-const TIMEOUT_MESSAGE = '原生处理超时';
+/** With this a call fails whose time is up. The native side may still be at it. */
+export const NO_ANSWER = '原生处理超时';
 
 /** Numbers the page's calls to the native side, keeps them until they are answered, and routes its events. */
 export class MiddleCenter {
@@ -69,7 +70,7 @@ export class MiddleCenter {
       const call: PendingCall = { resolve, reject };
       this.gLinkMapRequest.set(id, call);
       if (timeout !== undefined) {
-        call.stopLimit = startLimit(timeout, () => this.responseTimeOut(id, TIMEOUT_MESSAGE));
+        call.stopLimit = startLimit(timeout, () => this.responseTimeOut(id, NO_ANSWER));
       }
       this.delegate?.request({ id, service, method, params });
     }) as Promise<T>;

@@ -24,3 +24,12 @@ it('tells the app every change and asks it only for what is missing', () => {
     ['app_removeItem_a'],
   ]);
 });
+
+it('leaves no old value to the next start when the web view is full', () => {
+  const stored = new Map([['unit', 'mm']]);
+  const local = { setItem() {}, removeItem: (key: string) => stored.delete(key) };
+  const page = { localStorage: local as unknown as Storage, prompt: () => null };
+  hookLocalStorage(page);
+  page.localStorage.setItem('unit', 'in');
+  expect(stored).toEqual(new Map());
+});

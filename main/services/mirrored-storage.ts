@@ -8,6 +8,8 @@ export function hookLocalStorage(page: StorageHost = globalThis): void {
   const local = page.localStorage;
   const mirrored = {
     setItem(key: string, value: string): void {
+      // Where a full web view refuses the new one, the next start must ask the app, and not find the old one.
+      local.removeItem(key);
       local.setItem(key, value);
       page.prompt(`app_setItem_${key}`, value);
     },

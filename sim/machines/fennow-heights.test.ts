@@ -6,7 +6,7 @@ import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import type { FakePlatform } from '@/gcode/job/fake-platform';
 import { startFastClock } from './fast-clock';
-import { connect, FRAME } from './fennow-bench';
+import { connect, FRAME, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { loseWork } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
@@ -132,6 +132,13 @@ test.each([
     told.mockClear();
     set({ riser: true, baseboard: false });
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed')));
+    await expect(ext.job.start()).rejects.toMatchObject({ key: 'jobSupport' });
+    // Another phone makes its own with the riser in.
+    await ext.job.cancel();
+    const other = await connect();
+    expect(await sendDesign(other.ext)).toBe('success');
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    expect(await ext.job.start()).toBeUndefined();
   },
 );
 

@@ -179,7 +179,7 @@ export const actionGuards = {
     'heightenOrDrawerCheck',
   ]),
   pauseProcessing: guardBy(['connect']),
-  continueProcess: guardBy(['connect', 'drivingLockTip', 'jobHead', 'isNeedSmokingFan']),
+  continueProcess: guardBy(['connect', 'drivingLockTip', 'jobHead', 'jobSupport', 'isNeedSmokingFan']),
   walkBorder: guardBy(['connect', 'idle', 'needResetHoming', 'usbKey', 'gap', 'heightenOrDrawerCheck']),
 };
 

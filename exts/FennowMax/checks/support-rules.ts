@@ -67,4 +67,10 @@ export const supportRules: Readonly<Record<string, Rule>> = {
     check: ({ fitted }) => fitted.isProgramForAnother(),
     handler: tellOtherSupport,
   },
+  /** Of another phone's job nobody knows here what it was made for. */
+  jobSupport: {
+    check: async ({ fitted, tasks, work }) =>
+      (await tasks.headOf(work.reportedTaskId)) !== '' && (await fitted.isProgramForAnother()),
+    handler: tellOtherSupport,
+  },
 };

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
 import { KwsConfigWifi } from './kws-config-wifi';
 
@@ -28,4 +29,29 @@ test('of two machines that are removed at once the one goes that the cloud has l
 test('what a machine is at is not guessed while the cloud does not tell', async () => {
   const service = new KwsConfigWifi({ readDevices: async () => undefined } as never);
   await expect(service.isAtWork('A')).rejects.toThrow('does not tell');
+});
+
+test('a machine that is tapped while the phone still asks for a permission is connected', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const yes = async () => true;
+  const connectBlueToothDevice = vi.fn(yes);
+  const services = {
+    link: { connectBlueToothDevice },
+    phone: {
+      isAndroid: () => false,
+      permission: { isLocationOpen: yes, isGrantedLocationPermission: yes, isAccuracyLocationOpen: yes },
+      bluetooth: () => ({
+        isOpenBluetooth: yes,
+        isGrantedBluetoothPermission: async () => -1,
+        grantBluetoothPermission: () => sleep(5000).then(yes),
+      }),
+    },
+  };
+  const createViewModel = () => new BleConfigWifiViewModel(services as never, true);
+  const service = new KwsConfigWifi({ createViewModel } as never);
+  service.checkPermission();
+  service.connectDevice('A', 'Tarvo');
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(connectBlueToothDevice).toHaveBeenCalledOnce();
 });

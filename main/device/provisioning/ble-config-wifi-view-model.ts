@@ -43,6 +43,8 @@ export class BleConfigWifiViewModel
 
   /** The machine has shown how it speaks since it was last given keys. */
   private hasAnswered = false;
+  /** The native screens don't hear when the phone has told it. */
+  private readiness: Promise<void> | undefined;
   private readonly startBleConfigWifiTimer = new Deadline();
   private readonly finder = new MachineFinder(this, (name) => this.current.setMachine(name));
   private readonly wifi = new WifiSetup(this, () => this.dialect);
@@ -101,7 +103,10 @@ export class BleConfigWifiViewModel
   protected setEventHandler(): void {
     const phone = () => this.services.phone;
     this.on(events.ResetStateEvent, ({ isNeedResetPermission }) => this.resetState(isNeedResetPermission));
-    this.on(events.CheckPermissionEvent, async () => this.updateState(await checkBlePermissions(phone())));
+    this.on(events.CheckPermissionEvent, () => {
+      this.readiness = checkBlePermissions(phone()).then((readiness) => this.updateState(readiness));
+      return this.readiness;
+    });
     this.on(events.ScanAndConnectDeviceEvent, ({ deviceType }) => {
       this.takeOverLink();
       return this.finder.scanAndConnect(deviceType);
@@ -114,7 +119,7 @@ export class BleConfigWifiViewModel
     this.on(events.ConnectDeviceEvent, (device) => {
       // The native screens may choose from what an earlier set-up has found.
       this.takeOverLink();
-      return this.finder.connect(device);
+      return this.finder.connect(device, this.readiness);
     });
     this.on(events.DisconnectDeviceEvent, () => {
       this.binder.giveUp();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
-import { MiddleCenter } from '../../bridge/hub';
+import { MiddleCenter, NO_ANSWER } from '../../bridge/hub';
 import { VyxFileHelper } from './file-service';
 
 type Answers = Record<string, unknown>;
@@ -223,30 +223,36 @@ test('saves a project in pieces of one file, then its picture', async () => {
   expect(requests).toEqual([['saveVYX', 'id', `/tmp/${posts[0]!.path}`, 1, `/tmp/${posts[3]!.path}`, 2, '']]);
 });
 
-test.each<[string, (files: VyxFileHelper, content: string) => Promise<unknown>]>([
-  ['saveVYX', (files, content) => files.saveVYX('id', content, 1, 'shot', 2)],
-  ['saveTempVYX', (files, content) => files.saveTempVYX('id', content, 1, 'shot', 2, 3, 4)],
-  ['autoSave2Tmp', (files, content) => files.autoSave2Tmp(content, 1, 2)],
-])('%s: a small project that is saved behind a large one stays the last', async (_name, save) => {
-  let letGo = () => {};
-  const isWritten = new Promise<void>((resolve) => {
-    letGo = resolve;
-  });
-  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
-    if (body === 'large') await isWritten;
-    return Response.json({ result: true, filePath: body });
-  });
-  const { files, requests } = connect();
-  const saves = [save(files, 'large'), save(files, 'small')];
-  // The small one would be done by now.
-  await new Promise((resolve) => setTimeout(resolve));
-  letGo();
-  await Promise.all(saves);
-  expect(requests.map((request) => request.find((value) => value === 'large' || value === 'small'))).toEqual([
-    'large',
-    'small',
-  ]);
-});
+type Saving = (files: VyxFileHelper, content: string) => Promise<unknown>;
+const savings: Record<string, Saving> = {
+  autoSave2Tmp: (files, content) => files.autoSave2Tmp(content, 1, 2),
+  saveTempVYX: (files, content) => files.saveTempVYX('id', content, 1, 'shot', 2, 3, 4),
+  saveVYX: (files, content) => files.saveVYX('id', content, 1, 'shot', 2),
+  saveMultiCanvasShotImg: (files, content) => files.saveMultiCanvasShotImg('id', 'canvas', content),
+};
+
+test.each(Object.entries(savings))(
+  '%s: a small project that is saved behind a large one stays the last',
+  async (_name, save) => {
+    let letGo = () => {};
+    const isWritten = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
+      if (body === 'large') await isWritten;
+      return Response.json({ result: true, filePath: body });
+    });
+    const { files, requests } = connect();
+    const saves = [save(files, 'large'), save(files, 'small')];
+    // The small one would be done by now.
+    await new Promise((resolve) => setTimeout(resolve));
+    letGo();
+    await Promise.all(saves);
+    expect(
+      requests.map((request) => request.find((value) => value === 'large' || value === 'small')),
+    ).toEqual(['large', 'small']);
+  },
+);
 
 test('a project that takes too long to write does not replace a newer one', async () => {
   vi.useFakeTimers();
@@ -257,19 +263,34 @@ test('a project that takes too long to write does not replace a newer one', asyn
   });
   const { files, requests } = connect();
   const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
+  const saved = () => requests.filter(([method]) => method === 'saveVYX').map(([, , content]) => content);
   const large = expect(save('large')).rejects.toThrow('save file fail');
   const small = save('small');
   await vi.advanceTimersByTimeAsync(25_000);
   await Promise.all([large, small]);
-  expect(requests.map(([, , content]) => content)).toEqual(['small']);
+  expect(saved()).toEqual(['small']);
   // Alone it may take as long as it likes.
   const alone = save('large');
   await vi.advanceTimersByTimeAsync(25_000);
   await alone;
-  expect(requests.map(([, , content]) => content)).toEqual(['small', 'large']);
+  expect(saved()).toEqual(['small', 'large']);
 });
 
-test('the copy of the open project does not come back behind its deletion', async () => {
+test.each(['getVyxFileInfo', 'copyVYX', 'renameVYX'] as const)(
+  '%s means the project as it is being saved',
+  async (method) => {
+    serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+    const { files, requests } = connect();
+    await Promise.all([files.saveVYX('id', 'new', 1, 'shot', 2), files[method]('id', 'name')]);
+    expect(requests.map(([name]) => name)).toEqual(['saveVYX', method]);
+  },
+);
+
+test.each([
+  ['deleteTmp', 'autoSave2Tmp'],
+  ['deleteTempVYX', 'saveTempVYX'],
+  ['deleteVYX', 'saveVYX'],
+] as const)('behind a %s no %s brings back what it was still writing', async (remove, save) => {
   let letGo = () => {};
   const isWritten = new Promise<void>((resolve) => {
     letGo = resolve;
@@ -279,20 +300,35 @@ test('the copy of the open project does not come back behind its deletion', asyn
     return Response.json({ result: true, filePath: '/tmp/file' });
   });
   const { files, requests } = connect();
-  const saved = expect(files.autoSave2Tmp('old', 1, 2)).rejects.toThrow('save file fail');
-  const deleted = files.deleteTmp();
-  const next = files.autoSave2Tmp('new', 1, 2);
+  const saved = expect(savings[save]!(files, 'old')).rejects.toThrow('save file fail');
+  const deleted = files[remove]('id');
+  const next = savings[save]!(files, 'new');
   letGo();
   await Promise.all([saved, deleted, next]);
-  expect(requests.map(([method]) => method)).toEqual(['deleteTmp', 'autoSave2Tmp']);
+  const methods = requests.map(([method]) => method).filter((method) => method !== 'deleteDictory');
+  expect(methods).toEqual([remove, save]);
 });
 
-test('does not save a project that lost a piece', async () => {
-  serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
+test('does not save a project that lost a piece, nor leave the rest on a full phone', async () => {
+  const posts = serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
   const { files, requests } = connect();
   await expect(files.saveVYX('id', ['a', 'b', 'c'], 1, 'shot', 2)).rejects.toThrow('save file fail');
   await expect(files.autoSave2Tmp([], 1, 2)).rejects.toThrow('save file fail');
-  expect(requests).toEqual([]);
+  expect(requests[0]).toEqual(['deleteDictory', 'temporary', `/${posts[0]!.path}`]);
+  expect(new Set(requests.map(([method]) => method))).toEqual(new Set(['deleteDictory']));
+});
+
+test.each([
+  ['refuses', 'no space left', 2],
+  ['has not answered in time, and may be at it', NO_ANSWER, 0],
+])('a project that the phone %s', async (_, failure, removed) => {
+  serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+  const { files } = connect();
+  vi.spyOn(files, 'request').mockImplementation((method) =>
+    method === 'saveVYX' ? Promise.reject(failure) : Promise.resolve(),
+  );
+  await expect(files.saveVYX('id', 'a', 1, 'shot', 2)).rejects.toBe(failure);
+  expect(vi.mocked(files.request)).toHaveBeenCalledTimes(1 + removed);
 });
 
 test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {

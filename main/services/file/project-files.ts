@@ -1,4 +1,5 @@
 import { inTurn } from '@/common/whole-file';
+import { NO_ANSWER } from '../../bridge/hub';
 import { FileContents, SAVE_FAILED } from './file-contents';
 import { getWriteBase } from './local-server-files';
 import { uniqueTime } from './unique-time';
@@ -6,7 +7,23 @@ import { uniqueTime } from './unique-time';
 /** One piece of a file, or all of them in order. */
 type Content = BodyInit | BodyInit[];
 
+interface TemporaryFile {
+  name: string;
+  content: Content;
+  base?: string;
+}
+
 const OPEN_PROJECT = 'open project';
+const draft = (id: unknown) => `draft ${id}`;
+const project = (id: unknown) => `project ${id}`;
+
+function projectFiles(content: Content, shot: BodyInit, base?: string): TemporaryFile[] {
+  const time = uniqueTime();
+  return [
+    { name: `${time}_vyxTmpFile.vyx`, content, base },
+    { name: `${time}_shotTmpFile.png`, content: shot, base },
+  ];
+}
 
 /**
  * The user's projects: their contents go to temporary files, from which the phone takes them over. Each save waits a while
@@ -25,10 +42,8 @@ export class ProjectFiles extends FileContents {
     e: unknown,
     f?: unknown,
   ): Promise<unknown> {
-    return this.saveInTurn(
-      `project ${id}`,
-      () => this.writeProject(content, shot),
-      ([vyxPath, shotPath]) => this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f),
+    return this.saveInTurn(project(id), projectFiles(content, shot), ([vyxPath = '', shotPath = '']) =>
+      this.saveVyxFromPath(id, vyxPath, c, shotPath, e, f),
     );
   }
 
@@ -42,31 +57,36 @@ export class ProjectFiles extends FileContents {
     g: unknown,
     h?: unknown,
   ): Promise<unknown> {
-    return this.saveInTurn(
-      `draft ${id}`,
-      () => this.writeProject(content, shot, getWriteBase()),
-      ([vyxPath, shotPath]) => this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h),
+    const files = projectFiles(content, shot, getWriteBase());
+    return this.saveInTurn(draft(id), files, ([vyxPath = '', shotPath = '']) =>
+      this.saveTempVyxFromPath(id, vyxPath, String(c), shotPath, e, f, String(g), h),
     );
   }
 
   async autoSave2Tmp(content: Content, b: unknown, c: unknown): Promise<unknown> {
     const name = `${uniqueTime()}tmp_vyxFile.vyx`;
-    return this.saveInTurn(
-      OPEN_PROJECT,
-      () => this.writeTemporary(name, content, getWriteBase(globalThis.serverIp)),
-      (vyxPath) => this.request('autoSave2Tmp', [vyxPath, b, c], 5000),
+    const file = { name, content, base: getWriteBase(globalThis.serverIp) };
+    return this.saveInTurn(OPEN_PROJECT, [file], ([vyxPath]) =>
+      this.request('autoSave2Tmp', [vyxPath, b, c], 5000),
     );
   }
 
-  /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
-  override readonly deleteTmp = (): Promise<unknown> => {
-    this.newest.set(OPEN_PROJECT, ++this.saves);
-    return this.request('deleteTmp', [], 5000);
-  };
+  override readonly deleteTmp = (): Promise<unknown> => this.deleteSaved(OPEN_PROJECT, 'deleteTmp');
+  override readonly deleteVYX = (id: unknown): Promise<unknown> =>
+    this.deleteSaved(project(id), 'deleteVYX', id);
+  override readonly deleteTempVYX = (id: unknown): Promise<unknown> =>
+    this.deleteSaved(draft(id), 'deleteTempVYX', String(id));
+
+  override readonly getVyxFileInfo = (id: unknown): Promise<unknown> => this.askAsSaved('getVyxFileInfo', id);
+  override readonly copyVYX = (id: unknown): Promise<unknown> => this.askAsSaved('copyVYX', id);
+  override readonly renameVYX = (id: unknown, name: unknown): Promise<unknown> =>
+    this.askAsSaved('renameVYX', id, name);
 
   async saveMultiCanvasShotImg(projectId: unknown, canvasId: unknown, image: BodyInit): Promise<unknown> {
-    const path = await this.writeTemporary(`${uniqueTime()}_canvasShotTmpFile.png`, image);
-    return this.request('saveMultiCanvasShotImg', [projectId, canvasId, path], 30_000);
+    const file = { name: `${uniqueTime()}_canvasShotTmpFile.png`, content: image };
+    return this.saveInTurn(`picture ${projectId} ${canvasId}`, [file], ([path]) =>
+      this.request('saveMultiCanvasShotImg', [projectId, canvasId, path], 30_000),
+    );
   }
 
   async deleteMultiCanvasShotImg(projectId: unknown, canvasId: unknown): Promise<unknown> {
@@ -74,31 +94,42 @@ export class ProjectFiles extends FileContents {
     return path ? this.delete(path) : true;
   }
 
-  /** One that took longer than the others wait may be an older state by now than the phone has. */
-  private saveInTurn<T>(
+  /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
+  private deleteSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
+    this.newest.set(what, ++this.saves);
+    return this.request(method, params, 5000);
+  }
+
+  /** Who goes on with the state before a save that is still being written would lose what that one brings. */
+  private askAsSaved(method: string, id: unknown, ...rest: unknown[]): Promise<unknown> {
+    return inTurn(project(id), () => this.request(method, [id, ...rest], 5000));
+  }
+
+  private saveInTurn(
     what: string,
-    write: () => Promise<T>,
-    handOver: (written: T) => Promise<unknown>,
+    files: readonly TemporaryFile[],
+    handOver: (paths: string[]) => Promise<unknown>,
   ): Promise<unknown> {
     const save = ++this.saves;
     return inTurn(what, async () => {
-      const written = await write();
-      if (save < (this.newest.get(what) ?? 0)) throw new Error(SAVE_FAILED);
-      this.newest.set(what, save);
-      return handOver(written);
+      const paths: string[] = [];
+      try {
+        for (const file of files) paths.push(await this.writeTemporary(file));
+        // One that took longer than the others wait may be an older state by now than the phone has.
+        if (save < (this.newest.get(what) ?? 0)) throw new Error(SAVE_FAILED);
+        this.newest.set(what, save);
+        return await handOver(paths);
+      } catch (error) {
+        // On a full phone what is left of a large project would take the room of a smaller one.
+        const drop = ({ name }: TemporaryFile) => this.deleteDictory('temporary', `/${name}`);
+        if (error !== NO_ANSWER) await Promise.allSettled(files.map(drop));
+        throw error;
+      }
     });
   }
 
-  private async writeProject(content: Content, shot: BodyInit, base?: string): Promise<[string, string]> {
-    const time = uniqueTime();
-    return [
-      await this.writeTemporary(`${time}_vyxTmpFile.vyx`, content, base),
-      await this.writeTemporary(`${time}_shotTmpFile.png`, shot, base),
-    ];
-  }
-
   /** Answers where the file went. One lost piece fails the whole: the phone must not keep half a project. */
-  private async writeTemporary(name: string, content: Content, base?: string): Promise<string> {
+  private async writeTemporary({ name, content, base }: TemporaryFile): Promise<string> {
     let path = '';
     let isAppend = false;
     for (const piece of Array.isArray(content) ? content : [content]) {

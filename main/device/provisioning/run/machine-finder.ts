@@ -75,10 +75,12 @@ export class MachineFinder {
     this.connectTimer.start(CONNECT_DELAY_MS, () => this.connectNearest());
   }
 
-  async connect({ uuid, name }: Pick<BleDevice, 'uuid' | 'name'>): Promise<void> {
+  async connect({ uuid, name }: Pick<BleDevice, 'uuid' | 'name'>, readiness?: Promise<void>): Promise<void> {
     const { run } = this;
     const attempt = ++this.attempts;
     const isCurrent = () => attempt === this.attempts;
+    if (readiness) await readiness;
+    if (!isCurrent()) return;
     const { isGpsOn, isBluetoothOpen, hasLocationPermission, hasBluetoothPermission } = run.uiState;
     if (isGpsOn && isBluetoothOpen && hasLocationPermission && hasBluetoothPermission) {
       await this.openLink(uuid, name, isCurrent);
