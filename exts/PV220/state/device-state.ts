@@ -81,7 +81,11 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   if (mode !== IDLE) watch.cancel('idle');
 
   const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
-  if (isBack && printless.includes(mode)) ext.shownPrint.modeLasted('IDLE');
+  if (isBack && printless.includes(mode)) {
+    ext.shownPrint.modeLasted('IDLE');
+    // A print that is paused meanwhile is only in the queue, which may have been told ahead of this.
+    void ext.taskQueue.updateTaskData();
+  }
   if (mode === MOTION || mode === MEASURE) {
     ext.shownPrint.modeReported(mode, watch.isRanging ? { stage: 'MEASURE' } : {});
     return watch.isRanging

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { loseWork } from '../join-extension';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
@@ -42,6 +42,27 @@ test.each([
   expect(await ext.scanAlign.startCalibration()).toEqual(refusal);
   expect(await ext.inkGuide.startWhiteInkCycle(false)).toEqual(refusal);
   expect(await ext.inkGuide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
+  await ext.processManager.cancel();
+  turn({ asleep: false });
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+});
+
+test('a paused print is found again in a sleeping printer that tells its queue first, and itself later', async () => {
+  const { ext, state, reconnect } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.pauseProcessing();
+  turn({ asleep: true });
+  const calls = machine.ways.calls!.new!;
+  const path = 'POST /platform/device/state/sync';
+  const { [path]: tell } = calls;
+  onTestFinished(() => void Object.assign(calls, { [path]: tell }));
+  calls[path] = (...request) => {
+    setTimeout(() => tell!(...request), 400);
+    return {};
+  };
+  await reconnect();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSED'));
   await ext.processManager.cancel();
   turn({ asleep: false });
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));

@@ -40,11 +40,9 @@ export function xconfigWifi(phone: PhoneContext): NativeService {
   let linked: BluetoothDevice | undefined;
 
   function scan(caller: Caller): void {
-    const reported = new Set<BluetoothDevice>();
     const look = () => {
       for (const device of isUsable() ? bluetoothNear(address) : []) {
-        if (!device.isFindable || reported.has(device)) continue;
-        reported.add(device);
+        if (!device.isFindable) continue;
         const { name, uuid, rssi } = device;
         caller.push('didDiscoverDevice', { name, uuid, rssi });
       }

@@ -1,3 +1,4 @@
+import { withoutNulls } from '@/common/records';
 import { bluetoothNameOf } from '../models';
 import type { BleDevice } from './run-state';
 
@@ -25,4 +26,11 @@ export function strongestDevice(devices: readonly BleDevice[]): BleDevice | unde
     (best, device) => (best && rank(best) < rank(device) ? best : device),
     undefined,
   );
+}
+
+/** A phone tells a device again with each of its signals. */
+export function withDevice(devices: readonly BleDevice[], device: BleDevice): BleDevice[] {
+  const isSame = ({ uuid }: BleDevice) => uuid === device.uuid;
+  if (!devices.some(isSame)) return [...devices, device];
+  return devices.map((known) => (isSame(known) ? { ...known, ...withoutNulls(device) } : known));
 }

@@ -1,7 +1,7 @@
 import { sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { Deadline } from './deadline';
-import { isNear, isOfModel, strongestDevice } from './device-search';
+import { isNear, isOfModel, strongestDevice, withDevice } from './device-search';
 import { NO_ANSWER } from './error-messages';
 import type { ProvisioningRun } from './provisioning-run';
 import { BleConnectStatus, type BleDevice, ConfigWifiStep } from './run-state';
@@ -68,7 +68,7 @@ export class MachineFinder {
     if (!run.isKwsService && this.firstGetDevice) this.limitSearch();
     if (!isNear(device)) return;
     if (!run.isKwsService && model && !isOfModel(device, model)) return;
-    run.updateState({ deviceList: [...run.uiState.deviceList, device] });
+    run.updateState({ deviceList: withDevice(run.uiState.deviceList, device) });
     if (run.isKwsService || !this.firstGetDevice) return;
     this.firstGetDevice = false;
     this.waitScanBleTimeOutTimer.stop();
