@@ -10,14 +10,11 @@ import { type RunEnd, runToEnd } from './run-alone';
 import { wakeForRun } from './run-steps';
 
 const FAST = 12_000;
+const LOWERED = { z: 0, f: 1200 };
 const ASIDE = { x: 200, f: FAST };
 
 /** The axes one by one, the height first. */
-const home = [
-  { z: 0, f: 1200 },
-  { y: 0, f: 6000 },
-  { x: 0, f: FAST },
-] as const;
+const home = [LOWERED, { y: 0, f: 6000 }, { x: 0, f: FAST }] as const;
 
 /** Also for who may have the lid open, or beside whom somebody prints by now: then it stays where it is. */
 export async function parkHead(ext: UvPrinter, signal: AbortSignal): Promise<void> {
@@ -42,14 +39,18 @@ async function stopOnAbort(ext: UvPrinter, signal: AbortSignal, move: Promise<vo
   }
 }
 
-/** Out of the way of a hand that reaches into the printer. */
+/**
+ * Out of the way of a hand that reaches into the printer. The last chart has left the plate up at the heads, and whoever has
+ * looked at it may have put something taller there.
+ */
 export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: string): Promise<RunEnd> =>
   runToEnd(
     ext,
     runKind,
     async (signal) => {
       await wakeForRun(ext, signal);
-      await stopOnAbort(ext, signal, absoluteMoveAndWait(ext, ASIDE, signal));
+      for (const way of [LOWERED, ASIDE])
+        await stopOnAbort(ext, signal, absoluteMoveAndWait(ext, way, signal));
     },
     { codeOf: () => failureKey, hasNoScans: true },
   );

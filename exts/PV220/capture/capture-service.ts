@@ -3,6 +3,7 @@ import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
+import { watchDoors } from '../checks/height-rules';
 import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -89,6 +90,7 @@ export class CaptureService {
     const session = runAlone(ext, TAG, (signal) => this.takePicture(scanMode, options, signal));
     this.session = session;
     const picture = await session;
+    void watchDoors(ext);
     if (ext.isKwsService)
       return { success: true, code: code.success, localFilePath: await this.save(picture) };
     const former = this.shownPicture;

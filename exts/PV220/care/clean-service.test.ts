@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createMovingPrinter } from '../fake-moving-printer';
 import { startHeadProtectPending } from '../process/head-protect-pending';
 import type { UvInfo } from '../uv-info';
@@ -113,6 +114,21 @@ test.each<[string, (ext: Printer['ext']) => Promise<{ success: boolean }>]>([
   await vi.runAllTimersAsync();
   expect(await result).toEqual({ success: true });
 });
+
+test.each([1000, 100_000])(
+  'only the answer to its order is lost: a cleaning of %i ms succeeds',
+  async (ms) => {
+    const printer = createMovingPrinter({
+      async cleanPrintHead() {
+        printer.push('DEVICE_STATE', { mode: 'Clean' });
+        setTimeout(() => printer.push('CLEAN_RESULT', { info: { code: 0 } }), ms);
+        await sleep(40_000);
+        throw new Error('timeout');
+      },
+    });
+    expect(await clean(printer)).toEqual({ success: true });
+  },
+);
 
 test.each(['Idle', 'Calibration'])(
   'a printer that is back at %s is free, although the report of its cleaning’s end was lost',

@@ -8,7 +8,11 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const roadsOf = (orders: string[]) => orders.map((order) => JSON.parse(order.split(' ')[1]!).inkRoad);
+/** Ahead of the first one the plate is lowered. */
+function roadsOf([lowering, ...switches]: string[]) {
+  if (lowering) expect(lowering).toContain('{"z":0}');
+  return switches.map((order) => JSON.parse(order.split(' ')[1]!).inkRoad);
+}
 
 test.each([
   [{ sku: 2 }, 0, {}, { success: true }, [1, 2]],
@@ -25,4 +29,16 @@ test.each([
   await vi.advanceTimersByTimeAsync(5000);
   expect(await result).toEqual(expected);
   expect(roadsOf(orders)).toEqual(roads);
+});
+
+test('behind a head that takes more than its three minutes to fall asleep the other one does so, too', async () => {
+  const { ext, orders, faults, push } = createMovingPrinter();
+  faults.switchMoisturizingInk = 'lost';
+  const result = new HeadWakeService(ext).run({ head: 0, switchStatus: 1 });
+  for (const _road of [1, 2]) {
+    await vi.advanceTimersByTimeAsync(200_000);
+    push('CLEAN_RESULT', { info: { code: 0 } });
+  }
+  await vi.advanceTimersByTimeAsync(0);
+  expect([await result, roadsOf(orders)]).toEqual([{ success: true }, [1, 2]]);
 });

@@ -3,6 +3,8 @@ import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
+import { motionSpeedLimits, Z_ZERO } from '../model/limits';
+import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { reportedFault, untilReported } from '../motion/reported';
 import type { UvPrinter } from '../uv-printer';
 import { CLEANING, careAndMove } from './clean-service';
@@ -17,8 +19,11 @@ export interface HeadWakeRequest {
 export type HeadWakeResult = { success: true } | { success: false; reason: string };
 
 const TAG = '[pv220][moisturizing]';
-/** Ink has to take the place of the moisturizing liquid, or the other way round. */
-const SWITCH_MS = 180_000;
+/**
+ * Ink has to take the place of the moisturizing liquid, or the other way round: that takes about three minutes. The native
+ * screens wait for both heads twice as long as this.
+ */
+const SWITCH_MS = 300_000;
 
 const failureKeys: Readonly<Record<MoisturizingSwitch, string>> = {
   [MoisturizingSwitch.SLEEP]: 'device.pv220.head_sleep_failed',
@@ -50,6 +55,8 @@ export class HeadWakeService {
     ext.logInfo(`${TAG} start`, { head, roads, switchStatus });
     try {
       if (!roads.length) throw new Error('the printer has no such head');
+      // As for a cleaning they leave their place, and a picture may have left the plate up.
+      await absoluteMoveAndWait(ext, { z: Z_ZERO, f: motionSpeedLimits.LIMIT_SPEED_1200 }, signal);
       for (const road of roads) await this.switchRoad(road, switchStatus, signal);
       return { success: true };
     } catch (error) {

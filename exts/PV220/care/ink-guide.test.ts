@@ -105,6 +105,14 @@ test.each(['Clean', 'Upgrade', 'Initial'])(
   },
 );
 
+test('the head goes aside above a lowered plate: the last chart has left that up', async () => {
+  const { guide, orders } = createGuide();
+  const parked = guide.parkPrintHead();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await parked).toEqual({ success: true });
+  expect(orders).toEqual([expect.stringContaining('{"z":0}'), expect.stringContaining('{"x":200}')]);
+});
+
 test('a head that waits for the end of a cleaning stays where it is once the guide is left', async () => {
   const { guide, ext, orders } = createGuide();
   ext.updateDeviceInfo({ currentDeviceMode: 'Clean' });

@@ -18,13 +18,12 @@ import { currentPrintMode } from './plates';
 const TAG = '[PV220Heating]';
 const ASLEEP = 2;
 
-/** What it tells of its heads now, else what it has told last. */
+/** What it tells of its heads now, else what it has told last. They may have cooled since: it is asked twice. */
 export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]> {
   const { printerHeadParam = [] } = ext.deviceInfo;
+  const ask = () => ext.apis!.getPrinterHeadInfo<{ printer_head_param?: PrintHead[] }>();
   try {
-    const { printer_head_param: heads } = await ext.apis!.getPrinterHeadInfo<{
-      printer_head_param?: PrintHead[];
-    }>();
+    const { printer_head_param: heads } = await ask().catch(ask);
     return Array.isArray(heads) ? heads.filter((head) => isRecord(head)) : printerHeadParam;
   } catch (error) {
     ext.logError(TAG, 'getPrinterHeadInfo error', error);

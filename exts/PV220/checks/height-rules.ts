@@ -1,25 +1,42 @@
 import { failureRecord } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
 import { isPrinting } from '../calibration/checks';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
+import type { UvPrinter } from '../uv-printer';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
 import { readDoors, readPeripherals } from './peripherals';
 import { currentPrintMode } from './plates';
 import { waitMeasureFinishSettled } from './settle';
 
-export const isMeasured = ({ deviceControl }: CheckedPrinter): boolean =>
+type Measured = UvPrinter & {
+  readonly deviceControl: Pick<CheckedPrinter['deviceControl'], 'getLiftHeightData' | 'clearLiftHeightData'>;
+};
+
+export const isMeasured = ({ deviceControl }: Pick<Measured, 'deviceControl'>): boolean =>
   deviceControl.getLiftHeightData()?.is_detect === true;
 
 /**
  * The same for a print that is about to begin. With a door open the plate is within reach: what was measured for a picture
  * may have made room for something taller, though no lid was opened. A roll stays.
  */
-export async function isStillMeasured(ext: CheckedPrinter): Promise<boolean> {
+export async function isStillMeasured(ext: Measured): Promise<boolean> {
+  const { deviceControl } = ext;
+  const known = deviceControl.getLiftHeightData();
   if (!isMeasured(ext) || currentPrintMode(ext) === 'ROLL_MATERIAL') return isMeasured(ext);
   const { front, rear } = readDoors((await readPeripherals(ext)) ?? {});
-  if (front || rear) ext.deviceControl.clearLiftHeightData();
+  // What was measured meanwhile is newer than the answer.
+  if ((front || rear) && deviceControl.getLiftHeightData() === known) deviceControl.clearLiftHeightData();
   return isMeasured(ext);
+}
+
+const DOORS_MS = 3000;
+
+/** Belongs behind a picture: no printer reports a door, which may be closed again by the time of the print. */
+export async function watchDoors(ext: Measured): Promise<void> {
+  const { known } = ext.height;
+  while (known && ext.height.known === known && (await isStillMeasured(ext))) await sleep(DOORS_MS);
 }
 
 /** Its plate must not be moved, also while it is paused. */

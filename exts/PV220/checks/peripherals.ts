@@ -4,7 +4,8 @@ import type { UvPrinter } from '../uv-printer';
 
 export interface Peripherals {
   lid?: unknown;
-  doors?: { type?: number; status?: unknown }[];
+  /** Null in a printer without any. */
+  doors?: { type?: number; status?: unknown }[] | null;
   pallet?: unknown;
   filter?: unknown;
 }
@@ -51,8 +52,8 @@ const REAR = 2;
 
 const openOrNot = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
 
-export function readDoors({ doors = [], lid }: Peripherals): DoorStatus {
-  const statusOf = (type: number) => openOrNot(doors.find((door) => door.type === type)?.status);
+export function readDoors({ doors, lid }: Peripherals): DoorStatus {
+  const statusOf = (type: number) => openOrNot(doors?.find((door) => door.type === type)?.status);
   return { front: statusOf(FRONT), rear: statusOf(REAR), lid: openOrNot(lid) };
 }
 

@@ -15,7 +15,7 @@ const awake = { exit_state: true, work_state: 1, temp: 30 };
 
 /** What a printer answers that is ready. */
 const ready: Answers = {
-  getPeripheralStatus: { pallet: 1, lid: false },
+  getPeripheralStatus: { pallet: 1, lid: false, doors: null },
   getInkTank: { inkRoad1: [...'CMYKVW'].map(tank), inkRoad2: [], whiteStireStatus: { active: false } },
   getPrinterHeadInfo: { printer_head_param: [{ ...awake, ink_road: 1 }] },
   maintenanceTank: { waste: { exist: true, level: 0 } },

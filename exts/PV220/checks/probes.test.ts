@@ -3,6 +3,7 @@ import { createFakeUvPrinter } from '../fake-printer';
 import { uvMessages } from '../messages/uv-messages';
 import type { InkTank } from '../uv-info';
 import { computeHeadTempStatus, isHeadSleeping } from './heads';
+import { isStillMeasured } from './height-rules';
 import { buildInkGuideSummary, buildInkIssueMessage, firstInkIssueKey } from './ink-messages';
 import { getCurrentPallet, isRollPlateReady } from './plates';
 import { waitForSettledIdle } from './settle';
@@ -80,6 +81,39 @@ test('the heads of the print have to be warm, the others may be cold or missing'
   heads[1]!.temp = -999;
   expect(await computeHeadTempStatus(ext)).toEqual({ heads: [], allReached: false, anyHigh: false });
   expect(await isHeadSleeping(ext, 0)).toMatchObject({ sleeping: true, headIndex: 1 });
+});
+
+test('a lost answer does not make heads pass for warm that have cooled since the connection', async () => {
+  const head = { ink_road: 1, exit_state: true, work_state: 1 };
+  const getPrinterHeadInfo = vi.fn(() => ({ printer_head_param: [{ ...head, temp: 20 }] }));
+  const { ext } = createFakeUvPrinter({ getPrinterHeadInfo });
+  ext.updateDeviceInfo({ sku: 0, printerHeadParam: [{ ...head, temp: 32 }] });
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  getPrinterHeadInfo.mockImplementationOnce(() => {
+    throw new Error('timeout');
+  });
+  expect(await computeHeadTempStatus(ext)).toMatchObject({ heads: [{ temp: 20 }], allReached: false });
+});
+
+test('nor does it let a print begin with white ink that is full of air', async () => {
+  const getInkTank = vi.fn(() => ({ whiteStireStatus: { active: true, remainSec: 9 } }));
+  const { ext } = createFakeUvPrinter({ getInkTank });
+  getInkTank.mockImplementationOnce(() => {
+    throw new Error('timeout');
+  });
+  expect(await isWhiteStirCooldownBlocking(ext)).toEqual({ blocked: true, remainSec: 9 });
+});
+
+test('open doors say nothing of a height that was measured since the printer was asked for them', async () => {
+  const height = { is_detect: true, mode: 4, sta: 0, z_coord: 40, y_position: 0 };
+  const { ext } = createFakeUvPrinter({
+    getPeripheralStatus() {
+      ext.height.known = { ...height };
+      return { doors: [{ type: 1, status: true }] };
+    },
+  });
+  ext.height.known = height;
+  expect(await isStillMeasured(ext)).toBe(true);
 });
 
 test('a printer that does not answer keeps nobody from anything but its waste tank', async () => {

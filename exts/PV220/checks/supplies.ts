@@ -14,10 +14,11 @@ export interface InkSupply {
   whiteStireStatus?: { active?: boolean; remainSec?: number };
 }
 
-/** A printer that doesn't tell has nothing to tell. */
+/** A printer that doesn't tell has nothing to tell, so it is asked twice: its white ink may be full of air. */
 export async function readInkSupply(ext: UvPrinter): Promise<InkSupply> {
+  const ask = () => ext.apis!.getInkTank<InkSupply>();
   try {
-    return (await ext.apis!.getInkTank<InkSupply>()) ?? {};
+    return (await ask().catch(ask)) ?? {};
   } catch (error) {
     ext.logError('[pv220][check] getInkTank error', error);
     return {};

@@ -108,7 +108,9 @@ test('a measured height is forgotten when something else may lie on the plate', 
     ext.currentModeData = { mode: name };
   };
   expect([plate(1), lid(false), mode('UV_PRINT')].map(isKept)).toEqual([true, true, true]);
-  expect([lid(true), plate(2), mode('DTF_PRINT')].map(isKept)).toEqual([false, false, false]);
+  const fallAsleep = () => ext.updateDeviceInfo({ currentDeviceMode: 'Sleep' });
+  const changes = [lid(true), plate(2), mode('DTF_PRINT'), fallAsleep];
+  expect(changes.map(isKept)).toEqual([false, false, false, false]);
   lid(false)();
   ext.inMeasureSession = true;
   expect([lid(true), plate(1)].map(isKept)).toEqual([true, true]);

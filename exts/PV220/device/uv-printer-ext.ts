@@ -154,6 +154,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   }
 
   override dispose(): void {
+    this.height.forget();
     this.taskQueue.dispose();
     this.processManager.destroy();
     super.dispose();

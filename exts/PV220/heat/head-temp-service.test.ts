@@ -83,6 +83,15 @@ test('a lost link makes the alarm forgotten, not the heat', async () => {
   expect(headTemp.getState()).toMatchObject({ phase: 'highTempPaused', continueAllowed: false });
 });
 
+test('a lost answer does not let a head pass for cool that was so before', async () => {
+  const { ext, headTemp, temps } = createHotPrinter();
+  temps[0] = 30;
+  expect(await headTemp.isOverheatedNow()).toBe(false);
+  temps[0] = 50;
+  vi.spyOn(ext.apis!, 'getPrinterHeadInfo').mockRejectedValueOnce(new Error('timeout'));
+  expect(await headTemp.isOverheatedNow()).toBe(true);
+});
+
 test('heads are cooled with all doors open; only an end that the app has not asked for is told', async () => {
   const { push, headTemp, doors, sent, told } = createHotPrinter();
   const ends = () => told.mock.calls.filter(([type]) => type === 'ext:headTemp:coolingResult');

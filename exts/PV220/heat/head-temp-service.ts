@@ -142,8 +142,10 @@ export class HeadTempService extends HeadCooling {
   private async pollOnce(): Promise<void> {
     const { ext } = this;
     const { device } = ext;
+    const ask = () => ext.apis!.getPrinterHeadInfo<{ printer_head_param?: unknown } | undefined>();
     try {
-      const answer = await ext.apis!.getPrinterHeadInfo<{ printer_head_param?: unknown } | undefined>();
+      // What was read before may be from before the link was lost.
+      const answer = await ask().catch(ask);
       const heads = headReadings(ext.deviceInfo, answer?.printer_head_param);
       if (ext.device !== device || isSameHeat(heads, this.heads)) return;
       this.heads = heads;

@@ -211,7 +211,7 @@ export async function printZAxisLiftHeight(ext: UvPrinter, options: LiftOptions 
     throw new ScanError('NO_LIFT_HEIGHT_DATA', 'printZAxisLiftHeight: call scanZAxisLiftHeight first');
   }
   try {
-    await requireSettings(ext);
+    await requireSettings(ext, { anew: true });
   } catch (error) {
     throw new ScanError('SCAN_FAILED', `printZAxisLiftHeight failed: ${formatErrorDetail(error)}`);
   }

@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
+import { isAsleep } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
 
@@ -20,7 +21,7 @@ const isOther = (now: unknown, before: unknown) => before !== undefined && now !
 /**
  * The height of what lies in the printer. It is forgotten by itself as soon as something else may lie there: with an open
  * lid, another plate, a lost LAN or a sleep of the phone, in which nobody hears of either, for a print in another mode,
- * and when somebody else prints on it.
+ * when somebody else prints on it, and when the printer falls asleep: then it need not be asked for its doors.
  */
 export class MeasuredHeight {
   private data?: LiftHeightData;
@@ -49,7 +50,7 @@ export class MeasuredHeight {
     // Before a project is opened, what was measured lay flat on its plate.
     forgetWhen(() => ext.currentModeData.mode || 'UV_PRINT', isOther);
     forgetWhen(
-      () => ext.deviceInfo.currentDeviceMode === UvDeviceState.WORK_PLAY,
+      () => ext.deviceInfo.currentDeviceMode === UvDeviceState.WORK_PLAY || isAsleep(ext),
       (now) => now && this.isOver,
     );
   }

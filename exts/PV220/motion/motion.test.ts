@@ -117,15 +117,20 @@ test.each([1, null])('a height that is told as text is no other one (is_detect: 
   expect(coordinatesOf(orders)).toEqual([{ z: 46 }]);
 });
 
-test('a printer that did not tell its settings is asked again before the plate rises to the head', async () => {
-  const baseConfig = vi.fn().mockRejectedValueOnce(new Error('busy')).mockResolvedValue({ zValueOffset: 4 });
+test('how far the plate rises to the head is asked each time: another phone may have calibrated it', async () => {
+  const baseConfig = vi.fn().mockRejectedValue(new Error('busy'));
   const { ext, orders } = createMovingPrinter({ baseConfig });
   await ended(scanZAxisLiftHeight(ext));
   orders.length = 0;
   expect(await ended(printZAxisLiftHeight(ext))).toMatchObject({ code: 'SCAN_FAILED' });
   expect(orders).toEqual([]);
+  for (const zValueOffset of [4, 2]) {
+    baseConfig.mockResolvedValueOnce({ zValueOffset });
+    await ended(printZAxisLiftHeight(ext));
+  }
+  // It is busy once more.
   await ended(printZAxisLiftHeight(ext));
-  expect(coordinatesOf(orders)).toEqual([{ z: 44 }]);
+  expect(coordinatesOf(orders)).toEqual([{ z: 44 }, { z: 42 }, { z: 42 }]);
 });
 
 test.each<[string, UvInfo, 'y' | 'z', number]>([

@@ -1,3 +1,4 @@
+import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { waitForRestAfter } from '../checks/settle';
 import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
@@ -13,8 +14,8 @@ export interface AwaitedReport {
 }
 
 /**
- * Sends an order and waits for the printer's report of its end, which may come ahead of the answer. A refused order is
- * never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
+ * Sends an order and waits for the printer's report of its end, which may come ahead of the answer, or without one. A refused
+ * order is never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
  */
 export async function untilReported(
   ext: Pick<UvPrinter, 'socketHandler' | 'deviceInfo' | 'apis'>,
@@ -25,7 +26,17 @@ export async function untilReported(
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
-  const sent = (async () => send())();
+  let isReported = false;
+  reported.then(
+    () => {
+      isReported = true;
+    },
+    () => undefined,
+  );
+  const sent = (async () => send())().catch((error) => {
+    const isAtWork = work !== undefined && ext.deviceInfo.currentDeviceMode === work;
+    if (isNotTaken(error) || !(isReported || isAtWork)) throw error;
+  });
   const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
   sent.catch(giveUp);
   if (work) {

@@ -2,7 +2,7 @@ import { randomKey } from '@/common/ids';
 import { hasPassed } from '@/common/timing';
 import type { UvPrinter } from '../uv-printer';
 import { StoredRecords } from './stored-records';
-import type { UvTask } from './uv-task';
+import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 /** A task that the printer was told to make. */
 interface TaskOrder {
@@ -18,8 +18,10 @@ interface TaskOrder {
 /** The longest that an order is on its way to the printer. */
 const LATE_MS = 60_000;
 
+/** One for which the printer makes ready is told as unsent, too, but somebody has sent it. */
 const isMadeOf = ({ name, estimateTime, known }: TaskOrder, task: UvTask) =>
   task.status === 'TRANSFERRING' &&
+  task.index !== PROCESSING_INDEX &&
   !known.includes(task.id) &&
   task.name === name &&
   task.estimateTime === estimateTime;

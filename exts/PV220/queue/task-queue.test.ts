@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { sleep } from '@/common/timing';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
 
@@ -175,6 +176,23 @@ test('a print that was lost with the link is given up by the printer once it is 
   printer.isReachable = true;
   await ext.taskQueue.updateTaskData();
   await vi.waitFor(() => expect(tasks).toMatchObject([{ name: 'Sign of another phone' }]));
+});
+
+test('a print of the same name for which the printer makes ready is another phone’s, and is not given up', async () => {
+  const { ext, tasks, printer, add } = createQueuePrinter();
+  let ordered = { name: '' };
+  ext.apis!.createTask = async (request) => {
+    ordered = request!.data as typeof ordered;
+    printer.isReachable = false;
+    throw new Error('device disconnected');
+  };
+  expect(await ext.processManager.startTask()).toMatchObject({ code: -1 });
+  add(ordered.name, ordered);
+  tasks[0]!.index = 0;
+  printer.isReachable = true;
+  await ext.taskQueue.updateTaskData();
+  await sleep(0);
+  expect(tasks).toHaveLength(1);
 });
 
 test.each([

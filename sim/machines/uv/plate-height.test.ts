@@ -169,18 +169,24 @@ test.each([
   expect(moves.length > 0).toBe(isAnew);
 });
 
-test.each([true, false])(
-  'with open doors (%s) the height of a picture does not count for a print',
-  async (isOpen) => {
-    const { ext } = await connect({ plate: LARGE, objectHeight: 3, frontDoorOpen: isOpen });
-    Object.assign(ext, { isKwsService: true });
-    ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
-    expect(await ext.setBackgroundImg()).toMatchObject({ success: true });
-    turn({ objectHeight: OBJECT });
-    const heightOf = () => ext.deviceControl.getLiftHeightData()?.z_coord;
-    expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - (isOpen ? OBJECT : 3));
-  },
-);
+test.each([
+  ['open', OBJECT],
+  ['closed', 3],
+  ['opened and closed since', OBJECT],
+])('a door that is %s: a print behind a picture is for what is %i mm high', async (door, height) => {
+  const { ext } = await connect({ plate: LARGE, objectHeight: 3, frontDoorOpen: door === 'open' });
+  Object.assign(ext, { isKwsService: true });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: true });
+  turn({ objectHeight: OBJECT });
+  if (door === 'opened and closed since') {
+    turn({ frontDoorOpen: true });
+    await after(5000);
+    turn({ frontDoorOpen: false });
+  }
+  const heightOf = () => ext.deviceControl.getLiftHeightData()?.z_coord;
+  expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - height);
+});
 
 test('the picture of a plate tells nothing of the bottle whose design was prepared before', async () => {
   const { ext } = await connect({ plate: LARGE, objectHeight: 3 });
