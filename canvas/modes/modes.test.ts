@@ -187,3 +187,14 @@ test('the parts of a component are selected by their process; entering and leavi
   expect(canvas.modeManager.curSubEditModeName).toBeUndefined();
   expect(driver.records()).toEqual(before);
 });
+
+test('a mode that begins in the middle of a drag takes it back, and no later tap goes on with it', () => {
+  const { canvas } = driver.load(DESIGN);
+  const before = driver.records();
+  driver.press(100, 105).move(150, 150).frame();
+  enter();
+  driver.move(160, 150).release();
+  canvas.finishCurMode();
+  driver.tap(300, 200);
+  expect(driver.records()).toEqual(before);
+});

@@ -90,6 +90,8 @@ export class Modes implements CanvasModes {
   updateSubEditMode(name?: SubEditMode | null, options?: ModeOptions): void {
     // An edit takes its display out of where it lies, and may put another one there.
     if (name && this.isPart(options?.display ?? options?.target)) return;
+    // A mode that takes the pointer would never tell the tool of its end.
+    if (name && name !== this.curSubEditModeName) this.cancelPress();
     const { modeConfig } = this.manager.updateSubEditMode(name, options);
     this.context.view.displayLayer.interactiveChildren = modeConfig.enableDisplayLayerInteractive;
   }

@@ -145,6 +145,11 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
       canvas.undo();
       driver.release();
     },
+    'drag, then another tool': () => {
+      drag();
+      driver.tool(one([...DRAWN, ToolMode.DRAG, ToolMode.PEN]));
+      driver.release();
+    },
     tap: () => driver.tap(...point()),
     'tap another': () => {
       driver.with({ shiftKey: true }).tap(...point());

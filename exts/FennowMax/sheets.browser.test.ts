@@ -3,6 +3,7 @@ import { reactive } from 'vue';
 import { mountForTest } from '@/ui/mount-for-test';
 import CalibLaserModal from './calibration/CalibLaserModal.vue';
 import HeightSettingModal from './focus/HeightSettingModal.vue';
+import WalkBorderTipModal from './job/WalkBorderTipModal.vue';
 
 test.each([
   ['calibration', CalibLaserModal],
@@ -70,5 +71,34 @@ test('a question whether to cancel the calibration goes with its sheet', async (
   await ask();
   confirmStop();
   await expect.poll(dialog).toBeNull();
+  unmount();
+});
+
+test('on a low screen each step of the calibration begins at its top, and its cancel never scrolls away', async () => {
+  const page = { calibModalVisible: true };
+  const ext = reactive({ page, deviceInfo: {}, updateReactiveData() {}, on() {}, off() {} });
+  const { unmount } = mountForTest(CalibLaserModal, { ext });
+  const sheet = document.querySelector<HTMLElement>('.fennow-sheet')!;
+  sheet.style.maxHeight = '9rem';
+  sheet.scrollTo(0, 60);
+  const topOf = (element: Element) => element.getBoundingClientRect().top;
+  const [cancel, next] = sheet.querySelectorAll('button');
+  expect(topOf(cancel!)).toBeGreaterThanOrEqual(topOf(sheet));
+  next!.click();
+  await expect.poll(() => sheet.scrollTop).toBe(0);
+  unmount();
+});
+
+test('the end of a frame whose first request is lost can be tapped again', async () => {
+  const stopWalkBorder = vi.fn(() => new Promise<void>(() => {}));
+  const { unmount } = mountForTest(WalkBorderTipModal, {
+    ext: { page: { walkBorder: { visible: true } }, stopWalkBorder },
+  });
+  const tap = () => {
+    document.querySelector<HTMLElement>('.fennow-sheet__content button')!.click();
+    return stopWalkBorder.mock.calls.length;
+  };
+  expect([tap(), tap()]).toEqual([1, 1]);
+  await expect.poll(tap).toBe(2);
   unmount();
 });

@@ -75,8 +75,14 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     await service.walkBorder().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
   }
 
+  /** An opened lid or the machine's button has held it as the user tapped: later it would go on. */
+  async function endHeldFrame() {
+    if (!ext.delivery.isFrameHeld) return;
+    await ext.frame.abandon().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
+  }
+
   async function frame() {
-    if (!isFraming.value && taps.isLate()) return;
+    if (!isFraming.value && taps.isLate()) return endHeldFrame();
     if (isFraming.value && isBusy.value) return stopFrame();
     isStoppedAhead = false;
     await work(async () => {

@@ -199,6 +199,19 @@ test('whoever taps twice on a stop has the machine begin nothing anew', async ()
   page.unmount();
 });
 
+test('a frame that the lid holds as its stop is tapped does not go on later', async () => {
+  holdTapClock();
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
+  const end = vi.spyOn(ext.frame, 'end').mockResolvedValue();
+  const { wizard, page } = openFocusWizard(ext);
+  ext.delivery.noteFrameHeld(true);
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await wizard.frame();
+  expect(end).toHaveBeenCalledOnce();
+  page.unmount();
+});
+
 test('a frame whose start has no answer yet can be stopped', async () => {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);
