@@ -317,6 +317,17 @@ test.each<[string, (scene: Scene) => unknown]>([
   expect([machine.job.phase, ext.runs.isUnderWay('marks')]).toEqual(['idle', false]);
 });
 
+test('marks that are started as a job ends at the machine are still ended by an opened lid', async () => {
+  const { ext, machine } = await connect(sablo, SabloMaxExt as never);
+  ext.updateDeviceInfo({ currentStatus: 'BEFORE_START' });
+  const started = ext.redBlueCalibration.startEngraving();
+  ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS' });
+  await started;
+  await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+  machine.setSwitches({ lidOpen: true });
+  await vi.waitFor(() => expect([machine.job.phase, machine.configs.flameAlarm]).toEqual(['idle', true]));
+});
+
 test('what waits without a task behind marks that were engraved is not taken for them', async () => {
   const { ext, machine, phone, lose } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.startEngraving();

@@ -162,6 +162,8 @@ export class Engraving {
       watch(
         () => ext.deviceInfo.currentStatus ?? '',
         (status, before) => {
+          // What ends ahead of the transfer was there before.
+          if (!this.upload) return;
           // What waits from now on is another's.
           if (status === 'START_PROCESS') this.marks?.keep('calibrationMarks');
           if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
