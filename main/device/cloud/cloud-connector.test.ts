@@ -67,6 +67,7 @@ test('an acknowledgement is the reply only when no other follows', async () => {
 
 test.each([
   ['the machine does not answer', { code: 0 }, { code: 'timeout' }],
+  ['something else answers in the cloud’s place', { error: 'too many requests' }, { code: 'timeout' }],
   ['the cloud does not pass it on', { code: 30_001, message: 'device offline' }, { code: 30_001 }],
   ['the cloud is out of reach', new Error('no network'), { message: 'no network' }],
 ])('a request fails when %s', async (_, result, failure) => {
@@ -90,6 +91,8 @@ test.each([
   const { connector, cloud } = await createConnector();
   cloud.requestDevice.mockResolvedValue(result);
   await expect(connector.request({ url: '/x' })).resolves.toEqual(data);
-  cloud.requestDevice.mockResolvedValue('<html>');
-  await expect(connector.request({ url: '/x' })).rejects.toThrow('no reply');
+  for (const strange of ['<html>', {}]) {
+    cloud.requestDevice.mockResolvedValue(strange);
+    await expect(connector.request({ url: '/x' })).rejects.toThrow('no reply');
+  }
 });

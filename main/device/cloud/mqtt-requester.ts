@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, type PlainRecord } from '@/common/records';
 import { startLimit, withTimeout } from '@/common/timing';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { logCopy } from '../wire/log-copy';
@@ -19,9 +19,12 @@ interface Caller {
 
 const isAcknowledgement = ({ code, data }: ChannelMessage) => code === 0 && (data ?? undefined) === undefined;
 
+/** Without a code it is neither the cloud's word nor the machine's, and would pass for a success. */
+const isCloudReply = (result: unknown): result is PlainRecord => isRecord(result) && 'code' in result;
+
 /** The cloud wraps the machine's reply into one of its own, or refuses to pass the request on. */
 function readCloudReply(result: unknown): unknown {
-  if (!isRecord(result)) throw new RequestError('disconnected', 'the cloud gave no reply');
+  if (!isCloudReply(result)) throw new RequestError('disconnected', 'the cloud gave no reply');
   if (result.code !== 0) return result;
   return isRecord(result.data) && 'code' in result.data ? result.data : result;
 }
@@ -73,7 +76,7 @@ export class MqttRequester implements Requester {
       callers.set(key, { resolve });
       // Of the cloud's own reply only a refusal counts: then no message will come.
       this.account.sendRequest(target, record).then((result) => {
-        if (isRecord(result) && result.code !== 0) resolve(result);
+        if (isCloudReply(result) && result.code !== 0) resolve(result);
       }, reject);
     });
     const late = new RequestError('timeout', `wsRequest timeout. param: ${logCopy(record)}`);

@@ -80,7 +80,8 @@ function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
     throw { message: 'User unauthorized' };
   } else if (code in serverErrorMessages) {
     const message = serverErrorMessages[code]!;
-    if (code !== SILENT_ERROR) vyxApp.modal?.showToast({ icon: 'error', message });
+    // Some questions are asked again and again, and by several at once.
+    if (code !== SILENT_ERROR) vyxApp.modal?.showToast({ icon: 'error', message, uniqueId: message });
     logger.error('request error========>', request.url, code);
     throw new Error(message);
   }

@@ -92,6 +92,21 @@ test('only a record that names the user is taken for one', async () => {
   expect(userManager.userId.value).toBe('anna');
 });
 
+test('nobody waits for an account service that keeps silent', async () => {
+  vi.restoreAllMocks();
+  vi.useFakeTimers();
+  const silent: typeof fetch = (_, request) =>
+    new Promise((_, reject) => request!.signal!.addEventListener('abort', reject));
+  vi.spyOn(globalThis, 'fetch').mockImplementation(silent);
+  localStorage.setItem('userInfo', JSON.stringify(anna));
+  localStorage.setItem('uToken', 'A');
+  const confirmed = vi.fn();
+  void userManager.confirmUser().then(confirmed);
+  await vi.advanceTimersByTimeAsync(31_000);
+  vi.useRealTimers();
+  expect(confirmed).toHaveBeenCalledWith(anna);
+});
+
 test.each([null, 0, {}])('%o is no login of the phone', async (token) => {
   phone.token = token as never;
   expect(await ModuleBridge.requireUToken()).toBe('');

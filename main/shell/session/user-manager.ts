@@ -38,6 +38,8 @@ const COOKIE_DAYS = 30;
 const SECONDS_PER_DAY = 24 * 60 * 60;
 const LOGIN_EXPIRED = 20101;
 const RECORD_RETRY = { base: 2000, cap: 60_000 };
+/** The connection to the cloud waits for the record, and that to a machine, too. */
+const RECORD_TIMEOUT = 30_000;
 
 function writeCookie(name: string, value: string, days: number): void {
   // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in most web views
@@ -180,7 +182,8 @@ export class UserManager {
   /** Nothing when the service does not answer, or when the login has changed before it does. */
   private async askForUser(): Promise<UserReply | undefined> {
     const { token } = this;
-    const request = { url: `${envConfig.passport_url}/v1/user/basic`, headers: { utoken: token } };
+    const url = `${envConfig.passport_url}/v1/user/basic`;
+    const request = { url, headers: { utoken: token }, timeout: RECORD_TIMEOUT };
     const reply = await defaultHttpClient.send<UserReply>(request).catch(() => undefined);
     if (!reply?.data || token !== this.token) return undefined;
     if (reply.data.code === 0) this.updateUserInfo(reply.data.data!);
