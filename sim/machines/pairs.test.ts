@@ -254,3 +254,46 @@ test.each(lines)('the %s is free again, whatever was begun and cut off', async (
     await vi.waitFor(() => expect(ext.isInProcessing || ext.frame!.isRunning).toBe(false));
   }
 });
+
+async function leaveFrame(name: string): Promise<Connection> {
+  const connection = await connect(name);
+  const { ext, link } = connection;
+  await ext.frame!.start(PROGRAM);
+  await vi.waitFor(() => expect(ext.delivery.isAtOwnFrame).toBe(true));
+  link.loseLink();
+  ext.onInactivate();
+  return connection;
+}
+
+test.each(lines)('a frame of the %s that was left without a link ends once there is one', async (name) => {
+  const { machine, link } = await leaveFrame(name);
+  expect(machine.job.phase).not.toBe('idle');
+  await link.findLink();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});
+
+test('so does a frame that the machine begins only behind that', async () => {
+  const { ext, machine, link } = await connect('Gavro');
+  machine.setSwitches({ orderDelay: 8000 });
+  onTestFinished(() => void machine.setSwitches({ orderDelay: 0 }));
+  const begun = vi.fn();
+  machine.on('report', ({ type }) => type === 'WORK_STARTED' && begun());
+  const started = ext.frame!.start(PROGRAM).catch(() => undefined);
+  await sleep(2000);
+  link.loseLink();
+  ext.onInactivate();
+  await started;
+  await link.findLink();
+  await vi.waitFor(() => expect(begun).toHaveBeenCalled());
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});
+
+test.each(lines)('a job that another phone has sent to the %s since does not', async (name) => {
+  const { machine, link } = await leaveFrame(name);
+  machine.job.stop();
+  machine.configs.taskId = 'of another phone';
+  machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+  await link.findLink();
+  await sleep(2000);
+  expect(machine.job.phase).toBe('ready');
+});

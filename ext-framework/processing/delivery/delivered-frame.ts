@@ -68,8 +68,12 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
 
   /** Nobody is there to tap once more when a machine refuses it that is only busy for a moment. */
   async abandon(): Promise<void> {
-    const { delivery } = this.ext;
-    if (!this.isTold && !delivery.isFrameHeld) return delivery.dropFrame();
+    const { connected, delivery } = this.ext;
+    if (!this.isTold && !delivery.isFrameHeld) {
+      // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
+      if (!connected && delivery.mayFrame) delivery.refuseFrame();
+      return delivery.dropFrame();
+    }
     await this.end().catch(async (error) => {
       if (!isRefusal(error)) throw error;
       await sleep(BUSY_MS);

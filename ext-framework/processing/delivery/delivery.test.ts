@@ -659,6 +659,27 @@ test.each(
   },
 );
 
+test.each([
+  { wish: 'who ends his frame while his job is being ordered wants that', isCancelled: false },
+  { wish: 'unless he cancels it meanwhile', isCancelled: true },
+])('$wish', async ({ isCancelled }) => {
+  const { delivery, heard, hear, order, pass, report } = createMachine({
+    isStopped: () => sleep(500).then(() => true),
+  });
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  const ended = settled(delivery.stopFrame());
+  await pass(100);
+  if (isCancelled) void settled(delivery.cancel());
+  job.answer();
+  await pass(5000);
+  expect(await ended).toBe('done');
+  heard.length = 0;
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual(isCancelled ? ['stop'] : []);
+});
+
 test('nor who ends one that was changed, and that somebody else has ended before', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };

@@ -262,7 +262,7 @@ export class JobDelivery {
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
     if (this.isAtJob) this.line.tasks.refuseUnseen('frame');
-    else await this.makeRoomForFrame();
+    else await this.line.halt('stop', 'frame');
   }
 
   private get isAtJob(): boolean {
@@ -308,9 +308,10 @@ export class JobDelivery {
     this.line.tasks.frames.hold(isHeld);
   }
 
-  /** The same for one that has been ordered already. */
-  makeRoomForFrame(): Promise<void> {
-    return this.line.halt('stop', 'frame');
+  /** For one that has been ordered already: a job that the machine takes up later gives way to it, too. */
+  async makeRoomForFrame(): Promise<void> {
+    await this.line.halt('stop', 'frame');
+    this.line.tasks.refuseUnseen('job');
   }
 
   /** Withdraws a frame that the machine has not told of yet; one that is at something else is left alone. */

@@ -11,6 +11,7 @@ import {
   isRefusal,
   type JobRequests,
   mayBeRefusal,
+  type Order,
   UnansweredError,
   type Work,
 } from './job-requests';
@@ -41,6 +42,8 @@ export class MachineHalts {
   /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
   private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
+  /** Which the machine has been sent last. */
+  newest?: Order;
 
   constructor(
     protected readonly ext: DeviceExtBase,
@@ -194,8 +197,11 @@ export class MachineHalts {
       if (!(await hasStopped())) throw new Error('the machine keeps its job');
     }
     this.isStopConfirmed = true;
-    // It may take them up later still.
-    this.tasks.refuseUnseen('job', 'frame');
+    // It may take them up later still. Who ends his frame as his job is on its way wants that.
+    const { newest } = this;
+    const isJobWanted = kind === 'frame' && newest?.kind === 'job' && !newest.signal.aborted;
+    if (!isJobWanted) tasks.refuseUnseen('job');
+    tasks.refuseUnseen('frame');
   }
 
   private async ask(halt: Halt, kind: OrderKind): Promise<void> {

@@ -20,8 +20,6 @@ import { settleCopies } from './roads';
 /** What a machine is told to begin, and what becomes of that. */
 export class MachineLine extends MachineHalts {
   private readonly logger: Logger;
-  /** Which the machine has been sent last. */
-  newest?: Order;
 
   constructor(ext: DeviceExtBase, requests: JobRequests) {
     super(ext, requests);

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
-import { begunStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
@@ -99,7 +99,9 @@ export class MachineStatus {
     const { ext } = this;
     if (!['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus)) return;
     const { delivery } = ext;
-    const isNewJob = begunStages.includes(stageOfWorkState(workState) ?? '') && !delivery.hasNamelessCancel;
+    // One that waits is asked for only where it would pass for this app's frame.
+    const stages = delivery.mayFrame ? jobStages : begunStages;
+    const isNewJob = stages.includes(stageOfWorkState(workState) ?? '') && !delivery.hasNamelessCancel;
     if (!this.reportedTaskId && !isNewJob) {
       this.lastTaskId = ext.deviceInfo.config?.taskId;
       return;
