@@ -31,6 +31,8 @@ test('a photo is burnt with the parameters that the form of the present machine 
   DataSourceHolder.update(createFakeLaser(LR360Ext));
   expect(jobParameters()).toMatchObject({ ...data, powerMinMaxRange: [1, 20] });
   const paper = { id: 'paper', processingType: 'BITMAP_ENGRAVING', data: { power: 5 } };
+  source.setProcessDataValues('saveParam', { ...paper, data: { power: '15' } });
+  expect(jobParameters()).toMatchObject({ power: '15', powerMinMaxRange: [1, 15] });
   source.setProcessDataValues('saveParam', paper);
   expect(jobParameters()).toMatchObject({ power: 5, powerMinMaxRange: [1, 5] });
 

@@ -1,5 +1,6 @@
 import { Container } from 'pixi.js';
 import type { AddOptions, CanvasContext } from '../../core/canvas-context';
+import { followProject } from '../../core/follow-project';
 import { prepareDisplay } from '../../core/prepare-display';
 import { removeDisplays } from '../../core/remove-displays';
 import { isGroupTag } from '../../core/tables';
@@ -35,12 +36,6 @@ export interface Resource {
 
 function takeLeaves(root: Container): Display[] {
   return removeInvalidDisplays(root instanceof Display ? [root] : leavesOf(root)).validDisplays;
-}
-
-/** Answers later on whether the project that is open now still is: what was loaded belongs to no other. */
-function followProject({ scene, view }: CanvasContext): () => boolean {
-  const { project } = scene;
-  return () => !view.destroyed && scene.project === project;
 }
 
 function discard({ root, leaves }: Pick<Loaded, 'root' | 'leaves'>): void {

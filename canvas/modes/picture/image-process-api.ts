@@ -1,5 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
+import { followProject } from '../../core/follow-project';
 import { removeDisplays } from '../../core/remove-displays';
 import { loadImage } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
@@ -151,7 +152,8 @@ export function imageProcessApi(context: CanvasContext) {
       if (display.destroyed || toolCanvas.imageProcess) return;
       lifecycle().onOpen?.();
       toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
-      toolCanvas.processImageInToolCanvas({ ...copy, display, isBackground, mountMode }, centre);
+      const place = { display, isBackground, isOpen: followProject(context) };
+      toolCanvas.processImageInToolCanvas({ ...copy, ...place, mountMode }, centre);
     },
 
     processImageInToolCanvas(options: ImageProcessOptions, centre = true): void {
@@ -194,7 +196,7 @@ export function imageProcessApi(context: CanvasContext) {
       return { display: result, canDestoryOriginal: process.enableDestroyOriginalDisplay() };
     },
 
-    /** Takes the result of the tool canvas over. */
+    /** Takes the result of the tool canvas over, unless another project has been opened since: its photo may have the same id. */
     async saveImageProcessNew(
       toolCanvas?: ImageToolCanvas,
       record = true,
@@ -203,6 +205,11 @@ export function imageProcessApi(context: CanvasContext) {
       const finished = toolCanvas && (await finish(toolCanvas));
       if (!finished) return undefined;
       const { process, result } = finished;
+      if (process.options.isOpen?.() === false) {
+        result?.destroy();
+        lifecycle().onClose?.();
+        return undefined;
+      }
       commit(process.oldDisplay, result, record, { autoSelected });
       lifecycle().onSave?.();
       lifecycle().onClose?.();

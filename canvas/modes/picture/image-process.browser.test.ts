@@ -245,6 +245,24 @@ test('a photo that undo has made anew while it was edited on another canvas is t
   expect(records().map(({ id }) => id)).toEqual(['photo']);
 });
 
+test('a photo that is edited on another canvas does not come into a project that was opened meanwhile', async () => {
+  await open();
+  canvas.closeImageProcess();
+  const toolCanvas = new KCanvas({ appConfig: { width: 800, height: 600 }, viewportConfig: WORLD });
+  await canvas.processImageNew(toolCanvas);
+  // A copied project has displays of the same ids.
+  const project = canvas.exportCanvasProjectJSON();
+  canvas.removeElements('all');
+  canvas.importCanvasProjectJSON(project);
+  const before = records();
+  toolCanvas.updateImageProcessTool('eraser', { size: 20 });
+  expect(await canvas.saveImageProcessNew(toolCanvas)).toBeUndefined();
+  expect(toolCanvas.imageProcess).toBeUndefined();
+  toolCanvas.destroy();
+  expect(records()).toEqual(before);
+  expect(canvas.canUndo).toBe(false);
+});
+
 test.each([
   ['Escape', () => canvas.onEsc()],
   ['a tool', () => canvas.updateEditMode('RECT')],

@@ -31,6 +31,8 @@ export interface ImageProcessOptions extends ImageToolAttributes {
   /** Where the display lies in the world. */
   finalPosition: Rect;
   isBackground?: boolean;
+  /** Whether the project that the display belongs to is still open. */
+  isOpen?(): boolean;
   tool?: ImageProcessToolName;
   mountMode?: MountMode;
 }

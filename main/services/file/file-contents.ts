@@ -1,4 +1,5 @@
 import { byteText } from '@/common/byte-text';
+import { askTwice } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { getLocalServerBase } from '../../bridge/local-server';
 import { createLogger } from '../../bridge/logger';
@@ -71,8 +72,10 @@ export class FileContents extends FileClient {
   /** An empty record for a file that is missing or can't be read. */
   readonly readProcessParam = async (path: string): Promise<unknown> => {
     const file = this.getPath(path);
+    const read = async () => ((await hasWhole(this, file)) ? this.readOrSetAside(file) : {});
     try {
-      const data = (await hasWhole(this, file)) ? await this.readOrSetAside(file) : {};
+      // It may have been gone for the moment in which a new one takes its place.
+      const data = await askTwice(read);
       this.unread.delete(file);
       return data;
     } catch (error) {

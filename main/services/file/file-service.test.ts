@@ -146,8 +146,8 @@ test.each([
   { file: 'missing', answers: { exists: false }, requests: ['exists', 'exists', ...REPLACED] },
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
-  { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists'] },
-  { file: 'silently kept', answers: { exists: null }, requests: ['exists'] },
+  { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists', 'exists'] },
+  { file: 'silently kept', answers: { exists: null }, requests: ['exists', 'exists'] },
 ])('a $file file of saved sets is never lost', async ({ answers, text = '', status = 200, requests }) => {
   vi.stubGlobal('fetch', async () => new Response(text, { status }));
   const { files, requests: sent } = connect(answers);
@@ -155,6 +155,14 @@ test.each([
   expect(await files.readProcessParam('sets.json')).toEqual(isSound ? { a: 1 } : {});
   await files.writeProcessParam([], 'sets.json');
   expect(sent.map(([method]) => method)).toEqual(requests);
+});
+
+test('reads the saved sets also in the moment in which new ones take their place, and can save others', async () => {
+  const answers = [new Response('', { status: 404 }), Response.json([{ id: 1 }])];
+  vi.stubGlobal('fetch', async () => answers.shift());
+  const { files } = connect();
+  expect(await files.readProcessParam('sets.json')).toEqual([{ id: 1 }]);
+  await files.replaceJSON('sets.json', []);
 });
 
 test('writes Base64 as bytes and warns of options that it does not know', async () => {
@@ -276,15 +284,18 @@ test('a project that takes too long to write does not replace a newer one', asyn
   expect(saved()).toEqual(['small', 'large']);
 });
 
-test.each(['getVyxFileInfo', 'copyVYX', 'renameVYX'] as const)(
-  '%s means the project as it is being saved',
-  async (method) => {
-    serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
-    const { files, requests } = connect();
-    await Promise.all([files.saveVYX('id', 'new', 1, 'shot', 2), files[method]('id', 'name')]);
-    expect(requests.map(([name]) => name)).toEqual(['saveVYX', method]);
-  },
-);
+test.each([
+  ['getVyxFileInfo', 'saveVYX'],
+  ['copyVYX', 'saveVYX'],
+  ['renameVYX', 'saveVYX'],
+  ['readTmpProject', 'autoSave2Tmp'],
+] as const)('%s means the project as it is being saved', async (method, save) => {
+  serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+  const { files, requests } = connect();
+  const ask: (id: string, name: string) => unknown = files[method];
+  await Promise.all([savings[save]!(files, 'new'), ask('id', 'name')]);
+  expect(requests.map(([name]) => name)).toEqual([save, method]);
+});
 
 test.each([
   ['deleteTmp', 'autoSave2Tmp'],

@@ -77,10 +77,13 @@ export class ProjectFiles extends FileContents {
   override readonly deleteTempVYX = (id: unknown): Promise<unknown> =>
     this.deleteSaved(draft(id), 'deleteTempVYX', String(id));
 
-  override readonly getVyxFileInfo = (id: unknown): Promise<unknown> => this.askAsSaved('getVyxFileInfo', id);
-  override readonly copyVYX = (id: unknown): Promise<unknown> => this.askAsSaved('copyVYX', id);
+  override readonly getVyxFileInfo = (id: unknown): Promise<unknown> =>
+    this.askAsSaved(project(id), 'getVyxFileInfo', id);
+  override readonly copyVYX = (id: unknown): Promise<unknown> => this.askAsSaved(project(id), 'copyVYX', id);
   override readonly renameVYX = (id: unknown, name: unknown): Promise<unknown> =>
-    this.askAsSaved('renameVYX', id, name);
+    this.askAsSaved(project(id), 'renameVYX', id, name);
+  /** The next automatic save adds to it what has changed since. */
+  override readonly readTmpProject = (): Promise<unknown> => this.askAsSaved(OPEN_PROJECT, 'readTmpProject');
 
   async saveMultiCanvasShotImg(projectId: unknown, canvasId: unknown, image: BodyInit): Promise<unknown> {
     const file = { name: `${uniqueTime()}_canvasShotTmpFile.png`, content: image };
@@ -101,8 +104,8 @@ export class ProjectFiles extends FileContents {
   }
 
   /** Who goes on with the state before a save that is still being written would lose what that one brings. */
-  private askAsSaved(method: string, id: unknown, ...rest: unknown[]): Promise<unknown> {
-    return inTurn(project(id), () => this.request(method, [id, ...rest], 5000));
+  private askAsSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
+    return inTurn(what, () => this.request(method, params, 5000));
   }
 
   private saveInTurn(

@@ -61,6 +61,8 @@ export function setProjectData(
       const liveDisplay = live.get(displayId);
       if (!liveDisplay) continue;
       const types = records.ext.getProcessingTypes({ mode, imageType: imageTypeOf(liveDisplay.type) });
+      display.type ??= liveDisplay.type;
+      display.isFill ??= Boolean(liveDisplay.isFill);
       restoreFlag(display);
       if (Object.keys(display.data ?? {}).length) {
         restoreType(display, types, Boolean(liveDisplay.isFill), setIds);

@@ -1,10 +1,27 @@
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
-import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
-import { dropOfficial, entriesOf, overlay, setCustomize, valuesInEffect } from './processing-entry';
+import type {
+  DisplayProcessing,
+  ProcessingEntry,
+  ProcessingParams,
+} from '@/ext-framework/contract/project-data';
+import {
+  dropOfficial,
+  entriesOf,
+  overlay,
+  POWER_RANGE,
+  setCustomize,
+  valuesInEffect,
+} from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
-import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
+import {
+  type EntryRecommendationOptions,
+  imageTypeOf,
+  planTypesOf,
+  recommendForEntry,
+  type TypeTable,
+} from './recommendation';
 import { limitSpeed, limitSpeeds, restoreSpeed } from './speed';
 
 export interface MaterialChoice extends MaterialRecord {
@@ -17,17 +34,19 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   const { justUpdateProcessingData: isUpdate, ...material } = choice;
   const { id, thickness = null, diameter = null, processingData = {} } = material;
   const canvas = records.record();
-  records.materials[records.canvasId] = id > 0 ? material : undefined;
+  records.keepMaterial(records.canvasId, id > 0 ? material : undefined);
   canvas.data.plansFor = records.ext.id;
   if (!isUpdate) {
     const perimeter = diameter === null ? null : diameter * Math.PI;
     Object.assign(canvas.data, { material: id, diameter, perimeter, thickness });
   }
   const table = records.typeTable;
+  const { mode } = canvas;
   for (const display of Object.values(canvas.displays)) {
+    const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
     display.plansOf = records.plansOf();
     for (const [type, entry] of entriesOf(display)) {
-      const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode: canvas.mode });
+      const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
       // A plan may leave the speed open.
       restoreSpeed(entry);
       const known = overlay(table.defaults[type], valuesInEffect(entry));
@@ -37,14 +56,40 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
         dropOfficial(entry);
         continue;
       }
+      const own = withoutPlan(table, type, entry, former, data);
       const keepsPlan = isUpdate && planTypesOf(table, type).includes(entry.planType ?? PlanType.OFFICIAL);
       if (!keepsPlan) entry.planType = planType;
       if (!isUpdate) entry.materialType = MaterialType.OFFICIAL;
-      entry.parameter = { ...entry.parameter, official: overlay(known, data) };
+      entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], own, data) };
     }
   }
   if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
   limitSpeeds(records);
+}
+
+/**
+ * The values in effect without the power and the passes of the former plan, where the next one leaves them open: they may
+ * be far too strong for this material, machine or laser. Where nobody knows the former plan any more, all official values
+ * may be from it.
+ */
+function withoutPlan(
+  table: TypeTable,
+  type: ProcessingType,
+  entry: ProcessingEntry,
+  former: EntryRecommendationOptions,
+  next: ProcessingParams,
+): ProcessingParams {
+  const own = { ...valuesInEffect(entry) };
+  const isOfficial = entry.materialType === MaterialType.OFFICIAL;
+  const plan =
+    isOfficial && !former.processingData ? own : recommendForEntry(table, type, entry, former).data;
+  // The user may have changed others of its values since.
+  const isOfPlan = (name: string) => name in plan && (isOfficial || plan[name] === own[name]);
+  const gone = ['power', 'repeat'].filter((name) => !(name in next) && isOfPlan(name));
+  // Below a power that is told, the lightest grey stays as the user has set it.
+  if (gone.includes('power')) gone.push(POWER_RANGE);
+  for (const name of gone) delete own[name];
+  return own;
 }
 
 /** In the order of preference. */
@@ -74,21 +119,25 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
   for (const [canvasId, { mode, data: canvasData, displays }] of Object.entries(records.data)) {
     const material = materials.find(({ id }) => id === canvasData.material);
     if (!material?.id) continue;
-    records.materials[canvasId] = material;
+    records.keepMaterial(canvasId, material);
     const { processingData } = material;
     const { id: model } = records.ext;
     const isForeign = (canvasData.plansFor ?? model) !== model;
     canvasData.plansFor = model;
-    for (const display of Object.values(displays)) display.plansOf = records.plansOf(canvasId);
-    for (const [type, entry] of Object.values(displays).flatMap(entriesOf)) {
-      if (isForeign) restoreSpeed(entry);
-      const { data } = recommendForEntry(table, type, entry, { processingData, mode });
-      if (Object.keys(data).length) {
-        const known = entry.parameter?.official;
-        const official = overlay(table.defaults[type], ...(isForeign ? [known, data] : [data, known]));
-        entry.parameter = { ...entry.parameter, official };
-      } else {
-        dropOfficial(entry);
+    for (const display of Object.values(displays)) {
+      const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
+      display.plansOf = records.plansOf(canvasId);
+      for (const [type, entry] of entriesOf(display)) {
+        if (isForeign) restoreSpeed(entry);
+        const { data } = recommendForEntry(table, type, entry, { processingData, mode });
+        if (Object.keys(data).length) {
+          const layers = isForeign
+            ? [withoutPlan(table, type, entry, former, data), data]
+            : [data, entry.parameter?.official];
+          entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], ...layers) };
+        } else {
+          dropOfficial(entry);
+        }
       }
     }
     limitSpeeds(records, canvasId);
@@ -103,13 +152,15 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
   const table = records.typeTable;
   const { processingData } = records.materialOf() ?? {};
   const { mode } = records.record();
+  const former = { processingData: records.plans.get(plansOf), mode };
   for (const [type, entry] of entriesOf(display)) {
     if (entry.materialType !== MaterialType.OFFICIAL) continue;
     restoreSpeed(entry);
     const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
     if (Object.keys(data).length) {
       entry.planType = planType;
-      entry.parameter = { ...entry.parameter, official: overlay(valuesInEffect(entry), data) };
+      const own = withoutPlan(table, type, entry, former, data);
+      entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], own, data) };
     } else {
       dropOfficial(entry);
     }
@@ -138,8 +189,9 @@ export function setLaser(
       const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };
       const { planType, data } = recommendForEntry(table, type, entry, options);
       if (Object.keys(data).length && (data.laser ?? laser) === laser) {
+        const own = withoutPlan(table, type, entry, { processingData, mode }, data);
         entry.planType = planType;
-        entry.parameter.official = overlay(table.defaults[type], known, data, { laser });
+        entry.parameter.official = overlay(table.defaults[type], own, data, { laser });
         continue;
       }
       if (!isChosen) continue;

@@ -30,9 +30,10 @@ export function overlay(...layers: (ProcessingParams | undefined)[]): Processing
 
 /** The greys of a photo end at a power that was set without them: those of another material may be far stronger. */
 export function powerToRange(values: ProcessingParams): void {
-  const { power, [POWER_RANGE]: range } = values;
-  if (typeof power === 'number' && Array.isArray(range))
-    values[POWER_RANGE] = [Math.min(...range, power), power];
+  const { [POWER_RANGE]: range } = values;
+  // The library may write it as text.
+  const power = Number.parseFloat(String(values.power));
+  if (!Number.isNaN(power) && Array.isArray(range)) values[POWER_RANGE] = [Math.min(...range, power), power];
 }
 
 export function setCustomize(entry: ProcessingEntry, values: ProcessingParams): void {

@@ -168,7 +168,7 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
   // Materials, lasers and saved parameter sets.
 
   set officialMaterial({ id, value }: { id: string; value: MaterialRecord | undefined }) {
-    this.materials[id] = value;
+    this.keepMaterial(id, value);
   }
 
   getOfficialMaterial(canvasId = this.canvasId): MaterialRecord | undefined {

@@ -303,6 +303,54 @@ describe('the material', () => {
     expect(entry().parameter.official!.speed).toBe(200);
   });
 
+  it('is not burnt as strongly as the one before where its plan leaves the power and the passes open', () => {
+    const planOf = (id: number, plan: object) => {
+      const plans = [null as never, { planType: 'official', ...plan }];
+      source.setMaterial({ id, processingData: { BITMAP_ENGRAVING: plans } });
+    };
+    source.setProcessParamValues('photo', 'powerMinMaxRange', [20, 60]);
+    planOf(7, { power: 50 });
+    planOf(8, { power: 90, repeat: 4 });
+    // The lightest grey is the user's.
+    expect(entry('photo').parameter.official!.powerMinMaxRange).toEqual([20, 90]);
+    const before = structuredClone(source.display('photo'));
+    planOf(9, { speed: 300 });
+    const official = { power: 10, repeat: 1, powerMinMaxRange: [10, 60], speed: 300 };
+    expect(entry('photo').parameter).toMatchObject({ official });
+    // Nor behind an undo.
+    source.setDeviceData('photo', before);
+    expect(entry('photo').parameter).toMatchObject({ official });
+  });
+
+  const open = { ...wood, processingData: { VECTOR_ENGRAVING: [{ planType: 'blue', speed: 300 }] } };
+  it.each([
+    [
+      'a material whose passes alone the user has changed',
+      () => {
+        source.setProcessParamValues('line', 'repeat', 5);
+        source.setMaterial({ ...open, id: 8 });
+      },
+    ],
+    [
+      'another model of machine',
+      () => {
+        DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+        source.batchUpdateOfficialMaterial([open]);
+      },
+    ],
+    ['the other laser', () => source.setLaser('c1', 'line', 'red')],
+  ])('does not keep the power for %s where its plan leaves that open', (_, choose) => {
+    const plans = [{ planType: 'blue', power: 90, speed: 200, laser: 'blue' }];
+    const both = [...plans, { planType: 'red', speed: 300, laser: 'red' }];
+    source.setMaterial({ ...wood, processingData: { VECTOR_ENGRAVING: both } });
+    expect(entry().parameter.official!.power).toBe(90);
+    choose();
+    expect(entry()).toMatchObject({
+      materialType: 'official',
+      parameter: { official: { power: 10, speed: 300 } },
+    });
+  });
+
   it('leaves the values that a canvas has when it comes from the library once more', () => {
     source.setMaterial(wood);
     entry().parameter.official!.power = 1;
@@ -354,13 +402,14 @@ describe('the material', () => {
     ['another machine', onStrongLaser, 'official', 5],
     ['none', () => source.setMaterial({ id: 0 }), 'customize', 50],
   ])('holds for what an undo brings back from before %s was chosen', (_, choose, materialType, power) => {
+    source.setProcessParamValues('line', 'repeat', 5);
     source.setMaterial(wood);
     source.setProcessParamValues('area', 'power', 70);
     const { line: kept, area: own } = structuredClone(source.data.c1!.displays);
     choose();
     source.setDeviceData('line', kept!);
     source.setDeviceData('area', own!);
-    expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power } } });
+    expect(entry()).toMatchObject({ materialType, parameter: { [materialType]: { power, repeat: 5 } } });
     expect(entry('area')).toMatchObject({
       materialType: 'customize',
       parameter: { customize: { power: 70 } },
@@ -726,6 +775,13 @@ describe('a stored project', () => {
     source.setProjectData(stored, [{ id: 'c1', displays: [line, area] }], [], '');
     expect(entry('line').parameter.customize).toMatchObject({ power: 10, speed: 100 });
     expect(entry('area').parameter.customize).toMatchObject({ power: 10 });
+  });
+
+  it('has a type also for a display of which nothing is left', () => {
+    const stored = source.projectData;
+    stored.get('c1')!.displays.set('line', {} as never);
+    source.setProjectData(stored, [{ id: 'c1', displays: [line] }], [], '');
+    expect(source.display('line')).toMatchObject({ type: 'PATH', processingType: 'VECTOR_ENGRAVING' });
   });
 
   it('takes no power range from nothing', () => {

@@ -16,6 +16,7 @@ import {
   type CanvasRecord,
   type DisplayJSON,
   type MaterialRecord,
+  type PlansByType,
   projectDeviceKeys,
   type SavedParamSet,
 } from './project-types';
@@ -41,6 +42,8 @@ export class ProjectRecords extends EventEmitter {
   private selection: DisplayJSON[] = [];
   /** The material chosen for each canvas; `materialOf` tells whether it still holds. */
   readonly materials: Record<string, MaterialRecord | undefined> = {};
+  /** By `plansOf`, also of former materials and machines: what a display has may still be from them. */
+  readonly plans = new Map<string, PlansByType>();
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
 
@@ -95,6 +98,11 @@ export class ProjectRecords extends EventEmitter {
     return (
       ownValue(this.record(canvasId).displays, displayId) ?? ({ data: {} } as unknown as DisplayProcessing)
     );
+  }
+
+  keepMaterial(canvasId: string, material: MaterialRecord | undefined): void {
+    this.materials[canvasId] = material;
+    if (material) this.plans.set(`${material.id} ${this.ext.id}`, material.processingData ?? {});
   }
 
   /** The canvases of another project may have the same ids, and its materials other values. */

@@ -1,4 +1,5 @@
 import { pickFields } from '@/common/plain-data';
+import { isRecord } from '@/common/records';
 import type { ElementDefaults, Ext } from '@/ext-framework/contract/ext';
 import { ImageType, type ProcessingType, type ProcessMode } from '@/ext-framework/contract/processing';
 import type {
@@ -8,7 +9,7 @@ import type {
   ProcessingTypeEntry,
 } from '@/ext-framework/contract/project-data';
 import { valuesInEffect } from './processing-entry';
-import { type PlansByType, PlanType } from './project-types';
+import { type PlanRecord, type PlansByType, PlanType } from './project-types';
 
 const UV = 'uv';
 
@@ -110,7 +111,9 @@ export function recommend(
   { types }: TypeTable,
   { processingType, processingData, planType, filterPlanTypeData }: RecommendationRequest,
 ): Recommendation {
-  const all = processingData?.[processingType] ?? [];
+  const listed: unknown = processingData?.[processingType];
+  // A damaged one would end the choice halfway, with the values of the material before.
+  const all = Array.isArray(listed) ? listed.filter((plan): plan is PlanRecord => isRecord(plan)) : [];
   const type = types.find(({ value }) => value === processingType);
   const plans = type?.filterPlanType?.(all, filterPlanTypeData) ?? all;
   const named = plans.filter((candidate) => candidate.planType === planType);
