@@ -70,6 +70,10 @@ const CONVERTED_ELEMENT_FIELDS: Record<string, (value: unknown) => unknown> = {
 };
 
 export function convertUnits(element: ProcessElement): void {
+  const { bitmapMode, powerMinMaxRange: grays } = element;
+  // Without its upper end the kit would leave the photo out, or burn next to nothing.
+  if (bitmapMode === 'grayscale' && grays != null && Number.isNaN(numberOf(grays[1])))
+    throw new Error('power has no upper end.');
   for (const [field, convert] of Object.entries(CONVERTED_ELEMENT_FIELDS)) {
     if (element[field]) element[field] = convert(element[field]);
   }
@@ -113,6 +117,11 @@ function assertBurnable({ speed, repeat, sliceNumber, ...rest }: ProcessElement)
     throw new Error(`a part of the design is burnt more than ${TOO_MANY} times.`);
   if ([box.x, box.y, box.width, box.height].some((value) => Number.isNaN(numberOf(value))))
     throw new Error('a part of the design has no place or no size.');
+}
+
+/** What was set up for a printer has no power: a laser would pass over it without light, and its job count as done. */
+export function assertLit({ power, processingType }: ProcessElement): void {
+  if (power === undefined) throw new Error(`no laser can do ${processingType}.`);
 }
 
 /**

@@ -349,13 +349,21 @@ test('a mask crops the elements and frames the job', async () => {
   expect(parser.boundingRect).toMatchObject({ left: 1, top: 2, right: 4, bottom: 6 });
 });
 
+function leaveCut<T>(platform: FakePlatform, answer?: T): T | undefined {
+  platform.files.set('task/originalData/maskCutOutput.json', '{"elements":[]}');
+  return answer;
+}
+
 test.each([
   ['answers nothing', async () => undefined],
   ['fails', () => Promise.reject(new Error('no memory'))],
   ['leaves no result', async () => 'done'],
+  ['ends with a code', async (platform: FakePlatform) => leaveCut(platform, { code: 7 })],
 ])('a job is not burnt past its mask when the cut %s', async (_, crop) => {
   const { parser, platform } = await prepare([cut('a')], { mask });
-  platform.zqm.cropCanvasElementsWithMask = crop;
+  // The job was made before.
+  leaveCut(platform);
+  platform.zqm.cropCanvasElementsWithMask = () => crop(platform);
   await expect(parser.setup()).rejects.toThrow('mask');
 });
 
@@ -433,11 +441,11 @@ test.each<[params: object, element?: object]>([
     await expect(manifestOf([make('a', element, params)])).rejects.toThrow();
 });
 
-test('no gray of a photo is burnt with more power than there is', async () => {
-  const burnt = (most: number) =>
-    manifestOf([photo('a', {}, { bitmapMode: 'grayscale', powerMinMaxRange: [0, most] })]);
-  await expect(burnt(500)).rejects.toThrow('power');
-  await expect(burnt(100)).resolves.toBeDefined();
+test('the grays of a photo are burnt with a power that there is', async () => {
+  const burnt = (...range: unknown[]) =>
+    manifestOf([photo('a', {}, { bitmapMode: 'grayscale', powerMinMaxRange: range })]);
+  for (const range of [[0, 500], [0, null], [60], []]) await expect(burnt(...range)).rejects.toThrow('power');
+  await expect(burnt(0, 100)).resolves.toBeDefined();
   const powerless = photo('a', {}, { bitmapMode: 'grayscale', power: undefined });
   await expect(manifestOf([powerless])).rejects.toThrow('power');
 });

@@ -1,5 +1,7 @@
+import { isRecord } from '@/common/records';
 import { rectOfBox } from './bounds';
 import { pixelCount } from './density';
+import { assertKitSuccess } from './kit-reply';
 import type { BoundingRect, Box, MaskInfo, ProcessElement } from './types';
 import type { JobWorkspace } from './workspace';
 
@@ -80,6 +82,8 @@ export class MaskProcessor {
     await this.step('Failed to save mask cut data:', 'Failed to save mask cut configuration', () =>
       files.writeJson(this.prefix + this.folder + CONFIG_FILE, config),
     );
+    // A job may be made twice in its folder: what was cropped then lies there whole again.
+    await platform.fs.emptyAppDirSync(this.prefix + this.folder + OUTPUT_INFO_JSON_FILE, true);
     const result = await this.step(
       'Failed to crop canvas elements with mask:',
       'Failed to execute mask cutting operation',
@@ -92,6 +96,7 @@ export class MaskProcessor {
     );
     platform.logger.info('maskCut completed successfully', result);
     if (!result) return false;
+    if (isRecord(result)) assertKitSuccess(result, 'The elements could not be cropped');
     await this.applyMaskCutOutput();
     return true;
   }

@@ -1,5 +1,5 @@
 import { commandNumber } from '@/gcode/command-number';
-import { applyTabParams } from '@/gcode/job/element-fields';
+import { applyTabParams, assertLit } from '@/gcode/job/element-fields';
 import { type BacklashRow, interpolateBacklash, round3 } from '@/gcode/job/element-values';
 import type { AxisTransform, ProcessElement, ProcessParams } from '@/gcode/job/types';
 import { compileTemplate, type TemplateRenderer } from '@/gcode/template';
@@ -72,10 +72,12 @@ export function prepareElements(
   for (const element of elements) {
     const known = processTypeGcodeProfiles[element.processingType ?? 'VECTOR_CUTTING'];
     const profile = known ?? common;
+    if (!known) assertLit(element);
     element.type ||= profile.elementType;
     if (element.bitmapMode === 'grayscale') element.powerMinMaxRange ??= [0, element.power ?? 0];
     element.processDirection = params.processDirection && { ...params.processDirection };
-    if (known) setHeight(element, machine);
+    // A relief out of a project for another machine lies as high as all else.
+    if (known || !machine.isWalkBorder) setHeight(element, machine);
 
     const speed = (element.speed ?? 0) / 60;
     if (profile.needBacklash) element.backlashValue = interpolateBacklash(machine.backlash, speed);

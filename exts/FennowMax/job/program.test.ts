@@ -64,6 +64,7 @@ test('a cut whose air the machine has not told is not burnt without any', () => 
 
 test.each([
   [{ processingType: 'VECTOR_CUTTING' }, { z: 12 }],
+  [{ processingType: 'RELIEF' }, { z: 12 }],
   [
     { processingType: 'VECTOR_CUTTING', cuttingDrop: true, sinkingMethod: 'one', cuttingDropValue: 2 },
     { z: 14 },
@@ -87,6 +88,10 @@ test.each([
   [{ cuttingDrop: true, sinkingMethod: 'one', cuttingDropValue: 20 }, 12],
 ])('a cut with %o at %i mm does not drive the head into the material', (values, focalLen) => {
   expect(() => prepared({ processingType: 'VECTOR_CUTTING', ...values }, { focalLen })).toThrow('go down');
+});
+
+test('what is set up for a printer is not passed over without light', () => {
+  expect(() => prepared({ processingType: 'VECTOR_PRINT', power: undefined })).toThrow('VECTOR_PRINT');
 });
 
 test('a cut that begins above the material does not lead the head against its upper stop', () => {

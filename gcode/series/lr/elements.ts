@@ -1,5 +1,6 @@
 import type { JobDataParser } from '../../job/data-parser';
 import { pixelCount } from '../../job/density';
+import { assertLit } from '../../job/element-fields';
 import { workingTypeOf } from '../../job/element-values';
 import type { ProcessElement, ProcessParams } from '../../job/types';
 import { overScanOf, setPeakPower } from '../../strategies/elements';
@@ -41,6 +42,7 @@ export function transformElements(
     if (process.smartSupportType.includes(type)) setShortestWay(element, params);
     element.overDist = overScanOf(element, params, options);
     setPeakPower(element);
+    assertLit(element);
     if (type === 'BITMAP_ENGRAVING' && processMode === 'CONVEYOR_EXTENSION') {
       element.useXU = true;
       element.bitmapScanMode = 'oneWay';

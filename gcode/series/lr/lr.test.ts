@@ -219,6 +219,11 @@ test('a relief is burnt in lines, though dots were chosen while an area was sele
   for (const { dpi } of program.elements) expect(dpi).toEqual([254, 254]);
 });
 
+test('what is set up for a printer is not passed over without light', async () => {
+  const print: DesignItem = { ...photo, processingType: 'BITMAP_PRINT', params: { inkMode: 'WC' } };
+  await expect(generate('SabloMax', [cut, print])).rejects.toThrow('BITMAP_PRINT');
+});
+
 test('an axis that was dragged almost to the top is no command that a machine reads as another', async () => {
   const options = { canvasInfo: { centralAxisPosition: { startX: 0, startY: 7.1e-15 } } };
   const { program } = await generate('SabloMax', [cut], { mode: 'LASER_CYLINDER', options });
