@@ -78,6 +78,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     roaster: true,
     asleep: false,
     otherPhonePrints: false,
+    keepsEnded: false,
     inkLevel: 80,
     ...Object.fromEntries(Object.keys(switchedAlarms).map((name) => [name, false])),
   });
@@ -93,6 +94,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
 
   function busyStates(): string[] {
     return [
+      ...(machine.firmware.isBurning ? ['BUSY_UPGRADE'] : []),
       ...(queue.isAtWork ? ['BUSY_PRINT'] : []),
       ...(calibration.isRunning ? ['BUSY_CALIBRATE'] : []),
       ...(upkeep.current ? [upkeep.current.busy] : []),

@@ -67,7 +67,7 @@ export const controlPage = `<!doctype html>
     module: 'Module: 0 none, 1 to 3 blue lasers, 4 red laser, 5 inkjet', palletMissing: 'Base plate missing', namesNoTask: 'Older firmware: names no task', laserHot: 'Laser too hot',
     ringCovered: 'A ring of the bed is covered', zAxisStuck: 'Z axis stuck', inkCapOn: 'Ink cap on', cartridgeMissing: 'Ink cartridge missing', ink: 'Cyan ink, %',
     pressing: 'Somebody presses', overheated: 'Overheated', distanceNotFound: 'Calibration finds no distance',
-    roaster: 'Roaster connected', asleep: 'Sleeps', otherPhonePrints: 'Another phone sends a print', inkLevel: 'Ink in the bottles, %',
+    roaster: 'Roaster connected', asleep: 'Sleeps', otherPhonePrints: 'Another phone sends a print', keepsEnded: 'Ended prints stay in the queue for a minute', inkLevel: 'Ink in the bottles, %',
     blockedNozzles: 'Nozzles: cleanings until they are free',
     fontBusy: 'Font: another one is loading', fontReportLost: 'Font: never loads, never reports',
     sku: 'Heads: 0 one UV, 2 two UV, 3 UV and garment', plate: 'Plate: 0 none, 1 large, 2 small, 3 garment', objectHeight: 'Height of what lies on the plate, mm',

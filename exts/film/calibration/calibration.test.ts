@@ -62,6 +62,7 @@ it.each([
   ],
   ['unreadable pictures of the nozzles', { nozzle: [{ code: 6 }] }, 'CamCali', 6],
   ['pictures that tell no value', { PhysCali: [{ value: { phyLeft: 5 } }] }, 'PhysCali', -1],
+  ['a value that could not be measured', { StepCali: [{ value: { stepper: null } }] }, 'StepCali', -1],
   ['a failed alignment', { PhysCali: [{ result: 'failed', detectStatus: 3 }] }, 'PhysCali', 3],
 ])('ends as failed with %s', async (_, found, failedType, errorCode) => {
   const { calibration, messages, orders } = createCalibratedPrinter({ ...measured(), ...found });

@@ -93,7 +93,8 @@ export class FilmCalibrationController extends CalibrationRun {
 
   /** Values that the printer has not kept end the run: it would go on printing with the old ones. */
   async storeValues(action: string, value: object): Promise<boolean> {
-    if (Object.values(value).includes(undefined)) {
+    // What the kit could not measure may also be null.
+    if (Object.values(value).some((measured) => measured == null)) {
       this.fail(UNREADABLE);
       return false;
     }

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue';
 import { errorText } from '@/ui/dev-kit/use-call-log';
 import type { FilmPrinter } from '../film-printer';
-import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot } from '../task-list/film-task';
+import type { FilmTaskRecord, LocalTaskListSnapshot } from '../task-list/film-task';
 import { isAtPrinter } from '../task-list/reconcile';
 import type { TaskListSnapshot } from '../task-list/task-snapshot';
 
@@ -41,7 +41,7 @@ export function usePrintQueue(ext: FilmPrinter, log: (text: string) => void) {
   void reload();
 
   const localIds = computed(() => new Set(local.value?.processingTasks.map(({ id }) => id)));
-  const current = computed(() => deviceTasks.value.find((task) => isAtPrinter(task) && !isEnded(task)));
+  const current = computed(() => deviceTasks.value.find(isAtPrinter));
   const isCurrentLocal = computed(() => localIds.value.has(current.value?.id ?? ''));
   const next = computed(() => {
     const from = current.value ? deviceTasks.value.indexOf(current.value) + 1 : 0;

@@ -1,3 +1,4 @@
+import { isFirmwareUpgradingState } from '@/ext-framework/accessories/firmware-upgrading';
 import { findBlockingState } from '../../printer-core/busy-check';
 import { busyStatesOf } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
@@ -63,8 +64,9 @@ export class Availability {
   getBusyTipsForAction(operation: FilmOperation): string {
     const { deviceInfo, firmware, isKwsService } = this.ext;
     const reported = busyStatesOf(deviceInfo);
-    // While an update is on its way to it, the printer calls itself idle.
-    if (firmware?.lock.isHeld && operation !== 'upgrade') reported.push('BUSY_UPGRADE');
+    // While an update is on its way to it, the printer calls itself idle. Of another phone's it tells the mode first.
+    const isOnItsWay = firmware?.lock.isHeld && operation !== 'upgrade';
+    if (isOnItsWay || isFirmwareUpgradingState('', deviceInfo.curStatus)) reported.push('BUSY_UPGRADE');
     const isSwitchedOff = (state: string) => {
       const { [state]: alert } = busyEventPostFlags;
       return !isKwsService && alert !== undefined && !deviceInfo[alert];

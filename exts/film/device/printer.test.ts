@@ -57,6 +57,12 @@ describe('a busy printer', () => {
     expect(ext.getBusyTipsForAction('clean')).toBe(key('processing'));
   });
 
+  it('takes no print as soon as it tells that it installs firmware, whoever has ordered that', () => {
+    const { ext } = createFakePrinter();
+    ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'P_UPGRADE' } } });
+    expect(ext.getBusyTipsForAction('print')).toBe(key('firmware_upgrading'));
+  });
+
   it('takes no orders while it starts up, and says nothing while it is gone', async () => {
     const { ext, toasts } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_STARTUP' };

@@ -190,7 +190,7 @@ export class FilmPrintProcessor {
     const { ext } = this;
     const shown = shownPrintOf(ext);
     const isHeard = ext.isCloudOnly && ext.deviceInfo.currentStatus !== 'DISCONNECT';
-    return isHeard && shown.id === taskId && isAtPrinter(shown) && !isEnded(shown);
+    return isHeard && shown.id === taskId && isAtPrinter(shown);
   }
 
   /**
@@ -240,7 +240,8 @@ export class FilmPrintProcessor {
       } catch (error) {
         this.cancelled.delete(taskId);
         this.logger.error('cancelPVProcessing', error);
-        if (error instanceof UnansweredError) this.unconfirmed.refuse({ kind: 'job', taskId });
+        const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
+        if (isUnheard) this.unconfirmed.refuse({ kind: 'job', taskId });
         throw error;
       }
     },

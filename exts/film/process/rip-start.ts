@@ -119,8 +119,11 @@ async function registerTask(ext: FilmPrinter, task: FilmTaskRecord, total = 0): 
     imgUrl: thumb,
   });
   await taskController.AddPVTask(record);
-  // What is started next is this one, also ahead of the printer's next report.
-  if (!task.index) taskController.shown.take(record);
+  if (task.index) return;
+  // That the user has minimised the print before says nothing of this one.
+  ext.minimizedProcessManager?.restore();
+  // What is started next is this one, also ahead of the printer's next report. A lost printer tells of it once it is back.
+  if (ext.connected) taskController.shown.take(record);
 }
 
 /** The user has cancelled while the printer made the task. One that it keeps stands in the list. */

@@ -6,7 +6,8 @@ type Printer = Pick<FilmPrinter, 'deviceInfo' | 'fileHelper' | 'getDeviceConfig'
 
 /** Another phone may have measured the nozzles, and over the LAN a printer doesn't tell of it by itself. */
 export async function readNozzleSetting(ext: Printer): Promise<void> {
-  const { isNozzleCompensate } = (await ext.getDeviceConfig({ kv: 'isNozzleCompensate' })) ?? {};
+  const ask = () => ext.getDeviceConfig({ kv: 'isNozzleCompensate' });
+  const { isNozzleCompensate } = (await ask()) ?? (await ask()) ?? {};
   if (typeof isNozzleCompensate === 'boolean') ext.updateDeviceInfo({ isNozzleCompensate });
 }
 

@@ -6,7 +6,7 @@ import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { type RunningStatus, runningFields } from './device-status';
-import type { FilmTaskRecord, LocalTaskListSnapshot, TaskPatch } from './film-task';
+import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { compareTasks, type PrinterTasks } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
@@ -272,11 +272,11 @@ export class FilmTaskController {
     this.updateCurrentTaskStatus(id, end.currentStatus);
     const listed = this.deviceTasks.find((task) => task.id === id);
     if (listed) {
-      const [first] = this.deviceTasks;
+      const isFirst = listed === this.deviceTasks.find(isOpen);
       this.deviceTasks = this.deviceTasks.filter((task) => task !== listed);
       this.historyTasks = [{ ...listed, ...end }, ...this.historyTasks];
       this.ext.processingTaskBridge.notifyTaskListChange();
-      if (listed === first) this.showNext();
+      if (isFirst) this.showNext();
     }
     await this.updadeTaskInfo(id, end);
   }
@@ -284,7 +284,7 @@ export class FilmTaskController {
   /** Nor does it tell there whose turn it is now. New prints come behind those that are known. */
   private showNext(): void {
     const { ext, deviceTasks, isQueueFollowed } = this;
-    const [next] = deviceTasks;
+    const next = deviceTasks.find(isOpen);
     if (!next || next.clientId !== ext.clientId || !ext.isCloudOnly || !isQueueFollowed) return;
     this.next = { ...next, currentStatus: 'WAIT_START' };
     setTimeout(() => this.isQueueFollowed && this.show(this.next!), SHOW_MS);
@@ -307,6 +307,7 @@ export class FilmTaskController {
   }
 }
 
+const isOpen = (task: FilmTaskRecord) => !isEnded(task);
 const isCancelled = ({ currentStatus }: FilmTaskRecord) => currentStatus === 'CANCEL_PROCESS';
 
 const shortText = ({ id, currentStatus }: FilmTaskRecord) => `${id.slice(-6)}:${currentStatus}`;

@@ -99,7 +99,7 @@ export async function findMeantTask(ext: FilmPrinter, command?: Command): Promis
     const { deviceTasks } = taskController;
     const current = deviceTasks.find(isAtPrinter);
     if (current?.clientId === clientId) return current.id;
-    if (deviceTasks.length === 0) return undefined;
+    if (deviceTasks.every(isEnded)) return undefined;
     const isHeldUp = command === 'start' && deviceTasks.some((task) => task.clientId === clientId);
     return refuseBehind(ext, isHeldUp ? current : undefined);
   }

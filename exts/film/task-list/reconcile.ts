@@ -28,10 +28,8 @@ export interface TaskNews {
   queueText: string;
 }
 
-const otherStates = ['WAIT_PRINT', 'CANCEL_PROCESS'];
-
-/** The printer has it before it, be it only to wait for its start. */
-export const isAtPrinter = ({ currentStatus = '' }: TaskPatch) => !otherStates.includes(currentStatus);
+/** The printer has it before it, be it only to wait for its start. What has ended may stay in its queue for a while. */
+export const isAtPrinter = (task: TaskPatch) => task.currentStatus !== 'WAIT_PRINT' && !isEnded(task);
 
 /** By the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>

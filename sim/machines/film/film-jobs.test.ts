@@ -594,6 +594,27 @@ test('a pause goes to the printer whatever the printer is busy with', async () =
   await ext.processManager.cancelProcessing();
 });
 
+test('a print that waits at a printer that is lost by now is none to start until that is back', async () => {
+  const ext = await startApp('PV210');
+  const stage = () => ext.processManager.getProcessingState().stage;
+  await prepare(ext);
+  const { createTask } = ext.apis!;
+  let back: Promise<void> | undefined;
+  vi.spyOn(ext.apis!, 'createTask').mockImplementation(async (request) => {
+    const answer = await createTask(request);
+    back = reconnect(ext, async () => {
+      await sent;
+      expect(stage()).not.toBe('WAIT_START');
+    });
+    return answer as never;
+  });
+  const sent = ext.processManager.startRipProcessForKws();
+  expect(await sent).toMatchObject({ status: 'WAIT_START' });
+  await back;
+  await vi.waitFor(() => expect(stage()).toBe('WAIT_START'));
+  await ext.processManager.cancel();
+});
+
 test('a print that was lost in a power cut is told as cancelled, and is none to start', async () => {
   const ext = await startApp('PV210');
   const machine = machineOf('PV210');
@@ -683,6 +704,26 @@ describe('a cancel wins', () => {
     expect(stop).not.toHaveBeenCalled();
     await ext.processManager.cancelProcessing(next);
     expect(stop).toHaveBeenCalledOnce();
+  });
+
+  test('also while the printer still lists the print that it has finished before', async () => {
+    const machine = machineOf('PV210');
+    machine.setSwitches({ keepsEnded: true } as object);
+    onTestFinished(() => machine.setSwitches({ keepsEnded: false } as object));
+    const ext = await startApp('PV210');
+    const { processManager } = ext;
+    for (const [ms, stage] of [
+      [SHORT, 'FINISH_PROCESS'],
+      [60_000, 'START_PROCESS'],
+    ] as const) {
+      printFor(ms);
+      await print(ext);
+      await vi.waitFor(() => expect(processManager.state.stage).toBe(stage));
+    }
+    // By then the printer has told its queue again.
+    await ext.taskController.updateTaskData();
+    await processManager.cancel();
+    expect(machine.ways.phase!()).toBe('idle');
   });
 
   test('but not over a printer that refuses it', async () => {

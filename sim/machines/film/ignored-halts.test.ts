@@ -139,6 +139,9 @@ test('through the cloud alone the next print of this phone can be started, too, 
   }
   await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(4));
   takeCloud(ext);
+  // Some printers list a print for a while when it has ended.
+  const { deviceTasks } = ext.taskController;
+  deviceTasks.unshift({ ...deviceTasks[0]!, id: 'before', currentStatus: 'FINISH_PROCESS' });
   await ext.processManager.cancel(sent[2]);
   await sleep(100);
   expect(stage()).toBe('START_PROCESS');

@@ -11,10 +11,9 @@ const { machineOf, startApp, reconnect, prepare } = await startFilmPrinters({ jo
 const machine = machineOf(MODEL);
 const { 'GET /task/list': list, 'POST /processing/stop': stop } = machine.ways.calls!.new!;
 
-const states = async () => {
-  const { printTasks } = (await list!(machine, {} as never)) as { printTasks: { status: string }[] };
-  return printTasks.map(({ status }) => status);
-};
+const queue = async () =>
+  ((await list!(machine, {} as never)) as { printTasks: { status: string }[] }).printTasks;
+const states = async () => (await queue()).map(({ status }) => status);
 const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 beforeEach(() => startFastClock());
@@ -132,11 +131,26 @@ test.each(sleeps)('a cancel wins that the printer has not heard before a sleep o
   await vi.waitFor(async () => expect(await states()).toEqual([]));
 });
 
-test('a cancel that was given without a link wins once it is back', async () => {
+test.each(['PRINTING', 'CUTTING'])('a cancel without a link wins once it is back (%s)', async (status) => {
   const ext = await startApp(MODEL);
   await print(ext);
+  Object.assign((await queue())[0]!, { status });
   await reconnect(ext, () => expect(cancel(ext)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' }));
   await vi.waitFor(async () => expect(await states()).toEqual([]));
+});
+
+test('so does one whose link is lost while the printer is asked for its queue', async () => {
+  const ext = await startApp(MODEL);
+  await print(ext);
+  machine.setSwitches({ silent: true });
+  const refused = expect(cancel(ext)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  await after(500);
+  await reconnect(ext, async () => {
+    Object.assign(ext.connector!, { isLocalConnected: false });
+    await refused;
+    machine.setSwitches({ silent: false });
+  });
+  await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
 });
 
 test('a print that ends while the phone sleeps is told as finished', async () => {

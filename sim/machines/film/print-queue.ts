@@ -13,6 +13,8 @@ const PASSES = 20;
 const HISTORY = 20;
 /** A print whose data does not come is given up. */
 const PATIENCE_MS = 30_000;
+/** So long the queue may also tell of a print that has ended, in seconds. */
+const KEPT_S = 60;
 /** The shares of a print's time that its film is cut, and then heated. */
 const CUTTING = 0.1;
 const HEATING = 0.3;
@@ -137,7 +139,10 @@ export class PrintQueue {
 
   list() {
     const waiting = this.tasks.filter(({ status }) => status === 'WAIT_PRINT');
-    return { printTasks: this.tasks, historyTasks: this.history, waitTotalCount: waiting.length };
+    const isKept = ({ updateAt }: PrintTask) => now() - updateAt < KEPT_S;
+    const ended = this.machine.allSwitches.keepsEnded ? this.history.filter(isKept).reverse() : [];
+    const printTasks = [...ended, ...this.tasks];
+    return { printTasks, historyTasks: this.history, waitTotalCount: waiting.length };
   }
 
   // Print data that a phone makes.

@@ -28,7 +28,9 @@ const phases: Record<string, PrintPhase> = {
 const film: PrinterLine<FilmPrinterExt> = {
   phases,
   list: 'GET /task/list',
-  tasksOf: ({ printTasks }: { printTasks: PrinterTask[] }) => printTasks,
+  // Those that have ended may still be listed.
+  tasksOf: ({ printTasks }: { printTasks: PrinterTask[] }) =>
+    printTasks.filter(({ status }) => phases[status]),
   start: ['GET /task/start'],
   pause: ['POST /processing/pause'],
   cancel: (taskId) => ['POST /processing/stop', { params: { taskId } }],
@@ -50,13 +52,15 @@ const film: PrinterLine<FilmPrinterExt> = {
   listed: (ext) =>
     ext.processingTaskBridge
       .getTaskListSnapshot()
-      .processing.map(({ taskId: id, currentStatus }) => ({ id, phase: phases[currentStatus]! })),
-  troubles: { FILM_VALUE_LOW: false, asleep: false },
+      .processing.filter(({ currentStatus }) => phases[currentStatus])
+      .map(({ taskId: id, currentStatus }) => ({ id, phase: phases[currentStatus]! })),
+  troubles: { FILM_VALUE_LOW: false, asleep: false, keepsEnded: false },
 };
 
 const table: StepTable<PrinterScene<FilmPrinterExt>> = {
   rows: {
     ...printerRows,
+    'ended prints stay': { weight: 2, run: (scene) => scene.turn({ keepsEnded: true }) },
     'film runs out': { weight: 2, run: (scene) => scene.turn({ FILM_VALUE_LOW: true }) },
     'falls asleep': {
       weight: 2,
