@@ -28,6 +28,11 @@ export function startLimit(ms: number, onEnd: () => void): () => void {
   return () => clearTimeout(timer);
 }
 
+/** Between two orders to a machine: behind a sleep of the phone what has happened meanwhile is heard first. */
+export function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => startLimit(ms, resolve));
+}
+
 /**
  * Settles as the task does, or fails with `error` after `ms`. The task itself is not cancelled, only
  * no longer waited for.
@@ -43,6 +48,9 @@ export function withTimeout<T>(
     running.then(resolve, reject).finally(stopLimit);
   });
 }
+
+/** For a question that must not fail, or leave an old value in place, because one answer got lost. */
+export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 
 export interface RestartableTimeout {
   /** Arms the timer; with `restart` exactly true an armed timer is stopped first. */

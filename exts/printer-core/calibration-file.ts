@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { isFilled } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import type { PrinterFiles } from './phone';
 
@@ -31,7 +32,8 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     for (const path of [target, cache]) await put(path, () => files.writeJSON(path, value));
   };
   let refusal: unknown;
-  const value = await source.read().catch((error) => {
+  // Another phone may have calibrated it since.
+  const value = await askTwice(() => source.read()).catch((error) => {
     logger.error('getDeviceConfig 异常', error);
     refusal = error;
   });

@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
+import { isAxisAlarm } from '../state/alarm-catalogue';
 import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
@@ -39,6 +40,10 @@ export interface CalibrationPlan<Name extends string> {
 }
 
 const ALREADY_RUNNING = 'ALREADY_RUNNING';
+
+/** The printer says so until they are home again. */
+const areAxesMoved = ({ shownAlarms }: HomingPrinter) =>
+  [...shownAlarms].some((identity) => isAxisAlarm(identity.split(':')[0]!));
 
 /** A calibration of several steps in the background. It can be taken up at any of them. */
 export class ResumableCalibration<Name extends string> {
@@ -94,7 +99,7 @@ export class ResumableCalibration<Name extends string> {
     const work = async (signal: AbortSignal) => {
       await plan.prepare?.();
       signal.throwIfAborted();
-      const first = from && this.isHomed ? this.lift : this.home;
+      const first = from && this.isHomed && !areAxesMoved(ext) ? this.lift : this.home;
       const last = until ? [] : [{ run: async (signal: AbortSignal) => plan.conclude?.(signal) }];
       await runSteps<Name>(ext, signal, [first, ...steps, ...last], (name) => {
         current = name;

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { type HeadSelector, UvSku } from '../model/hardware';
 import {
   HEAD_TEMP_HIGH_DEFAULT,
@@ -21,9 +22,9 @@ const ASLEEP = 2;
 /** What it tells of its heads now, else what it has told last. They may have cooled since: it is asked twice. */
 export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]> {
   const { printerHeadParam = [] } = ext.deviceInfo;
-  const ask = () => ext.apis!.getPrinterHeadInfo<{ printer_head_param?: PrintHead[] }>();
+  type Answer = { printer_head_param?: PrintHead[] };
   try {
-    const { printer_head_param: heads } = await ask().catch(ask);
+    const { printer_head_param: heads } = await askTwice(() => ext.apis!.getPrinterHeadInfo<Answer>());
     return Array.isArray(heads) ? heads.filter((head) => isRecord(head)) : printerHeadParam;
   } catch (error) {
     ext.logError(TAG, 'getPrinterHeadInfo error', error);

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { HeadSelector } from '../model/hardware';
 import type { InkTank } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
@@ -16,9 +17,8 @@ export interface InkSupply {
 
 /** A printer that doesn't tell has nothing to tell, so it is asked twice: its white ink may be full of air. */
 export async function readInkSupply(ext: UvPrinter): Promise<InkSupply> {
-  const ask = () => ext.apis!.getInkTank<InkSupply>();
   try {
-    return (await ask().catch(ask)) ?? {};
+    return (await askTwice(() => ext.apis!.getInkTank<InkSupply>())) ?? {};
   } catch (error) {
     ext.logError('[pv220][check] getInkTank error', error);
     return {};

@@ -7,7 +7,7 @@ import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
 import { renewAccessories } from '../state/accessory-reports';
-import { isPrinterAlarm } from '../state/alarm-catalogue';
+import { isAxisAlarm, isPrinterAlarm } from '../state/alarm-catalogue';
 import { idleCleaning } from '../state/clean-reports';
 import { modeFields } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
@@ -33,8 +33,6 @@ function withPageTexts({
   };
 }
 
-/** Of an axis that has lost its place. Their texts say that a confirmation resets it. */
-const AXIS_ALARMS: readonly string[] = ['5005', '5031'];
 const RESET_FAILED = 'device.pv220.all_axis_reset_failed';
 
 /** What a UV printer does when it connects, leaves or raises an alarm. */
@@ -136,7 +134,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   protected override forPage(error: DeviceException): DeviceException {
     if (!isPrinterAlarm(error)) return error;
     const alarm = withPageTexts(error);
-    if (!AXIS_ALARMS.includes(error.code)) return alarm;
+    if (!isAxisAlarm(error.code)) return alarm;
     const confirmLabel = { confirmLabelKey: 'common.msg.confirm', showNewConfirmText: true };
     return { ...alarm, ...confirmLabel, confirmAction: () => this.resetAxes() };
   }

@@ -109,8 +109,9 @@ test('a measured height is forgotten when something else may lie on the plate', 
   };
   expect([plate(1), lid(false), mode('UV_PRINT')].map(isKept)).toEqual([true, true, true]);
   const fallAsleep = () => ext.updateDeviceInfo({ currentDeviceMode: 'Sleep' });
-  const changes = [lid(true), plate(2), mode('DTF_PRINT'), fallAsleep];
-  expect(changes.map(isKept)).toEqual([false, false, false, false]);
+  const pushHead = () => push('ALARM_INFO', [{ timestamp: 1, info: { code: 5031 } }]);
+  const changes = [lid(true), plate(2), mode('DTF_PRINT'), fallAsleep, pushHead];
+  expect(changes.map(isKept)).toEqual(changes.map(() => false));
   lid(false)();
   ext.inMeasureSession = true;
   expect([lid(true), plate(1)].map(isKept)).toEqual([true, true]);

@@ -1,4 +1,4 @@
-import { sleep } from '@/common/timing';
+import { askTwice, sleep } from '@/common/timing';
 import { PAUSE_CONFIRM_STEP_MS, PAUSE_CONFIRM_TIMEOUT_MS } from '../model/open-constants';
 import { HeadCooling } from './cooling';
 import { headReading, headReadings, isSameHeat, readTemperature } from './head-readings';
@@ -142,10 +142,10 @@ export class HeadTempService extends HeadCooling {
   private async pollOnce(): Promise<void> {
     const { ext } = this;
     const { device } = ext;
-    const ask = () => ext.apis!.getPrinterHeadInfo<{ printer_head_param?: unknown } | undefined>();
+    type Answer = { printer_head_param?: unknown } | undefined;
     try {
       // What was read before may be from before the link was lost.
-      const answer = await ask().catch(ask);
+      const answer = await askTwice(() => ext.apis!.getPrinterHeadInfo<Answer>());
       const heads = headReadings(ext.deviceInfo, answer?.printer_head_param);
       if (ext.device !== device || isSameHeat(heads, this.heads)) return;
       this.heads = heads;

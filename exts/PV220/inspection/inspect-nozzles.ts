@@ -1,4 +1,4 @@
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { withCalibrationMode } from '../calibration/calibration-mode';
 import { uploadPrxFileAndStartPrint } from '../calibration/calibration-print';
@@ -79,7 +79,7 @@ async function printPatterns(
   ext.logInfo(`${TAG} print files resolved`, files.length, files);
   for (const [at, file] of files.entries()) {
     const isLast = at === files.length - 1;
-    if (at) await sleep(PATTERN_PAUSE_MS);
+    if (at) await pause(PATTERN_PAUSE_MS);
     signal.throwIfAborted();
     ext.logInfo(`${TAG} print file`, { index: at + 1, total: files.length, file, isLast });
     const pattern = await readNozzleFile(ext, file).catch((error) => {

@@ -107,10 +107,14 @@ export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>>
   DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: InkLayerOrder.COLOR },
 };
 
-/** What the project tells, on top of its mode's defaults. Null tells nothing: without its light the ink would stay wet. */
+/**
+ * What the project tells, on top of its mode's defaults. Null tells nothing, nor does an empty field in place of a number:
+ * without its light the ink would stay wet.
+ */
 export function withModeDefaults(told: PlainRecord): PlainRecord {
   const defaults = ownEntry(defaultPrintParams, String(told.mode));
   if (!defaults) return told;
-  const known = Object.entries(told).filter(([, value]) => value !== undefined && value !== null);
-  return { ...defaults, ...Object.fromEntries(known) };
+  const isTold = ([name, value]: [string, unknown]) =>
+    value != null && (typeof defaults[name] !== 'number' || !Number.isNaN(Number.parseFloat(String(value))));
+  return { ...defaults, ...Object.fromEntries(Object.entries(told).filter(isTold)) };
 }

@@ -7,6 +7,7 @@ import { filmLayersOf } from './film-param';
 import { getCommonInkLayers, type PrintedElement } from './ink-layers';
 import { getUVElementMergedContexts, joinNeighbours } from './merge-elements';
 import { withModeDefaults } from './mode-defaults';
+import { prnParam } from './prn-param';
 import { getSliceLayerNum, inksOfSlices, slicedLayersOf } from './slice-layers';
 
 const planOf = (element: Partial<PrintedElement>, sku: UvSku = UvSku.SINGLE_UV) =>
@@ -154,5 +155,14 @@ test('a film print has white only where it is wanted', () => {
 test('what a project leaves open comes from its mode', () => {
   const told = { mode: 'ROLL_MATERIAL', curingPower: null, frameNum: undefined, feathering: 0 };
   expect(withModeDefaults(told)).toMatchObject({ curingPower: 50, frameNum: 1, feathering: 0 });
+  const emptied = { mode: 'UV_PRINT', curingPower: '', inkSavingMode: '' };
+  expect(withModeDefaults(emptied)).toMatchObject({ curingPower: 50, inkSavingMode: '' });
   expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
+});
+
+test('the plate goes down by what is really printed, also for an element with a coarser resolution', () => {
+  const elements = [{ layerThicknessMm: 0.0025, processingType: 'RELIEF_PRINT' }];
+  const job = { settings: { dpiAndPassNum: '720_720' }, printer: {}, elements };
+  // 25 slices of 0.02 mm.
+  expect(prnParam(job as never).printDataPara.NLayers_ReduceDistance).toBe(0.5);
 });

@@ -2,7 +2,7 @@ import { uvFiles } from '../model/files';
 import { UvSku } from '../model/hardware';
 import { ECLOSION_DEFAULT, PRINT_MODE_DEFAULT, PRINT_SPEED } from '../model/limits';
 import { DpiPassMode, readHalftone } from '../model/print-parameters';
-import { readResolution, SLICE_HEIGHT, SLICES_BELOW_PLATE_STEP } from '../model/slice-heights';
+import { readResolution, SLICE_HEIGHT, SLICES_BELOW_PLATE_STEP, sliceHeightOf } from '../model/slice-heights';
 import type { UvInfo } from '../uv-info';
 import type { UvElementRecord } from './element-record';
 import { isFilmMode, isHighDrop, numberOr, roundMm, type UvPrintSettings } from './print-settings';
@@ -36,7 +36,7 @@ export function prnParam(request: PrnRequest) {
   const { settings, printer, elements, dtf, clientId, time } = request;
   const { mode = 'UV_PRINT' } = settings;
   const hasRelief = elements.some(({ processingType }) => processingType === 'RELIEF_PRINT');
-  const sliceHeight = jobSliceHeight(elements);
+  const sliceHeight = jobSliceHeight(elements, settings);
   const look: Look = {
     isFilm: isFilmMode(mode),
     isSplit: hasRelief ? false : (settings.isSplit720dpi ?? true),
@@ -65,10 +65,19 @@ interface Look {
   sliceHeight: number;
 }
 
-/** The thickest slice decides how the plate goes down. */
-const jobSliceHeight = (elements: readonly UvElementRecord[]): number =>
-  Math.max(0, ...elements.map(({ layerThicknessMm }) => layerThicknessMm)) ||
-  Math.max(SLICE_HEIGHT.flat, SLICE_HEIGHT.raised);
+const resolutionOf = ({ dpiAndPassNum = DpiPassMode.DPI16 }: UvPrintSettings) => dpiAndPassNum;
+
+/**
+ * The thickest slice decides how the plate goes down. All elements are printed with the resolution of the job: by a
+ * coarser one of their own the heads would strike what they have printed.
+ */
+function jobSliceHeight(elements: readonly UvElementRecord[], settings: UvPrintSettings): number {
+  const heights = elements.flatMap(({ layerThicknessMm, processingType }) => [
+    layerThicknessMm,
+    sliceHeightOf(resolutionOf(settings), processingType),
+  ]);
+  return Math.max(0, ...heights) || Math.max(SLICE_HEIGHT.flat, SLICE_HEIGHT.raised);
+}
 
 function skuOf({ sku }: UvInfo, isFilm: boolean): number {
   const heads: number = sku ?? UvSku.SINGLE_UV;
@@ -109,7 +118,7 @@ function publicPart(request: PrnRequest, { isFilm, isSplit, rotateCenter }: Look
 }
 
 function dataPart({ settings, printer }: PrnRequest, { isFilm, isSplit, eclosion, sliceHeight }: Look) {
-  const [x, y] = readResolution(settings.dpiAndPassNum ?? DpiPassMode.DPI16);
+  const [x, y] = readResolution(resolutionOf(settings));
   const { whiteMixChannel, whiteFixSliceNum } = settings;
   return {
     precision: { x, y },

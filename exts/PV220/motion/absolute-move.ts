@@ -1,4 +1,4 @@
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
 import { HOME_SKIP_TOLERANCE, MEASURE_X_DEFAULT } from '../model/open-constants';
 import type { UvPrinter } from '../uv-printer';
@@ -12,7 +12,7 @@ export type MoveTarget = Partial<Record<Axis, number>> & { f?: number };
 const TAG = '[pv220][nozzle]';
 
 /** Time for the mechanics to come to rest. */
-export const settle = (): Promise<void> => sleep(motionWaits.STANDARD);
+export const settle = (): Promise<void> => pause(motionWaits.STANDARD);
 
 type Step = [axis: Axis, to: number];
 
@@ -28,13 +28,13 @@ async function stepsTo(ext: UvPrinter, { x, y, z }: MoveTarget): Promise<Step[]>
 }
 
 /** Nothing when the printer doesn't tell. */
-async function readPlace(ext: UvPrinter, axis: Axis): Promise<number | undefined> {
+async function readPlace(ext: Pick<UvPrinter, 'apis'>, axis: Axis): Promise<number | undefined> {
   const asking = ext.apis!.getAxisPosition<Partial<Record<Axis, unknown>> | undefined>();
   const at = Number((await asking.catch(() => undefined))?.[axis] ?? Number.NaN);
   return Number.isFinite(at) ? at : undefined;
 }
 
-async function isThere(ext: UvPrinter, axis: Axis, to: number): Promise<boolean> {
+export async function isThere(ext: Pick<UvPrinter, 'apis'>, axis: Axis, to: number): Promise<boolean> {
   const at = await readPlace(ext, axis);
   return at !== undefined && Math.abs(at - to) < HOME_SKIP_TOLERANCE;
 }

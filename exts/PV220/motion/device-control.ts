@@ -1,5 +1,5 @@
 import { watch } from 'vue';
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
 import { isAtPrint } from '../checks/busy';
@@ -177,7 +177,7 @@ export class DeviceControl extends ScanControl {
   async homeAllAxes(signal?: AbortSignal): Promise<MotionResult> {
     try {
       await this.home('ALL', signal);
-      await sleep(AFTER_HOMING_MS);
+      await pause(AFTER_HOMING_MS);
       return { success: true };
     } catch (error) {
       if (signal?.aborted) await this.stopMotion();
@@ -229,10 +229,18 @@ export class DeviceControl extends ScanControl {
     const heads = this.hasPrint ? HeadSelector.ALL : headType;
     return this.heatOrders.send(() => startHeating(this.ext, heads, targetOverride));
   }
-  /** Whoever gives up the next print takes no warmth from the one that runs. */
+  /** Whoever gives up the next print takes no warmth from the one that runs. What the printer has not heard is repeated. */
   async stopHeating(): Promise<void> {
     if (this.hasPrint) return this.isOverheated ? this.startHeating() : undefined;
-    await this.heatOrders.cancel(() => stopHeating(this.ext));
+    this.comeBack();
+    const { endWaitToCool } = this;
+    try {
+      await this.heatOrders.cancel(() => stopHeating(this.ext));
+    } catch (error) {
+      // Somebody may want them warm again.
+      if (endWaitToCool === this.endWaitToCool) this.waitToCool();
+      throw error;
+    }
     this.heated.remove(HEADS.id);
   }
 
@@ -247,12 +255,7 @@ export class DeviceControl extends ScanControl {
       this.waitToCool();
       return undefined;
     }
-    const { endWaitToCool } = this;
-    return this.stopHeating().catch((error) => {
-      // The link may be lost just then.
-      if (endWaitToCool === this.endWaitToCool) this.waitToCool();
-      throw error;
-    });
+    return this.stopHeating();
   }
   private waitToCool(): void {
     const { ext } = this;

@@ -101,6 +101,8 @@ export class PrintStart {
     return new Promise((resolve, reject) => {
       const start = async () => {
         let result: StartTaskResult;
+        const { deviceControl } = ext;
+        const known = deviceControl.getLiftHeightData();
         try {
           if (!ordered.aborted) await prepare?.();
           const goesOn = prepare !== undefined;
@@ -109,6 +111,10 @@ export class PrintStart {
           watch.end();
           if (this.ordered.value === ordered) this.ordered.value = undefined;
         }
+        // By the next start something taller may have come in through a door, of which nobody hears. A picture that is
+        // being taken meanwhile needs what it has measured.
+        const isNew = deviceControl.getLiftHeightData() !== known && !ext.runs.isUnderWay();
+        if (result.code !== 0 && isNew) deviceControl.clearLiftHeightData();
         resolve(result);
         if (result.code === 0 && result.taskId) await this.sendSource(result.taskId);
       };

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createTaggedLogger } from '@/common/log';
 import type { UvPrinter } from '../uv-printer';
 import { ensureCalibrationFiles } from './calibration-files';
+import { createQueuePrinter } from './fake-queue-printer';
 
 test('a printer that does not answer prints by its own calibration, not by that of another one', async () => {
   const files = new Map<string, unknown>();
@@ -12,17 +13,20 @@ test('a printer that does not answer prints by its own calibration, not by that 
     copy: async (from: string, to: string) => files.set(to, files.get(from)),
     removeSync: async (path: string) => files.delete(path),
   };
-  const ensure = (snCode: string, content?: string) => {
-    const tell = async () =>
-      content ? new Blob([JSON.stringify(content)]) : Promise.reject(new Error('timeout'));
+  const ensure = (snCode: string, content?: string, lostAnswers = 0) => {
+    const createAnswer =
+      (left = lostAnswers) =>
+      async () =>
+        content && left-- <= 0 ? new Blob([JSON.stringify(content)]) : Promise.reject(new Error('timeout'));
     const printer = {
       id: 'PV220',
       basePath: '/app',
       deviceInfo: { snCode },
       fileHelper,
-      apis: { getWaveFile: tell, getPrinterCaliFile: tell },
+      apis: { getWaveFile: createAnswer(), getPrinterCaliFile: createAnswer() },
     };
-    return ensureCalibrationFiles(printer as unknown as UvPrinter, createTaggedLogger('[test]'));
+    const { signal } = new AbortController();
+    return ensureCalibrationFiles(printer as unknown as UvPrinter, createTaggedLogger('[test]'), signal);
   };
   const used = () =>
     ['wave.txt', 'printerCali.json'].map((name) => files.get(`/app/PV220/calibration/${name}`));
@@ -30,6 +34,22 @@ test('a printer that does not answer prints by its own calibration, not by that 
   await ensure('B', 'of B');
   await ensure('A');
   expect(used()).toEqual(['"of A"', '"of A"']);
+  await ensure('A', 'new', 1);
+  expect(used()).toEqual(['"new"', '"new"']);
   await ensure('C');
   expect(used()).toEqual([undefined, undefined]);
+});
+
+test('behind a cancel the next print does not wait for a file that does not come', async () => {
+  const { ext, tasks } = createQueuePrinter();
+  const getWaveFile = vi.fn(async ({ signal }: { signal: AbortSignal }) => {
+    signal.throwIfAborted();
+    await new Promise((_, reject) => signal.addEventListener('abort', reject));
+  });
+  Object.assign(ext.apis!, { getWaveFile });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(getWaveFile).toHaveBeenCalled());
+  await ext.processManager.cancel();
+  void ext.processManager.startTask();
+  await vi.waitFor(() => expect(tasks).toMatchObject([{ id: 'T2' }]));
 });

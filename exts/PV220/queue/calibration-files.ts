@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
@@ -17,8 +18,13 @@ function localTime(now = new Date()): string {
 }
 
 /** A file of the printer's; nothing for an empty one. */
-async function download(ext: UvPrinter, request: 'getPrinterCaliFile' | 'getWaveFile', filename: string) {
-  const file = await ext.apis![request]<Blob | undefined>({ params: { filename, filetype: 3 } });
+async function download(
+  ext: UvPrinter,
+  request: 'getPrinterCaliFile' | 'getWaveFile',
+  filename: string,
+  signal: AbortSignal,
+) {
+  const file = await ext.apis![request]<Blob | undefined>({ params: { filename, filetype: 3 }, signal });
   return file?.size ? file : undefined;
 }
 
@@ -33,13 +39,13 @@ export function keepPrinterCali(ext: UvPrinter, content: ArrayBuffer): Promise<u
 }
 
 /** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */
-export async function ensurePrinterCali(ext: UvPrinter, logger: Logger): Promise<void> {
+export async function ensurePrinterCali(ext: UvPrinter, logger: Logger, signal: AbortSignal): Promise<void> {
   const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
   await writePrinterCalibration({
     files: filesOf(ext),
     logger,
     read: async () => {
-      const file = await download(ext, 'getPrinterCaliFile', uvFiles.printerCali);
+      const file = await download(ext, 'getPrinterCaliFile', uvFiles.printerCali, signal);
       return file && JSON.parse(await file.text());
     },
     target: calibrationFile(ext, uvFiles.printerCali),
@@ -57,11 +63,11 @@ export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
 }
 
 /** By what its heads are driven. Without an answer its last one counts: meanwhile another printer's may lie there. */
-export async function ensureWaveFile(ext: UvPrinter, logger: Logger): Promise<void> {
+export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: AbortSignal): Promise<void> {
   const files = filesOf(ext);
   const path = calibrationFile(ext, uvFiles.wave);
   const own = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.wave}`);
-  const file = await download(ext, 'getWaveFile', uvFiles.wave).catch((error) => {
+  const file = await askTwice(() => download(ext, 'getWaveFile', uvFiles.wave, signal)).catch((error) => {
     logger.warn('phase:ensureWaveFile', 'step:fetch.apiError', failureRecord(error));
     return undefined;
   });
@@ -71,11 +77,15 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger): Promise<vo
   else await files.removeSync(path);
 }
 
-/** Never fails: the printer has its own of each. */
-export async function ensureCalibrationFiles(ext: UvPrinter, logger: Logger): Promise<void> {
+/** Never fails: the printer has its own of each. The next print waits for it, also behind a cancel. */
+export async function ensureCalibrationFiles(
+  ext: UvPrinter,
+  logger: Logger,
+  signal: AbortSignal,
+): Promise<void> {
   const files = { ensurePrinterCali, ensurePrinterCaliValue, ensureWaveFile };
   for (const [name, ensure] of Object.entries(files)) {
-    await ensure(ext, logger).catch((error) =>
+    await ensure(ext, logger, signal).catch((error) =>
       logger.error(`phase:${name}`, 'step:failed', failureRecord(error)),
     );
   }

@@ -205,7 +205,7 @@ export abstract class SourceTransfers extends QueueLists {
     const { ext, logger } = this;
     const pack = async () => {
       signal.throwIfAborted();
-      await ensureCalibrationFiles(ext, logger);
+      await ensureCalibrationFiles(ext, logger, signal);
       signal.throwIfAborted();
       const recorded = this.resumeSourceDirByTaskId.get(id);
       return packSource(ext, { taskId: id, recorded, logger });

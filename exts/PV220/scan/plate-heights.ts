@@ -18,7 +18,7 @@ export interface PlateUse {
 }
 
 interface Measurement {
-  /** The carriage stands at 0 already. */
+  /** The carriage may stand at 0 already. */
   isFirstMove?: boolean;
   waitTime?: number;
   /** Ends the measurement; else that of the capture under way does. */

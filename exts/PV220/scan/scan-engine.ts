@@ -1,10 +1,10 @@
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { DeviceResultCode } from '../model/hardware';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
 import { DEFAULT_SCAN_DPI } from '../model/open-constants';
-import type { MoveTarget } from '../motion/absolute-move';
+import { isThere, type MoveTarget } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
 import { ScanError } from '../motion/motion-error';
@@ -19,6 +19,7 @@ type Guard = <T>(step: () => Promise<T>) => Promise<T>;
 
 type ScannedPrinter = Pick<
   UvPrinter,
+  | 'apis'
   | 'cisScanResPath'
   | 'fileHelper'
   | 'isDeviceAvailable'
@@ -41,7 +42,7 @@ export interface ScanEngineParts {
 /** How a position is measured. Lengths in mm. */
 export interface HeightRequest {
   position: ScanPosition;
-  /** The carriage stands at 0 already. */
+  /** The carriage may stand at 0 already. */
   isFirstMove?: boolean;
   waitTime?: number;
   /** Also when a height is known. */
@@ -119,7 +120,7 @@ export class ScanEngine {
 
   /** For the mechanics to come to rest. */
   pause(ms: number = STANDARD): Promise<void> {
-    return this.guard(() => sleep(ms));
+    return this.guard(() => pause(ms));
   }
 
   async moveToPosition(
@@ -129,8 +130,9 @@ export class ScanEngine {
     speed?: number,
   ): Promise<void> {
     const target: MoveTarget = typeof position === 'number' ? { y: position } : readAxes(position);
-    const isThere = isFirstMove && position === 0;
-    if (!isThere && Object.keys(target).length) await this.performAxisMove(target, speed, waitTime);
+    // Not always does the first move follow a homing.
+    const isHome = isFirstMove && position === 0 && (await this.guard(() => isThere(this.ext, 'y', 0)));
+    if (!isHome && Object.keys(target).length) await this.performAxisMove(target, speed, waitTime);
     await this.pause();
   }
 

@@ -55,8 +55,11 @@ const segments: readonly Segment[] = [
 export const segmentOf = (code: number): Segment | undefined =>
   segments.find(({ from, to }) => code >= from && code <= to);
 
+/** Of an axis that has lost its place, as when somebody has pushed the head. Their texts say that a confirmation resets it. */
+export const isAxisAlarm = (code: string): boolean => ['5005', '5031'].includes(code);
+
 /** Those of its purifier have names, come by other reports and end by them. */
-export const isPrinterAlarm = ({ code }: Pick<DeviceException, 'code'>): boolean => /^\d+$/.test(code);
+export const isPrinterAlarm = ({ code }: Pick<DeviceException, 'code'>): boolean => /^-?\d+$/.test(code);
 
 /** The printer doesn't work on without a repair, so they must not be silenced. */
 const lasting = [1002, 1003, 1008, 1009, 5001, 5002, 5003, 5004, 5005, 5006, 5007, 5008, 5011, 5031];

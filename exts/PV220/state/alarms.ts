@@ -6,6 +6,7 @@ import type { UvPrinter } from '../uv-printer';
 import {
   canBeIgnored,
   consumableWarningKeys,
+  isAxisAlarm,
   isPrinterAlarm,
   readOverheat,
   resolveAlarmNameKey,
@@ -71,6 +72,8 @@ export function alarmHandler(ext: ReportingPrinter, data: unknown): void {
       if (!isTooHot) headTemp.onOverheatAlarm(readOverheat(text));
       isTooHot = true;
     } else if (!isRepeated(ext, `${code}:${alarm.timestamp ?? 'na'}`)) {
+      // It was measured from another place.
+      if (isAxisAlarm(String(code))) ext.height.forget();
       ext.onReceiveError(toException(ext, code, text));
     }
   }

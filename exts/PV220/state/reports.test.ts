@@ -157,6 +157,8 @@ test('of several alarms the one that has ended goes, and is news when it comes a
   push('ALARM_INFO', [alarm(5100), alarm(5005)]);
   push('ALARM_INFO', [alarm(5100)]);
   expect(shown()).toEqual(['5100']);
-  push('ALARM_INFO', [alarm(5100), alarm(5005)]);
-  expect(shown()).toEqual(['5005', '5100']);
+  push('ALARM_INFO', [alarm(5100), alarm(5005), alarm(-1)]);
+  expect(shown()).toEqual(['-1', '5005', '5100']);
+  push('ALARM_INFO', []);
+  expect(shown()).toEqual([]);
 });

@@ -169,36 +169,40 @@ test('a printer that does not tell the tilt of its plate keeps it', async () => 
   expect(machine.configs).toMatchObject({ motionCaliZPlaneDegree });
 });
 
-test.each([true, false])(
-  'after a lost link the axes come home again: the power may have been off (all links: %s)',
-  async (isAll) => {
-    const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
-    ext.onConnectStatusChange(true, !isAll);
-    const { initCalibration: service } = ext;
-    const isHomed = vi.fn();
-    machine.on('report', ({ module }) => module.includes('go-home') && isHomed());
-    const reach = async (begin: () => Promise<StartAck>) => {
-      const reached = next('ext:initCali:state', { phase: 'opticalPath' });
-      expect(await begin()).toEqual({ accepted: true });
-      await reached;
-    };
-    await reach(() => service.startCalibration());
-    const ended = next('ext:initCali:result');
-    if (isAll) pullCable();
-    else {
-      loseWork(machine);
-      ext.onConnectStatusChange(false, true);
-    }
-    await ended;
-    if (isAll) await join();
-    else ext.onConnectStatusChange(true, true);
-    isHomed.mockClear();
-    await reach(() => service.retryCalibration());
-    expect(isHomed).toHaveBeenCalledOnce();
-    service.reset();
-    await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
-  },
-);
+test.each([
+  ['all links were lost: the power may have been off', 'links'],
+  ['the LAN was lost', 'lan'],
+  ['somebody has pushed the head', 'hand'],
+])('the axes come home again before a calibration goes on when %s', async (_, cause) => {
+  const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
+  const isAll = cause === 'links';
+  ext.onConnectStatusChange(true, !isAll);
+  const { initCalibration: service } = ext;
+  const isHomed = vi.fn();
+  machine.on('report', ({ module }) => module.includes('go-home') && isHomed());
+  const reach = async (begin: () => Promise<StartAck>) => {
+    const reached = next('ext:initCali:state', { phase: 'opticalPath' });
+    expect(await begin()).toEqual({ accepted: true });
+    await reached;
+  };
+  await reach(() => service.startCalibration());
+  const ended = next('ext:initCali:result');
+  if (isAll) pullCable();
+  else if (cause === 'hand') turn({ lidOpen: true, alarm: 5031 });
+  else {
+    loseWork(machine);
+    ext.onConnectStatusChange(false, true);
+  }
+  await ended;
+  turn({ lidOpen: false });
+  if (isAll) await join();
+  else ext.onConnectStatusChange(true, true);
+  isHomed.mockClear();
+  await reach(() => service.retryCalibration());
+  expect(isHomed).toHaveBeenCalledOnce();
+  service.reset();
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+});
 
 test('a calibration ends when the user turns to another printer, where no cancel would reach it', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });

@@ -415,6 +415,7 @@ test('heads that were warmed are cooled when the printer is left, also by an app
 test.each([
   'its print',
   'a lost link',
+  'a cancel without a link',
   'an order that a lost link has cut off',
   'an order that was refused',
   'a start that was withdrawn',
@@ -429,6 +430,10 @@ test.each([
   if (what === 'a lost link') {
     pullCable();
     await ext.endFrameAndRuns();
+    await join();
+  } else if (what === 'a cancel without a link') {
+    pullCable();
+    await expect(ext.stopHeating()).rejects.toThrow('disconnected');
     await join();
   } else if (what === 'an order that a lost link has cut off') {
     vi.spyOn(ext.apis!, 'startHeating').mockRejectedValue(new Error('socket hang up'));

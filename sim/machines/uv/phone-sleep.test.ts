@@ -139,7 +139,7 @@ test.each([
 /** All that it is told to do from now on. */
 function followHead(): string[] {
   const moves: string[] = [];
-  const listen = ({ path }: MachineRequest) => void (path.includes('/control/') && moves.push(path));
+  const listen = ({ path }: MachineRequest) => void (/control|scan\/start/.test(path) && moves.push(path));
   machine.on('command', listen);
   onTestFinished(() => void machine.off('command', listen));
   return moves;
@@ -180,6 +180,28 @@ test.each([
   await after(1000);
   expect(moves).toEqual([]);
 });
+
+test.each([3, 7])(
+  'a scan goes no further when the lid was opened while the phone slept behind its move %i',
+  async (at) => {
+    const { ext } = await connectSleeper();
+    const moves = followHead();
+    const { resolve: take } = ext.socketHandler;
+    let count = 0;
+    vi.spyOn(ext.socketHandler, 'resolve').mockImplementation((topic, data) => {
+      take.call(ext.socketHandler, topic, data);
+      if (topic !== 'MOVEMENT_CONTROL_RESULT' || ++count !== at) return;
+      // The next order waits for the mechanics to come to rest.
+      setImmediate(() => {
+        moves.length = 0;
+        for (const lidOpen of [true, false]) turn({ lidOpen });
+        sleepPhone(45);
+      });
+    });
+    expect(await ext.setBackgroundImg()).toMatchObject({ code: 'device.pv220.close_lid_before_scan' });
+    expect(moves.filter((path) => !path.includes('stop'))).toEqual([]);
+  },
+);
 
 test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {
   const { ext, pullCable, join } = await connect();

@@ -47,6 +47,19 @@ test('for a bottle a raised plate is lowered first, and a forgotten garment plat
   expect(await ext.deviceControl.getAxisPosition()).toMatchObject({ z: 80 });
 });
 
+test('a bottle is measured at its place, also when that is 0 and the carriage stands elsewhere', async () => {
+  const { ext } = await connect();
+  const scan = {
+    scanPara: { mode: 'smallBoard' },
+    movePos: { scanPosition: 0, firstScanPosition: 0, secondScanPosition: 310 },
+  };
+  vi.spyOn(ext.calibDataManager, 'getImgListByMode').mockReturnValue(scan);
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  expect(await ext.deviceCtrlStepMove({ axis: 'y', dir: 1 })).toEqual({ success: true });
+  expect(await measureHeight(ext)).toBe(true);
+  expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ y_position: 0 });
+});
+
 test('a bottle that another phone measures is left to that, also between two of its moves', async () => {
   const { ext } = await connect();
   const other = (await connect()).ext.apis!;
@@ -186,6 +199,35 @@ test.each([
   }
   const heightOf = () => ext.deviceControl.getLiftHeightData()?.z_coord;
   expect(await prePrintingCheck(ext, heightOf)).toBe(EMPTY_PLATE_Z - height);
+});
+
+test('a print that comes to nothing leaves no height behind, but that of a picture', async () => {
+  const { ext } = await connectPrepared();
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  let measured: unknown;
+  const refuse = () => {
+    measured = ext.deviceControl.getLiftHeightData();
+    return { code: -1, msg: 'refused' };
+  };
+  Object.assign(ext, { startPrintingCheck: () => prePrintingCheck(ext, refuse) });
+  for (const isKnown of [false, true]) {
+    if (isKnown) await measureBoard(ext);
+    expect(await ext.processManager.startTask()).toMatchObject({ msg: 'refused' });
+    expect(measured).toBeDefined();
+    expect(ext.deviceControl.getLiftHeightData() !== undefined).toBe(isKnown);
+  }
+});
+
+test('a print that comes to nothing while a picture is taken leaves that its height', async () => {
+  const { ext } = await connect();
+  const refuse = async () => {
+    await vi.waitFor(() => expect(ext.height.known).toBeDefined());
+    return { code: -1, msg: 'refused' };
+  };
+  Object.assign(ext, { isKwsService: true, startPrintingCheck: refuse });
+  const picture = ext.setBackgroundImg();
+  expect(await ext.processManager.startTask()).toMatchObject({ msg: 'refused' });
+  expect(await picture).toMatchObject({ success: true });
 });
 
 test('the picture of a plate tells nothing of the bottle whose design was prepared before', async () => {

@@ -1,4 +1,4 @@
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { INK_SETTLE_MS, PRINTHEAD_CHART_PASSES, PRINTHEAD_SCAN } from '../../model/calibration-constants';
 import { absoluteMoveAndWait } from '../../motion/absolute-move';
 import type { DeviceControl } from '../../motion/device-control';
@@ -40,7 +40,7 @@ async function print(ext: AlignPrinter, signal: AbortSignal, chart: string, prin
   await printZAxisLiftHeight(ext, { signal });
   const failureOf = (detail: string) => new ScanAlignError(ScanAlignErrorCode.PRINT_FAILED, detail);
   await printCalibrationImage(ext, chart, { signal, printNum, failureOf });
-  await sleep(INK_SETTLE_MS);
+  await pause(INK_SETTLE_MS);
 }
 
 /** Finds where along the plate's way the head prints. */

@@ -1,4 +1,4 @@
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import {
   CALIBRATION_MOVE_SPEED,
   FINISHED,
@@ -75,7 +75,7 @@ async function level(ext: InitPrinter, signal: AbortSignal, startDegree: number)
     if (result.levelingFinish === FINISHED) return degree;
     const cmd = `M2924 T${result.screwId} D${result.levelingStep}`;
     await ext.apis!.passthroughMCode({ params: { dest: MAIN_BOARD, cmd } });
-    await sleep(SCREW_SETTLE_MS);
+    await pause(SCREW_SETTLE_MS);
     signal.throwIfAborted();
   }
   const text = `${TAG} exceeded ${MAX_SCANS} iterations`;

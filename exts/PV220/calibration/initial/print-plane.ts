@@ -1,5 +1,5 @@
 import { isFilled } from '@/common/records';
-import { sleep } from '@/common/timing';
+import { pause } from '@/common/timing';
 import { readOffsets } from '../../api/answers';
 import {
   CALIBRATION_MOVE_SPEED,
@@ -36,7 +36,7 @@ interface SharpnessResult {
 /** A second try, as the plate may still have been moving. */
 async function measurePlate(ext: InitPrinter, signal: AbortSignal): Promise<number> {
   const measure = async () => {
-    await sleep(HEIGHT_SETTLE_MS);
+    await pause(HEIGHT_SETTLE_MS);
     const { z_coord } = await scanZAxisLiftHeight(ext, { signal });
     if (Number.isFinite(z_coord)) return z_coord;
     const text = `${TAG} lift height data unavailable`;
