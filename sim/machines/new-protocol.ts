@@ -131,6 +131,7 @@ export function serveNewProtocol(
       machine.off('report', onReport);
       machine.admission.leave(app);
       if (apps.get(id) === app) apps.delete(id);
+      void app.transfers.leave();
       app.fileStream?.close();
     });
     return (payload) => {

@@ -64,8 +64,9 @@ function windowRequest(channel: number, offset: number, length: number): Buffer 
 /** All files that travel over one app's file stream, told apart by their channel. */
 export class Transfers {
   private readonly running = new Map<number, Transfer>();
-  /** How often the app has left. */
+  /** How often the app's file stream has ended. */
   private ends = 0;
+  private hasLeft = false;
 
   constructor(
     private readonly files: MachineFiles,
@@ -82,7 +83,7 @@ export class Transfers {
     const { ends } = this;
     const path = this.files.path(order.filetype, order.filename);
     const arriving = await this.files.receive(path);
-    if (this.ends !== ends) {
+    if (this.hasLeft || this.ends !== ends) {
       await this.files.settle(arriving, false);
       throw new MachineRefusal(DATA_TIMEOUT, 'the app has gone');
     }
@@ -107,7 +108,7 @@ export class Transfers {
     const hash = createHash('md5');
     await pipeline(createReadStream(path), hash);
     const file = await open(path);
-    if (this.ends !== ends) {
+    if (this.hasLeft || this.ends !== ends) {
       await file.close();
       throw new MachineRefusal(DATA_TIMEOUT, 'the app has gone');
     }
@@ -129,6 +130,12 @@ export class Transfers {
       setTimeout(() => this.files.abandonedChannels.delete(channel), ABANDONED_MS).unref();
     }
     await Promise.all([...this.running.keys()].map((channel) => this.finish(channel)));
+  }
+
+  /** Behind this, no request of the app's that is still under way begins one. */
+  leave(): Promise<void> {
+    this.hasLeft = true;
+    return this.finishAll();
   }
 
   private assertFree(channel: number): void {
