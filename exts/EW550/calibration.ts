@@ -98,14 +98,16 @@ export class VacuumCalibration {
     const isCancelled = this.orders.watchCancel();
     this.isConfirmed = false;
     this.wasCancelled = false;
+    const isTakenOver = this.run !== undefined;
     this.run ??= this.ext.runs.begin('calibration', { second: 'beside', stop: () => this.leave() });
     try {
       await this.run.borrow(calibratingPress(this.ext), true);
       if (isCancelled()) throw new Error('the calibration was cancelled');
       await begin();
     } catch (error) {
-      // What the press has refused may be kept from it by another phone's calibration.
-      this.release(isNotTaken(error));
+      const isRefused = isNotTaken(error);
+      // What keeps it from the press may be another phone's calibration, but not when it was to take over an own one.
+      if (!isRefused || !isTakenOver) this.release(isRefused);
       throw error;
     }
   }

@@ -2,6 +2,7 @@ import { isRecord } from '@/common/records';
 import { listWrittenMaterialNames } from './font/material-names';
 import {
   type ConfigWrite,
+  deletionMode,
   type Ew550Mode,
   ew550Modes,
   isMode,
@@ -42,6 +43,29 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
 
 const isOther = (a: Material, b: Material) =>
   a.id !== undefined && b.id !== undefined && String(a.id) !== String(b.id);
+
+/**
+ * Whether a write names a slot that held one material for its user and holds another by now, or none that could be
+ * chosen. Slot 0 always changes with the choice.
+ */
+export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known: ModeConfigs): boolean {
+  return Object.entries(write).some(([key, value]) => {
+    const mode = isMode(key) ? key : deletionMode(key);
+    if (!mode) return false;
+    const holder = (configs: ModeConfigs, slot: unknown) =>
+      slot ? materialsOf(configs, mode)?.find(({ index }) => index === slot) : undefined;
+    const isReplaced = (slot: unknown, id?: string) => {
+      const [was, is] = [holder(seen, slot), holder(known, slot)];
+      return Boolean(was && is && isOther(was, is) && (id === undefined || isOther({ id }, is)));
+    };
+    if (!isMode(key)) return isReplaced(value);
+    const changes = materialsOf(write, mode) ?? [];
+    if (changes.some(({ index, id }) => isReplaced(index, id))) return true;
+    const select = write[mode]?.select;
+    if (changes.some(({ index }) => index === select)) return false;
+    return isReplaced(select) || Boolean(holder(seen, select) && !holder(known, select));
+  });
+}
 
 /** How many materials the machine has in the modes to which a write adds one. */
 export function countWhereAdded(known: ModeConfigs, write: ConfigWrite): [Ew550Mode, number][] {

@@ -1,9 +1,10 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
-import { countWhereAdded, findNameMismatches, mirrorWrite } from './config-mirror';
+import { countWhereAdded, findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
 import type { ConfigWritePlan } from './font/font-supplement';
@@ -19,6 +20,12 @@ const LATEST_MS = { usual: 60_000, ofMaterials: 120_000 };
 function isFontNotReadyError(error: unknown): boolean {
   const { code, status, message } = (error ?? {}) as Record<'code' | 'status' | 'message', unknown>;
   return numericCode({ code: code ?? status }) === 428 || /font supplement not ready/i.test(String(message));
+}
+
+/** When a write was tapped, and what its user saw. */
+interface Tap {
+  at: number;
+  seen: ModeConfigs;
 }
 
 const changesMaterials = (write: ConfigWrite) =>
@@ -42,13 +49,13 @@ export class ProcessConfigs {
   }
 
   write(configs: ConfigWrite): Promise<void> {
-    const calledAt = Date.now();
-    return this.writes.pushAsync(() => this.writeNow(configs, calledAt));
+    const tap = { at: Date.now(), seen: { ...this.known } };
+    return this.writes.pushAsync(() => this.writeNow(configs, tap));
   }
 
-  private async writeNow(configs: ConfigWrite, calledAt: number): Promise<void> {
+  private async writeNow(configs: ConfigWrite, tap: Tap): Promise<void> {
     const { ext } = this;
-    const { namesChanged, attached, truncated, truncatedChars, payload } = await this.send(configs, calledAt);
+    const { namesChanged, attached, truncated, truncatedChars, payload } = await this.send(configs, tap);
     this.mirrorProcessConfigs(payload);
     if (namesChanged && attached) await this.verifyMaterialNamesWritten(payload);
     if (!truncated || !truncatedChars.length) return;
@@ -66,13 +73,15 @@ export class ProcessConfigs {
     }
   }
 
-  private async send(configs: ConfigWrite, calledAt: number): Promise<ConfigWritePlan> {
+  private async send(configs: ConfigWrite, tap: Tap): Promise<ConfigWritePlan> {
     const { ext } = this;
     const attempt = async () => {
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
       const latest = changesMaterials(configs) ? LATEST_MS.ofMaterials : LATEST_MS.usual;
-      if (Date.now() - calledAt > latest) raiseCommonError(CommonError.OPERATION_FAIL);
+      if (Date.now() - tap.at > latest) raiseCommonError(CommonError.OPERATION_FAIL);
+      // Another phone, or somebody at the press, has put another material there.
+      if (meansFormerMaterial(configs, tap.seen, this.known)) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
       return { plan, refusal };
@@ -80,7 +89,7 @@ export class ProcessConfigs {
     const first = await attempt();
     if (!first.refusal) return first.plan;
     const { error } = first.refusal;
-    const elapsed = Date.now() - calledAt;
+    const elapsed = Date.now() - tap.at;
     if (!first.plan.attached || !isFontNotReadyError(error)) throw error;
     if (elapsed > RETRY_MS) {
       ext.logWarn('setConfigs: the font is not ready, and it is too late to try again', {
@@ -98,10 +107,21 @@ export class ProcessConfigs {
 
   /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */
   private async readAnew(): Promise<void> {
-    const read = extractConfigMirror(await this.ext.apis!.getConfigs!());
-    if (Object.keys(read).length) this.keep(read);
+    const read = await this.read(() => this.ext.apis!.getConfigs!());
+    if (Object.keys(read).length) return;
     // Some firmware only tells them by itself.
-    else if (!Object.keys(this.known).length) raiseCommonError(CommonError.OPERATION_FAIL);
+    if (!Object.keys(this.known).length) raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  /** What the machine has told by itself since it was asked is newer than its answer. */
+  private async read(ask: () => Promise<unknown>): Promise<ModeConfigs> {
+    const before = { ...this.known };
+    const read = extractConfigMirror(await ask());
+    const { known } = this;
+    const isNewest = ([mode]: [string, unknown]) => isMode(mode) && known[mode] === before[mode];
+    const newest = Object.entries(read).filter(isNewest);
+    if (newest.length) this.keep(Object.fromEntries(newest));
+    return read;
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {
@@ -117,7 +137,9 @@ export class ProcessConfigs {
 
   /** Who hears of a failure adds his material once more, and the press would have it twice. */
   private async hasAdded(write: ConfigWrite, before: ReturnType<typeof countWhereAdded>): Promise<boolean> {
-    const read = extractConfigMirror(await this.ext.apis!.getConfigs!().catch(() => undefined));
+    const read = extractConfigMirror(
+      await askTwice(() => this.ext.apis!.getConfigs!()).catch(() => undefined),
+    );
     const hasGrown = before.every(([mode, count]) => (materialsOf(read, mode)?.length ?? 0) > count);
     return hasGrown && findNameMismatches(write, read).length === 0;
   }
@@ -125,14 +147,12 @@ export class ProcessConfigs {
   private async verifyMaterialNamesWritten(written: ConfigWrite): Promise<void> {
     const { ext } = this;
     ext.emitFontProgress('VERIFYING');
-    const ask = () => ext.apis!.getConfigs!();
     // The material is there: who hears that this has failed adds it again.
-    const read = extractConfigMirror(await ask().catch(ask));
+    const read = await this.read(() => askTwice(() => ext.apis!.getConfigs!()));
     if (!Object.keys(read).length) {
       ext.logWarn('the names were not read back: no configuration came');
       return;
     }
-    this.keep(read);
     const mismatches = findNameMismatches(written, read);
     if (!mismatches.length) return;
     ext.logWarn('material names differ from those written', mismatches);

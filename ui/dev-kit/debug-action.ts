@@ -15,6 +15,8 @@ export interface DebugField {
 export interface DebugButton {
   text: string;
   type?: 'primary' | 'default' | 'danger' | 'warning';
+  /** It ends what a machine does, as those of type "danger" do. */
+  isStop?: boolean;
   /** Disabled while a call with this key runs. */
   busyKey?: string;
   isDisabled?(): boolean;

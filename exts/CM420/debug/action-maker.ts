@@ -4,7 +4,7 @@ import type { Cm420Apis } from '../api/requests';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { GavroValue } from './debug-values';
 
-type ButtonLook = Pick<DebugButton, 'type'>;
+type ButtonLook = Pick<DebugButton, 'type' | 'isStop'>;
 
 /** One button, whose call is logged under its name. */
 export interface Call extends ButtonLook {
@@ -23,6 +23,7 @@ export function actionMaker(ext: Cm420Ext, history: CallHistory, values: DebugVa
       return call.text ?? '执行';
     },
     type: call.type,
+    isStop: call.isStop,
     get busyKey() {
       return call.name;
     },

@@ -156,13 +156,18 @@ export function headGroup({ ext, history, values, make: { action, raw } }: Gavro
       ]),
       action('校准模式', '进入 / 退出校准模式 + 弱激光', [
         { name: 'openCalibrationMode', text: '进入校准', run: () => ext.openCalibrationMode() },
-        { name: 'closeCalibrationMode', text: '退出校准', run: () => ext.closeCalibrationMode() },
+        {
+          name: 'closeCalibrationMode',
+          text: '退出校准',
+          isStop: true,
+          run: () => ext.closeCalibrationMode(),
+        },
         { name: 'weakLaser(on)', text: '弱激光(开)', run: () => ext.weakLaser(true) },
-        { name: 'weakLaser(off)', text: '弱激光(关)', run: () => ext.weakLaser(false) },
+        { name: 'weakLaser(off)', text: '弱激光(关)', isStop: true, run: () => ext.weakLaser(false) },
       ]),
       action('测距模式 / 精准测距', '单步：进入、退出、测一次；编排：在固定点完成移动、测距和厚度换算', [
         { name: 'startMeasureDistance', text: '进入测距', run: () => ext.startMeasureDistance() },
-        { name: 'stopMeasureDistance', text: '退出测距', run: () => ext.stopMeasureDistance() },
+        { name: 'stopMeasureDistance', text: '退出测距', isStop: true, run: () => ext.stopMeasureDistance() },
         { name: 'doMeasureDistance', text: '执行测距', run: () => ext.doMeasureDistance() },
         { name: 'accurateMeasure', text: '精准测距(编排)', run: () => ext.accurateMeasure() },
       ]),
@@ -217,6 +222,7 @@ export function headGroup({ ext, history, values, make: { action, raw } }: Gavro
           {
             name: 'stopCalibrationVibration',
             text: '停止振动',
+            isStop: true,
             args: vibration,
             run: ({ type }: { type: VibrationType }) => ext.stopCalibrationVibration(type),
           },

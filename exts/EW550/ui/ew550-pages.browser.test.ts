@@ -74,16 +74,18 @@ test('the settings page tells how an update has ended', () => {
   page.unmount();
 });
 
+/** On the debug page. */
+const run = (method: string) =>
+  findAll('.action-card')
+    .find((card) => card.textContent?.startsWith(`${method}()`))!
+    .querySelector<HTMLElement>('.debug-card__buttons button')!
+    .click();
+
 test('the debug page logs every call, also one that can not be made', async () => {
   const { ext, apis } = createPress();
   const page = mountForTest(Debug, { ext });
   press('工艺配置 (ext)▶');
   await vi.waitFor(() => expect(find('.action-card')).not.toBeNull());
-  const run = (method: string) =>
-    findAll('.action-card')
-      .find((card) => card.textContent?.startsWith(`${method}()`))!
-      .querySelector<HTMLElement>('.debug-card__buttons button')!
-      .click();
   const newest = () => texts('.call-history article')[0];
 
   run('setAutoStart');
@@ -95,5 +97,18 @@ test('the debug page logs every call, also one that can not be made', async () =
   apis.setConfigs.mockRejectedValue({ code: 500, message: 'refused' });
   run('setSelect');
   await vi.waitFor(() => expect(newest()).toMatch(/失败.*setSelect.*"code": 500/s));
+  page.unmount();
+});
+
+test('a calibration can be cancelled again while the first cancel has no answer', async () => {
+  const { ext } = createPress();
+  const cancel = vi.spyOn(ext, 'cancelVacuumCalibration').mockReturnValue(new Promise(() => {}));
+  const page = mountForTest(Debug, { ext });
+  press('吸塑距离校准 (ext)▶');
+  await vi.waitFor(() => expect(find('.action-card')).not.toBeNull());
+  run('cancelVacuumCalibration');
+  await vi.waitFor(() => expect(texts('.call-history article')[0]).toContain('cancelVacuumCalibration'));
+  run('cancelVacuumCalibration');
+  expect(cancel).toHaveBeenCalledTimes(2);
   page.unmount();
 });

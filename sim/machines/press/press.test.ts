@@ -165,6 +165,43 @@ test('a choice that has waited for an hour, as the phone slept, no longer change
   expect(machine.configs.hotpress).toMatchObject({ select: 1 });
 });
 
+test.each<[string, (ext: Press['ext']) => Promise<void>]>([
+  ['deletion', (ext) => ext.deleteMaterial('hotpress', 2)],
+  ['choice', (ext) => ext.setSelect('hotpress', 2)],
+  ['change', (ext) => ext.setSelectAndConfig('hotpress', 2, [{ index: 2, id: 'hotpress-2', Temp: 200 }])],
+])('a %s that has waited does not hit what another phone has put there meanwhile', async (_, write) => {
+  const { ext, machine, startApp } = await connect();
+  const { ext: other } = await startApp();
+  const { getConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getConfigs').mockImplementationOnce(async () => {
+    await other.deleteMaterial('hotpress', 2);
+    await other.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin', Temp: 120 }]);
+    return getConfigs!() as never;
+  });
+  const first = ext.setSelectAndConfig('vacuum', 11, [{ index: 11, id: 'box', name: 'Box' }]);
+  await expect(write(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  await first;
+  const { select, material } = machine.configs.hotpress as { select: number; material: object[] };
+  expect(select).toBe(1);
+  expect(material).toContainEqual(expect.objectContaining({ index: 2, name: 'Tin', Temp: 120 }));
+});
+
+test('a material that another phone deletes while the names are read back is not shown any more', async () => {
+  const { ext, namesOf, startApp } = await connect();
+  const { ext: other } = await startApp();
+  const { getConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getConfigs')
+    .mockImplementationOnce(() => getConfigs!() as never)
+    .mockImplementationOnce(async () => {
+      const answer = await getConfigs!();
+      await other.deleteMaterial('hotpress', 2);
+      return answer as never;
+    });
+  await ext.setSelectAndConfig('vacuum', 11, [{ index: 11, id: 'box', name: 'Box' }]);
+  const shown = ext.getProcessConfigs('hotpress').material?.map(({ name }) => name);
+  expect(shown).toEqual(namesOf('hotpress'));
+});
+
 test('a press has no flame alarm that could be switched on', async () => {
   const { ext } = await connect();
   await expect(ext.openFlameAlarm()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
@@ -242,6 +279,16 @@ test.each<[string, (press: Press) => unknown]>([
     },
   ],
   ['the choice of another machine', ({ ext }) => ext.onInactivate()],
+  [
+    'a new start that it has refused',
+    async ({ ext }) => {
+      await ext.setVacuumCalibrationDistance(3);
+      await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
+      vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockRejectedValueOnce({ code: 503 });
+      await expect(ext.startVacuumCalibration('manual')).rejects.toMatchObject({ code: 503 });
+      ext.onInactivate();
+    },
+  ],
 ])('a calibration does not keep the press after %s', async (_, leave) => {
   const press = await connect();
   await press.ext.startVacuumCalibration('manual');

@@ -22,7 +22,7 @@ interface Call<A> {
   badge?: string;
   note: string;
   fields?: DebugField[];
-  button?: Partial<Pick<DebugButton, 'type' | 'isDisabled'>>;
+  button?: Partial<Pick<DebugButton, 'type' | 'isStop' | 'isDisabled'>>;
   text?(): string | undefined;
   /** What is logged and handed to the call; a text is why there can't be one. */
   args?(): A | string;
@@ -217,7 +217,7 @@ export function pressGroups(ext: Ew550Ext, history: CallHistory, values: DebugVa
     action({
       method: 'cancelVacuumCalibration',
       note: '取消当前会话；任何 state 都可调用',
-      button: { type: 'warning' },
+      button: { type: 'warning', isStop: true },
       call: () => ext.cancelVacuumCalibration(),
     }),
     action({
