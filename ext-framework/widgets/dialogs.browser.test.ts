@@ -1,3 +1,4 @@
+import { showToast } from '@ovd/ui';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ref } from 'vue';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
@@ -206,6 +207,24 @@ test('the lesser alarm of another machine does not hide a flame, nor what is ask
   other.confirmFlame();
   await vi.waitFor(() => expect(topmost()?.textContent).toContain('Fan'));
   other.handleConfirmEvent();
+  await isGone('.device-error-modal');
+});
+
+test('an alarm and its tip can be answered while a message keeps taps from the page', async () => {
+  const taps = holdTapClock();
+  const { errors } = deviceWithErrors();
+  errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire', canBeIgnored: false });
+  showToast({ message: 'Connecting', forbidClick: true, duration: 0 });
+  const isInReach = (selector: string) =>
+    vi.waitFor(() => {
+      const { left, top, width, height } = find(selector).getBoundingClientRect();
+      expect(document.elementFromPoint(left + width / 2, top + height / 2)?.closest(selector)).toBeTruthy();
+    });
+  await isInReach('.device-error-modal .confirm-button');
+  taps.read();
+  press('cancel');
+  await isInReach('.tip-modal .ovd-button');
+  errors.forget();
   await isGone('.device-error-modal');
 });
 

@@ -17,8 +17,8 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
     await this.takeFiles();
   }
 
-  /** A machine that only the cloud has reached can hand its files over now. */
-  async onLocalConnected(): Promise<void> {
+  /** One that only the cloud had reached may hand its files over now; or else the first answer got lost. */
+  async takeMissingFiles(): Promise<void> {
     if (this.lacksFiles) await this.takeFiles();
   }
 

@@ -24,6 +24,11 @@ export class Lr390Processor extends SabloMaxProcessor {
     super(ext);
   }
 
+  /** Without its files the machine frames with another power, or beside the place of the job. */
+  override async beforeGenerate(): Promise<void> {
+    await Promise.all([super.beforeGenerate(), this.ext.events.takeMissingFiles()]);
+  }
+
   protected override async beforeUploadGcode(): Promise<void> {
     const { ext } = this;
     if (ext.deviceInfo.smokingFanStatus === false) ext.onReceiveError(smokingFanMissing);

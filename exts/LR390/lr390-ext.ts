@@ -44,7 +44,7 @@ export class Lr390Ext extends SabloMaxDevice {
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const wasLocal = this.deviceInfo.localConnected;
     super.onConnectStatusChange(localConnected, cloudConnected);
-    if (localConnected && !wasLocal) void this.events.onLocalConnected();
+    if (localConnected && !wasLocal) void this.events.takeMissingFiles();
   }
 
   /** Also through the cloud: nobody may start a job under an open lid. */

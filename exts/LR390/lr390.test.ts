@@ -155,6 +155,14 @@ test('a machine that only the cloud has reached tells its powers once it is in t
   await vi.waitFor(() => expect(ext.deviceInfo.customFramePower).toBe(90));
 });
 
+test('a machine whose files got lost at the connection is asked again ahead of a frame', async () => {
+  const downLoadConfig = vi.fn().mockRejectedValueOnce(new Error('timeout')).mockReturnValue({ F: 90 });
+  const ext = createLaser('CLASS-1', { downLoadConfig });
+  await ext.onConnected();
+  await ext.processor.beforeGenerate();
+  expect(ext.deviceInfo.largeWalkBorderPower).toBe(90);
+});
+
 test('a machine whose file fails once frames with the powers that it has told before', async () => {
   const downLoadConfig = vi.fn().mockReturnValue({ F: 90 });
   const ext = createLaser('CLASS-4', { downLoadConfig });

@@ -299,12 +299,16 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
   });
 
-  test.each(['report', 'answer'])('nor with one of which no %s came through', async (lost) => {
+  const unheard = ['report', 'report and no first answer', 'answer'] as const;
+  test.each(unheard)('nor with one of which no %s came through', async (lost) => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
-    if (lost === 'report') Object.assign(machine.ways.switches!, { module: 3 });
-    else {
+    if (lost !== 'answer') {
+      Object.assign(machine.ways.switches!, { module: 3 });
+      const answer = vi.spyOn(apisOf(ext), 'getLaserHeadInfo');
+      if (lost !== 'report') answer.mockRejectedValueOnce(new Error('no answer'));
+    } else {
       vi.spyOn(apisOf(ext), 'getLaserHeadInfo').mockRejectedValue(new Error('no answer'));
       switchTo({ module: 3 });
       await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo).toBeUndefined());

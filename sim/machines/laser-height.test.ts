@@ -71,6 +71,30 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
+test('a head that another phone has moved unheard is not shown where it was', async () => {
+  const machine = machines.machineOf('LR320SIM0001');
+  const { ext } = createLaserOnPhone(SabloMaxExt as never);
+  const { ext: other } = createLaserOnPhone(SabloMaxExt as never);
+  const part = await joinLaser(ext, machine);
+  await ext.control.controlZ(10);
+  await vi.waitFor(() => expect(ext.deviceInfo.thickness).toBe(10));
+  part();
+  ext.onDisconnect();
+  const partOther = await joinLaser(other, machine);
+  await other.control.controlZ(5);
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const partAgain = await joinLaser(ext, machine);
+  onTestFinished(async () => {
+    partOther();
+    partAgain();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  await vi.waitFor(() =>
+    expect(told).toHaveBeenCalledWith('ext:laserHead:z', expect.objectContaining({ thickness: 5 })),
+  );
+  expect(ext.deviceInfo.thickness).toBe(5);
+});
+
 function startApp(z: number, phone = createPhone(), Laser: unknown = SabloMaxExt) {
   const { ext } = createLaserOnPhone(Laser as never, phone);
   ext.updateDeviceInfo({ snCode: 'S1', zPositionSecondCompensate: -3 });
@@ -83,6 +107,18 @@ test('so it has to when the app was closed before the job was broken off', async
   await startApp(13, phone).jobHeight.note();
   expect(await startApp(10, phone).jobHeight.isWrongFor()).toBe(true);
   expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
+});
+
+test('so it has to though an answer got lost, or another phone has made a whole job there', async () => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  await jobHeight.note();
+  moveTo(10);
+  vi.mocked(ext.control.queryZForVerify).mockResolvedValueOnce(undefined);
+  expect(await jobHeight.isWrongFor()).toBe(true);
+  ext.emit('WORK_PREPARED', { info: 'working' });
+  expect(await jobHeight.isWrongFor()).toBe(true);
+  ext.emit('WORK_FINISHED', { info: 'working' });
+  expect(await jobHeight.isWrongFor()).toBe(true);
 });
 
 test.each([

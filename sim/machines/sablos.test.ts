@@ -131,6 +131,17 @@ describe('the head', () => {
   });
 });
 
+test('a head that another phone has moved unheard is not shown where it was', async () => {
+  const { ext, told, link } = await connect();
+  await ext.focus.focusToThickness(10);
+  link.loseLink();
+  const other = await connect();
+  await other.ext.focus.focusToThickness(5);
+  told.mockClear();
+  await link.findLink();
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 28.5, thickness: 5 }));
+});
+
 test('a head whose user leaves while the machine is asked stays where it is', async () => {
   const { ext, machine } = await connect();
   const moves = vi.fn();
@@ -158,6 +169,15 @@ test('no job waits for a move whose end nobody can hear any more', async () => {
   ext.onDisconnect();
   await focused;
   expect(ext.runs.isUnderWay()).toBe(false);
+});
+
+test('a homing that is lost with the machine is not told as begun', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.apis!, 'focusControl').mockImplementation(async () => {
+    ext.onDisconnect();
+    throw new Error('device disconnected');
+  });
+  await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_FOCUS_CONTROL_FAILED' });
 });
 
 test.each([0, '0', '1'])('a machine that tells %j has homed its head, or not', async (state) => {

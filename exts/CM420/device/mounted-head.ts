@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { askTwice, sleep } from '@/common/timing';
 import { askTogether, updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { ProgramHead } from '@/ext-framework/processing/job/program-head';
 import {
@@ -57,7 +57,8 @@ export class MountedHead {
 
   /** For what may burn: of one that was exchanged no report may have come through. */
   async askAgain(): Promise<void> {
-    await this.getLaserHeadInfo().catch((error) => this.ext.logWarn('recallHead', failureText(error)));
+    const answer = askTwice(() => this.getLaserHeadInfo());
+    await answer.catch((error) => this.ext.logWarn('recallHead', failureText(error)));
   }
 
   /** For pictures and heights, which need the calibration of a head: waits while the machine looks which one it has. */

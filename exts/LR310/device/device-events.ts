@@ -19,6 +19,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     ]);
     await super.onConnected();
     await Promise.all([this.readParts('onConnected'), this.syncStatus('onConnected')]);
+    void this.renewHeight('onConnected');
   }
 
   private async takeOrigin(): Promise<void> {
@@ -45,10 +46,15 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     this.ext.addonStatus = {};
     // Without power it answers none of them: one behind the other would take too long.
     await Promise.all([this.syncStatus(phase), this.readParts(phase), this.checkHome(phase)]);
+    void this.renewHeight(phase);
     // What another phone has switched off unheard would be shown as on. The cloud's copy, which was asked for before, may be old.
     void this.attempt(`${phase}: load device settings`, () => this.ext.deviceSettings.getSettings());
     // A change that comes meanwhile starts nothing by itself.
     if (this.ext.deviceInfo.localConnected !== localConnected) await this.onTransportChange();
+  }
+
+  private renewHeight(phase: string): Promise<void> {
+    return this.attempt(`${phase}: query height`, () => this.ext.origin.renewHeight());
   }
 
   private async checkHome(phase: string): Promise<void> {

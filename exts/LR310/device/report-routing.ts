@@ -2,7 +2,7 @@ import { isRecord, withoutNulls } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { AlarmRecord } from '../alarms';
 import { alarmModules, alarmRecords } from '../alarms';
-import { toNumber, zToThickness } from '../focus/thickness';
+import { toNumber } from '../focus/thickness';
 import { isAlarmReport, mentions, parseReportFrame, type ReportData } from '../reports';
 import { toState } from '../states';
 import type { Lr310Ext } from './lr310-ext';
@@ -54,7 +54,7 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   MACHINE_LOCK: (ext, { type }) => ext.updateAddonStatus({ UsbKeyLockStatus: type === 'CLOSE' }),
   LASER_HEAD(ext, { info }) {
     const z = toNumber(isRecord(info) ? info.z : undefined);
-    if (z !== undefined) ext.emitExtMsg('ext:laserHead:z', { z, thickness: zToThickness(z)! });
+    if (z !== undefined) ext.origin.tellHeight(z);
   },
   BUTTON(ext, { type }) {
     if (type === 'PRESS_DOWN') ext.focus.notePanelButtonPressed();

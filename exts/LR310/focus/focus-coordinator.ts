@@ -44,8 +44,8 @@ export class Lr310FocusCoordinator {
       await this.ext.deviceCommandPort.moveFocusTo({ z: PLANE_Z, autoHome: true });
     } catch (error) {
       this.log('initOrigin send failed', failureText(error), { settled: wait.settled });
-      // The machine has reported the outcome before its answer was missed.
-      if (wait.settled) return;
+      // The machine has reported the outcome before its answer was missed. One that is lost has reported none.
+      if (wait.settled && (await wait.outcome) !== 'aborted') return;
       wait.settle('aborted');
       raiseCommonError(LR310_BRIDGE_ERRORS.FOCUS_CONTROL_FAILED);
     }

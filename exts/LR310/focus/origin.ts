@@ -10,6 +10,8 @@ export type OriginState = 'homing' | 'homed' | 'notHomed';
 export class Lr310Origin {
   isInitiated = false;
   isInitiating = false;
+  /** Of the head, as it was last told. */
+  private height?: number;
   readonly focus: Lr310FocusCoordinator;
   private readonly follower: Lr310OriginFollower;
 
@@ -48,6 +50,20 @@ export class Lr310Origin {
     this.update(false, false);
     this.follower.reset();
     this.focus.abortPending();
+  }
+
+  tellHeight(z: number): void {
+    this.height = z;
+    this.ext.emitExtMsg('ext:laserHead:z', { z, thickness: zToThickness(z)! });
+  }
+
+  /** While nobody heard of it, the head may have been moved at the machine or by another phone. */
+  async renewHeight(): Promise<void> {
+    const { height, ext } = this;
+    if (height === undefined || this.state !== 'homed') return;
+    const z = await ext.deviceCommandPort.getFocusCoord();
+    // What it has reported meanwhile is newer.
+    if (z !== height && this.height === height) this.tellHeight(z);
   }
 
   // What the machine reports of its head. A homing that was started elsewhere is followed first.
@@ -98,13 +114,10 @@ export class Lr310Origin {
       this.publish('notHomed');
     } else if (ok) {
       this.publish('homed');
-      this.ext.emitExtMsg('ext:laserHead:z', { z: PLANE_Z, thickness: 0 });
+      this.tellHeight(PLANE_Z);
     } else {
       this.publish('homed', false);
-      const thickness = zToThickness(zOffBase);
-      if (zOffBase !== undefined && thickness !== undefined) {
-        this.ext.emitExtMsg('ext:laserHead:z', { z: zOffBase, thickness });
-      }
+      if (zOffBase !== undefined) this.tellHeight(zOffBase);
     }
   }
 

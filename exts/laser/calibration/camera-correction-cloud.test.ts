@@ -32,5 +32,14 @@ test('a newer correction is not the older one that the web view has kept, and an
   const correction = stored;
   for (stored of ['null', '{}']) await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
+
+  // The user has corrected it since. The phone doesn't tell whether the mark of that is there, nor what it says.
+  stored = '{"shift":3}';
+  Object.assign(fileHelper, {
+    exists: async (path: string) => (path === 'hash.txt' ? null : files.has(path)),
+    readString: async () => Promise.reject(new Error('busy')),
+  });
+  await downloadConsistencyFromCloud(ext);
+  expect(files.get('/App/correction.json')).toBe(correction);
   vi.unstubAllGlobals();
 });

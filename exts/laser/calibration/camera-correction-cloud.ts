@@ -99,11 +99,11 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
   await fileHelper.removeSync(result).catch(() => undefined);
 }
 
-/** Fails when the mark is there and can't be read: it may be all that keeps the cloud's older file away. */
+/** Fails when the mark may be there and can't be read: it may be all that keeps the cloud's older file away. */
 async function readLocal(ext: CorrectedLaser) {
   const { fileHelper } = ext;
   const { consistencyHashPath: mark } = ext.snResourcePath;
-  const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
+  const hash = ((await fileHelper.exists(mark)) ?? true) ? await fileHelper.readString(mark) : '';
   return { hash: String(hash ?? '').trim(), exists: await hasWhole(fileHelper, correctionOf(ext)) };
 }
 

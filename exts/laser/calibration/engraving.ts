@@ -5,7 +5,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
-import { TransferLeft } from '@/ext-framework/processing/delivery/phone-transfer';
+import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
 import { type ArmedLaser, armProgram } from './deliver-program';
@@ -145,7 +145,8 @@ export class Engraving {
     } else if (ext.connected) await this.abandon();
   }
 
-  private withdraw(reason = new Error('the marks were cancelled')): void {
+  private withdraw(): void {
+    const reason = new Error('the marks were cancelled');
     this.wish.abort(reason);
     this.upload?.cancel(reason);
   }
@@ -175,7 +176,8 @@ export class Engraving {
         if (code === linkLost.code) {
           this.isLeft = true;
           // What has not been sent yet would have nobody to end it.
-          this.withdraw(new TransferLeft(linkLost));
+          if (this.upload) leaveTransfer(this.upload, linkLost);
+          this.withdraw();
           warnOfLostMachine(ext, 'device.lr320.calibration_may_go_on');
           void this.endQuietly('none');
           return;

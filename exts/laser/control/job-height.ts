@@ -21,6 +21,8 @@ export class JobHeight {
   private isOwnDue = false;
   /** Where another phone's job has found the head. How far that leads it down nobody tells here. */
   private othersStart?: Promise<number | undefined>;
+  /** It has begun where the last job was broken off. */
+  private isBegunThere = false;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
     ext.on('WORK_PREPARED', ({ info } = {}) => {
@@ -38,14 +40,25 @@ export class JobHeight {
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
       this.othersStart = undefined;
-      if (!this.last?.isLevelled) this.last = undefined;
+      if (!this.last?.isLevelled && !this.isBegunThere) this.last = undefined;
     });
+  }
+
+  /** One lost answer would let a job begin at a wrong height. */
+  private async readHeight(): Promise<number | undefined> {
+    const { control } = this.ext;
+    return (await control.queryZForVerify()) ?? control.queryZForVerify();
   }
 
   private noteArrival(): void {
     // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
     const isOwn = this.isOwnDue && this.ext.delivery.mayHaveUpload;
-    this.othersStart = isOwn ? undefined : this.ext.control.queryZForVerify();
+    const start = isOwn ? undefined : this.readHeight();
+    this.othersStart = start;
+    this.isBegunThere = false;
+    void start?.then((z) => {
+      if (this.othersStart === start) this.isBegunThere = z !== undefined && this.isLeftAt(z);
+    });
     this.isOwnDue = false;
   }
 
@@ -75,13 +88,13 @@ export class JobHeight {
 
   /** Belongs ahead of a job's transfer. */
   async note(design: Partial<JobDesign> = {}): Promise<void> {
-    const { control, deviceInfo } = this.ext;
+    const { deviceInfo } = this.ext;
     const { descent = 0, processMode } = design;
     this.isOwnDue = true;
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
     const shift = Number(deviceInfo.zPositionSecondCompensate) || 0;
-    const z = descent || shift || isLevelled ? await control.queryZForVerify() : undefined;
+    const z = descent || shift || isLevelled ? await this.readHeight() : undefined;
     if (z === undefined) {
       this.last = undefined;
       return;
@@ -101,11 +114,11 @@ export class JobHeight {
 
   /** The job would be burnt out of focus, or the head pressed into the material. */
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
-    const { config, control, deviceInfo } = this.ext;
+    const { config, deviceInfo } = this.ext;
     const { descent = 0 } = design;
     const othersStart = (await this.othersStart) ?? 0;
     if (this.levelsOf(design).length > 0 || !(descent || this.last || othersStart)) return false;
-    const z = await control.queryZForVerify();
+    const z = await this.readHeight();
     const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
     if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
     return z !== undefined && (this.isLeftAt(z) || z < othersStart - TOLERANCE);

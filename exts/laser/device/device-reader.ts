@@ -3,6 +3,7 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { mergeInfos } from '../api/answers';
+import { takeHeight } from '../reports/cloud-topics';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
 import type { SabloMaxDevice } from './sablo-max-device';
 
@@ -24,8 +25,11 @@ type ReaderExt = Pick<
   | 'config'
   | 'connected'
   | 'connector'
+  | 'control'
   | 'device'
   | 'deviceInfo'
+  | 'emitExtMsg'
+  | 'isInProcessing'
   | 'logError'
   | 'logInfo'
   | 'off'
@@ -143,6 +147,16 @@ export class DeviceReader {
     } catch (error) {
       ext.logError('renewPart', name, error);
     }
+  }
+
+  /** While nobody heard of it, the head may have been moved at the machine or by another phone. */
+  async renewHeight(): Promise<void> {
+    const { ext } = this;
+    const { thickness } = ext.deviceInfo;
+    if (thickness === undefined || ext.isInProcessing) return;
+    const z = await ext.control.queryZForVerify();
+    // What it has reported meanwhile is newer.
+    if (z !== undefined && ext.deviceInfo.thickness === thickness) takeHeight(ext, z);
   }
 
   // Whether the lasers have been aligned.

@@ -271,6 +271,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     // Through the cloud alone it hands no files over, nor tells what is open or plugged in.
     this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
+    void this.reader.renewHeight();
     // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended.
     void this.getError();
   }

@@ -22,6 +22,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await super.onConnected();
     ext.calibrationFiles.renew();
     void ext.getError();
+    void ext.reader.renewHeight();
     if (!ext.useNewProtocol) this.syncTime();
 
     const apis = ext.apis!;

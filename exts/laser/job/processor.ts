@@ -110,7 +110,12 @@ export class SabloMaxProcessor extends FrameProcessor {
   // The run.
 
   startProcess(onPass: OnPass<Promise<void>>, onFail: OnFail) {
-    return startChecks.runSoft(this.ext, () => this.startProcessCore(), onPass, onFail);
+    const ordered = this.ext.orders.begin('job');
+    const start = async () => {
+      ordered.throwIfAborted();
+      await this.startProcessCore();
+    };
+    return startChecks.runSoft(this.ext, start, onPass, onFail);
   }
 
   async startProcessCore(taskId?: string): Promise<void> {

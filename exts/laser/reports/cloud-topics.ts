@@ -7,6 +7,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { takeCameraValue } from './laser-reports';
 import { fieldsOf, numberOf } from './report-fields';
 
+type HeightTold = Pick<SabloMaxDevice, 'config' | 'emitExtMsg' | 'updateDeviceInfo'>;
 type TopicHandler = (ext: SabloMaxDevice, report: DeviceReport) => void;
 
 const STATUS = 'STATUS_CONTROLLER';
@@ -20,6 +21,13 @@ const onInfo: TopicHandler = (ext, { info }) => {
 const onAlarm: TopicHandler = (ext, { level = 'error', module = '', type = '', info = '' }) => {
   handleSocketInfo(ext, { level, module, type, info });
 };
+
+/** Of the head, in mm from the zero of the axis. */
+export function takeHeight(ext: HeightTold, z: number): void {
+  const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
+  ext.updateDeviceInfo({ thickness });
+  ext.emitExtMsg('ext:laserHead:z', { z, thickness });
+}
 
 /** What a laser reports through the cloud, by its topic. */
 export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
@@ -46,10 +54,8 @@ export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
   '/laser_head/value': (ext, { info }) => {
     const z = numberOf(fieldsOf(info).z);
     if (z === undefined) return;
-    const thickness = Math.max(0, Math.round((z - ext.config.PLANE_LOW_LIMIT) * 10) / 10);
-    ext.updateDeviceInfo({ thickness });
+    takeHeight(ext, z);
     ext.emit('LASER_HEAD_MODE_CHANGE', { info });
-    ext.emitExtMsg('ext:laserHead:z', { z, thickness });
   },
   '/laser_head/status': (ext, { type }) => {
     ext.updateDeviceInfo({ focusSuccess: type === 'MOTION_MOVE_FINISHED' });

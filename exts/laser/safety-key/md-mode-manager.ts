@@ -169,7 +169,12 @@ export class MdModeManager {
 
   /** For the native side, which tells its user by the code. */
   startProcessForBridge(): Promise<void> {
-    return startChecks.run(this.ext, (_) => this.requestStart(), { ignoreKeys });
+    const ordered = this.ext.orders.begin('job');
+    const start = (_: object) => {
+      ordered.throwIfAborted();
+      return this.requestStart();
+    };
+    return startChecks.run(this.ext, start, { ignoreKeys });
   }
 
   private async requestStart(onRefused?: (refusal: StartRefusal) => void, taskId?: string): Promise<void> {

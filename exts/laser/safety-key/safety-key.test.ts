@@ -59,6 +59,18 @@ it.each<[DeviceInfo, object, string]>([
   expect(mdStartPrint).not.toHaveBeenCalled();
 });
 
+it.each<[string, (ext: SabloMaxExt) => Promise<unknown>]>([
+  ['native', (ext) => ext.md.startProcessForBridge()],
+  ["page's", (ext) => ext.startProcess((run) => run(), expect.unreachable)],
+])('a %s start that is cancelled during its checks never reaches the laser', async (_, start) => {
+  const send = vi.fn();
+  const { ext } = createKeyLaser({ mdStartPrint: send, startPrint: send });
+  ext.deviceInfo = { currentStatus: 'BEFORE_START' };
+  vi.spyOn(ext.tasks, 'recall').mockImplementation(async () => ext.orders.withdraw('job'));
+  await expect(start(ext)).rejects.toThrow('cancelled');
+  expect(send).not.toHaveBeenCalled();
+});
+
 it('the mode changes only when the machine has taken it', async () => {
   const setConfigs = vi.fn().mockRejectedValueOnce({ code: 500 }).mockResolvedValue({});
   const { ext } = createKeyLaser({ setConfigs });

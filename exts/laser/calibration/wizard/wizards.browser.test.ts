@@ -134,6 +134,16 @@ test('a page is shown from its beginning, wherever the one before was scrolled t
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
+test('what stops the marks is in sight without scrolling', async () => {
+  await openWizard();
+  const body = find(`${SHEET}__body`);
+  body.style.flex = '0 0 6rem';
+  const { bottom } = body.getBoundingClientRect();
+  expect(byId('red-blue-engrave').getBoundingClientRect().bottom).toBeLessThan(bottom + 1);
+  find(`${SHEET}__cancel`).click();
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
 test.each([
   ['by the button', () => find(`${SHEET}__cancel`).click()],
   ['with the page', () => dispatchEvent(new PopStateEvent('popstate'))],
