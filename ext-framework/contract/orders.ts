@@ -29,12 +29,19 @@ class OrderLapsed extends Error {
 export const isOrderLapsed = (error: unknown): error is OrderLapsed =>
   error instanceof Error && error.name === 'OrderLapsed';
 
+/**
+ * What has ended an order whose own error doesn't say so: the user's cancel, or a sleep of the phone. Nothing when it has
+ * failed by itself.
+ */
+export function orderEndOf(error: unknown, ordered: AbortSignal): unknown {
+  const { cause } = (error ?? {}) as { cause?: unknown };
+  return ordered.aborted ? ordered.reason : isOrderLapsed(cause) ? cause : undefined;
+}
+
 interface StandingOrder {
   controller: AbortController;
   /** Whoever has begun it last has not come to the machine yet. */
   isPrepared: boolean;
-  /** How many transfers to the machine are under way. */
-  transfers: number;
   /** The phone has slept since it was begun last. */
   hasSlept: boolean;
 }
@@ -44,6 +51,8 @@ export class Orders {
   private readonly standing = new Map<OrderKind, StandingOrder>();
   /** Kinds of which nothing has been begun since the user withdrew them. */
   private readonly withdrawn = new Map<OrderKind, AbortSignal>();
+  /** What the machine is being sent and has not answered yet, withdrawn or not. */
+  private readonly transfers = new Set<{ kind: OrderKind; signal: AbortSignal }>();
   private describeLapse?: () => string;
   private watch?: SleepWatch;
 
@@ -80,7 +89,6 @@ export class Orders {
     const order = this.standing.get(kind) ?? {
       controller: new AbortController(),
       isPrepared: false,
-      transfers: 0,
       hasSlept: false,
     };
     this.standing.set(kind, order);
@@ -97,11 +105,12 @@ export class Orders {
     const order = this.standing.get(kind);
     if (!order) return () => {};
     order.isPrepared = false;
-    order.transfers++;
+    const transfer = { kind, signal: order.controller.signal };
+    this.transfers.add(transfer);
     this.endIdleWatch();
     return () => {
       this.watch?.check();
-      order.transfers--;
+      this.transfers.delete(transfer);
       this.endIdleWatch();
     };
   }
@@ -117,14 +126,19 @@ export class Orders {
     if (this.describeLapse) throw new OrderLapsed(this.describeLapse());
   }
 
-  /** The machine may begin at any moment. */
-  isSending(kind?: OrderKind): boolean {
-    return [...this.standing].some(([sent, { transfers }]) => transfers > 0 && (kind ?? sent) === sent);
+  /**
+   * The machine may begin at any moment. A slow one may do so behind a stop: `orWithdrawn` also counts what was withdrawn
+   * on its way.
+   */
+  isSending(kind?: OrderKind, { orWithdrawn = false } = {}): boolean {
+    return [...this.transfers].some(
+      (sent) => (kind ?? sent.kind) === sent.kind && (orWithdrawn || !sent.signal.aborted),
+    );
   }
 
   /** Something is being checked, made or sent. Of printers also what was sent last. */
   get isOpen(): boolean {
-    return [...this.standing.values()].some(({ isPrepared, transfers }) => isPrepared || transfers > 0);
+    return this.isSending() || [...this.standing.values()].some(({ isPrepared }) => isPrepared);
   }
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
@@ -148,8 +162,9 @@ export class Orders {
 
   /** The kinds of which nothing is on its way to the machine yet. */
   private get prepared(): OrderKind[] {
-    const isDue = ({ isPrepared, transfers }: StandingOrder) => isPrepared && transfers === 0;
-    return [...this.standing].filter(([, order]) => isDue(order)).map(([kind]) => kind);
+    return [...this.standing]
+      .filter(([kind, { isPrepared }]) => isPrepared && !this.isSending(kind))
+      .map(([kind]) => kind);
   }
 
   private end(kinds: OrderKind[], reason: (kind: OrderKind) => Error): void {

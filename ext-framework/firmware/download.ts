@@ -67,9 +67,12 @@ export interface FirmwareDownloadOptions {
   onWrongDigest?: (error: Error) => void;
 }
 
-/** Every firmware file comes this way, whether it is for a machine or an accessory. Without `md5` it is not checked. */
+/**
+ * Every firmware file comes this way, whether it is for a machine or an accessory. Without `md5` only its size tells half a
+ * file, or the sign-in page of a network.
+ */
 export function downloadFirmware(
-  { url, md5 }: { url: string; md5?: string },
+  { url, md5, fileSize }: { url: string; md5?: string; fileSize?: number },
   { onProgress, guard, onWrongDigest = fail }: FirmwareDownloadOptions = {},
 ): Promise<Blob> {
   return guardedFirmwareDownload(async ({ signal, onProgress: onArrived }) => {
@@ -91,6 +94,11 @@ export function downloadFirmware(
     const got = toHex(digest.digest());
     if (md5 && got !== md5.trim().toLowerCase()) {
       onWrongDigest(new Error(`firmware download md5 mismatch: expect ${md5}, got ${got}`));
+    }
+    // The service may tell it as text.
+    const size = Number(fileSize);
+    if (!md5 && size && loaded !== size) {
+      throw new Error(`firmware download size mismatch: expect ${size}, got ${loaded}`);
     }
     return new Blob(parts);
   }, guard);

@@ -148,10 +148,12 @@ export class FirmwareChecks {
     const answer = (await this.query<FirmwarePackage[]>({ packages: asked })) ?? [];
     // Some machines have no way for the firmware of their accessories.
     const takesAccessories = Boolean(ext.apis?.uploadAccessoryFirmware);
+    // What is neither the machine's own nor an accessory's is for another model, and would be burnt as an accessory's.
+    const meant = [this.mainFirmware, ...asked.map(({ contentId }) => contentId)];
     const found = this.sortByData(
       answer
         .map((offered) => ({ ...offered, id: normalizeContentId(offered.id) }))
-        .filter(({ id }) => takesAccessories || !isAccessoryFirmware(id)),
+        .filter(({ id }) => (isAccessoryFirmware(id) ? takesAccessories : meant.includes(id))),
     );
     const result = offerOfPackages(found, {
       appVersion: this.appVersion,

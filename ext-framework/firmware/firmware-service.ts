@@ -63,7 +63,14 @@ export class FirmwareService extends FirmwareChecks {
     try {
       for (const file of this.chosenFiles) {
         if (signal?.aborted) throw new DOMException('Firmware download aborted', 'AbortError');
-        const blob = await this.downloadViaWifi(file.url, file.md5, offset, onProgress, signal);
+        const blob = await this.downloadViaWifi(
+          file.url,
+          file.md5,
+          offset,
+          onProgress,
+          signal,
+          file.fileSize,
+        );
         downloaded.push({ ...file, blob });
         offset += file.fileSize || 0;
       }
@@ -79,11 +86,12 @@ export class FirmwareService extends FirmwareChecks {
     offset: number,
     onProgress: OnShare,
     outerSignal?: AbortSignal,
+    fileSize?: number,
   ): Promise<Blob> {
     const plain = { stallMs: PLAIN_DOWNLOAD_MS, absoluteMaxMs: PLAIN_DOWNLOAD_MS };
     const total = this.upgradeSource?.totalSize ?? 0;
     return downloadFirmware(
-      { url, md5 },
+      { url, md5, fileSize },
       {
         guard: { outerSignal, ...(this.downloadGuardOptions ?? plain) },
         onProgress: (loaded) => onProgress((offset + loaded) / total),

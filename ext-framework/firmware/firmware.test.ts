@@ -239,6 +239,16 @@ describe('an update', () => {
 
   test.each([
     { fault: 'a damaged file', content: 'other firmware', packages: [mainPackage()] },
+    {
+      fault: 'half a file without a digest',
+      content: 'new firm',
+      packages: [{ ...mainPackage(), contents: [{ ...mainPackage().contents![0]!, md5: '' }] }],
+    },
+    {
+      fault: 'what is for another model',
+      content: contents['/main']!,
+      packages: [packageOf('kws-other-firmware', '40.52.21.0', '/main')],
+    },
     { fault: 'nothing to install', content: contents['/main']!, packages: [] },
   ])('never burns $fault', async ({ content, packages }) => {
     offered = packages;

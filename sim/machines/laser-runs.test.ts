@@ -993,11 +993,11 @@ test.each([1, 4])('a frame ends with its user, though the machine refuses that %
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test('a frame that a machine begins late ends, though its user has left just then', async () => {
+test.each([1500, 9000])('a frame that begins %i ms late ends without its user', async (orderDelay) => {
   const { ext, machine, lose } = await connect(machineOf('LR360'), LR360Ext);
-  machine.setSwitches({ orderDelay: 1500 });
+  machine.setSwitches({ orderDelay });
   onTestFinished(() => machine.setSwitches({ orderDelay: 0 }));
-  const takesUp = vi.spyOn(machine.job, 'prepare');
+  const takesUp = vi.spyOn(machine.job, 'prepare').mockClear();
   const framing = ext.frame.start('G0X1Y1\nG1X2Y2S10').catch(() => 'not framed');
   await vi.waitFor(() => expect(ext.frame.isRunning).toBe(true), { interval: 1 });
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');

@@ -155,7 +155,7 @@ export class PurifierFirmwareUpgrade {
     const { signal, dispose } = abortOnDisconnect(this.ext);
     try {
       const blob = await downloadFirmware(
-        { url, md5 },
+        { url, md5, fileSize },
         {
           guard: { outerSignal: signal, ...this.firmware.downloadGuardOptions },
           onProgress(loaded, length) {

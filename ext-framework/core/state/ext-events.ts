@@ -14,8 +14,8 @@ import { toDeviceAlarm } from '../messages/device-alarm';
 import { warnNotStopped } from '../messages/native-warning';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
-/** A machine tells of its new frame within seconds. */
-const FRAME_LOOKS = 40;
+/** Also a slow machine tells of its new frame in less than 14 seconds. */
+const FRAME_LOOKS = 140;
 const FRAME_LOOK_MS = 100;
 
 export interface DeviceValues {

@@ -202,6 +202,50 @@ test.each([
   expect(heard).toHaveLength(stops);
 });
 
+test('a job that was between two steps as its machine refused the stop is stopped at the next one', async () => {
+  const answers = [() => Promise.reject(refusal)];
+  const { delivery, heard, report } = createMachine({
+    stop: () => (answers.shift() ?? (async () => ({})))(),
+    isStopped: async () => true,
+    tellsState: true,
+  });
+  report('IDLE', 'T1');
+  expect(await settled(delivery.cancel())).toBe('done');
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['stop', 'stop']);
+});
+
+describe('a job that goes on behind answered stops', () => {
+  const cancelDeaf = async () => {
+    let isDeaf = true;
+    const machine = createMachine({ isStopped: async () => !isDeaf });
+    machine.report('START_PROCESS', 'T1');
+    expect(await settled(machine.delivery.cancel())).toMatch('may still start');
+    const listen = () => {
+      isDeaf = false;
+      machine.heard.length = 0;
+    };
+    return { ...machine, listen };
+  };
+
+  it('is stopped again until it ends', async () => {
+    const { heard, listen, pass } = await cancelDeaf();
+    await pass(20_000);
+    listen();
+    await pass(25_000);
+    expect(heard).toEqual(['stop']);
+  });
+
+  it('can be begun anew at the machine once it has ended', async () => {
+    const { heard, listen, pass, report } = await cancelDeaf();
+    listen();
+    report('CANCEL_PROCESS', 'T1');
+    report('START_PROCESS', 'T1');
+    await pass(20_000);
+    expect(heard).toEqual([]);
+  });
+});
+
 test.each([
   ['another phone has begun since', 'T1', 'done'],
   ['was at work all the time, without a name', '', expect.stringMatching('may still start')],
@@ -499,7 +543,7 @@ test('a cancelled job ends that the machine goes on with, refusing the next one'
 
 test('a cancel that a resting machine has not heard does not end what another phone begins later', async () => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
-  const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
   report('IDLE');
   report('DISCONNECT');
   expect(await settled(delivery.cancel())).toMatch('may still');
@@ -508,6 +552,9 @@ test('a cancel that a resting machine has not heard does not end what another ph
   report('START_PROCESS');
   await pass(5000);
   expect(heard).toEqual([]);
+  report('PAUSE_PROCESS', 'T2');
+  await delivery.start(hear('start'));
+  expect(heard).toEqual(['start']);
 });
 
 test.each([
@@ -1173,6 +1220,22 @@ describe('a cancelled upload', () => {
     expect(heard).toEqual(['T2', 'stop']);
   });
 
+  it('leaves the next one alone, which was sent while the phone broke it off', async () => {
+    const { delivery, heard, order, pass } = createMachine();
+    let fail!: (error: Error) => void;
+    const sending = new Promise<never>((_, reject) => (fail = reject));
+    const sent = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+    await pass();
+    const cancelled = delivery.cancelUpload();
+    const next = order('T2');
+    await pass();
+    next.answer();
+    expect(await next.ended).toBe('done');
+    fail(new Error('canceled'));
+    await Promise.all([cancelled, sent]);
+    expect(heard).toEqual(['T2']);
+  });
+
   it.each([
     // It may have been more.
     [40, ['cancel', 'stop'], 'done'],
@@ -1295,6 +1358,26 @@ describe('whoever leaves a machine', () => {
     ext.connected = true;
     report('START_PROCESS', 'T1');
     expect(heard).toEqual(['phone stops', 'stop']);
+  });
+
+  it('also breaks off what he has cancelled and the machine is slow to take in', async () => {
+    const { ext, delivery, heard, hear, pass } = createMachine();
+    const upload = delivery.beginJob();
+    const sent = settled(
+      delivery.transferJob(upload, 'T1', (onWhole) => {
+        const transfer = new PhoneTransfer(upload.signal, onWhole);
+        transfer.onCancel(hear('phone stops'));
+        transfer.follow(100);
+        return transfer.settle(never());
+      }),
+    );
+    await pass();
+    const cancelled = settled(delivery.cancelUpload());
+    await pass();
+    expect(heard).toEqual(['stop']);
+    leave(ext);
+    await Promise.all([sent, cancelled]);
+    expect(heard).toContain('phone stops');
   });
 
   it.each([

@@ -15,7 +15,7 @@ import {
 } from './job-requests';
 import { MachineLine } from './machine-line';
 import { MeantJob, otherJob } from './meant-job';
-import { TransferLeft } from './phone-transfer';
+import { leaveTransfer } from './phone-transfer';
 import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
@@ -105,7 +105,7 @@ export class JobDelivery {
     try {
       return await delivered;
     } catch (error) {
-      upload.cancel(new TransferLeft(error));
+      leaveTransfer(upload, error);
       throw error;
     }
   }
@@ -252,7 +252,8 @@ export class JobDelivery {
     const { line } = this;
     this.ext.orders.withdraw('job');
     if (!line.tasks.jobs.mayBeThere) await line.settleTransfers();
-    if (line.tasks.jobs.mayBeThere) await line.halt('stop');
+    // Meanwhile the user may have sent another one.
+    if (line.tasks.jobs.mayBeThere && !line.isJobWanted) await line.halt('stop');
   }
 
   /**

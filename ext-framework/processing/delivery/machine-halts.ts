@@ -3,7 +3,7 @@ import type { ExtEventArgs } from '../../contract/ext-events';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { currentProcessingState } from '../../core/job/processing-state';
+import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 import { isRefusedAtRest } from './ask-state';
 import {
   type Halt,
@@ -60,6 +60,11 @@ export class MachineHalts {
 
   get isStopping(): boolean {
     return this.halting.has('stop');
+  }
+
+  /** The last order is a job that nobody has withdrawn. */
+  get isJobWanted(): boolean {
+    return this.newest?.kind === 'job' && !this.newest.signal.aborted;
   }
 
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
@@ -134,18 +139,19 @@ export class MachineHalts {
     };
     this.ext.on('UPDATE_DEVICE_INFO', note);
     const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
+    let mayGoOn = false;
     try {
       const asked = this.ask(halt, kind).catch(async (error) => {
         const isAtRest = halt === 'stop' && (await isRefusedAtRest(this.ext, error, this.requests.askState));
         if (!isAtRest) throw error;
         // A job may only be between two steps.
-        const mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
-        if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+        mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
       });
       await Promise.race([asked, answered]).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
       if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       else if ((await this.requests.isPaused?.(hasReported)) === false)
         throw new Error('the machine works on');
+      if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
     } catch (error) {
       // Its lid or button may have held the job already.
       if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
@@ -180,7 +186,7 @@ export class MachineHalts {
 
   private async makeSureOfStop(kind: OrderKind, taskBefore?: string): Promise<void> {
     const { requests, tasks } = this;
-    if (!requests.isStopped) return;
+    if (!requests.isStopped) return tasks.noteStop();
     const hasStopped = async () => {
       if (await requests.isStopped!()) return true;
       // Another phone may have begun the next job already, unless this is only the name of the same one.
@@ -197,10 +203,10 @@ export class MachineHalts {
       if (!(await hasStopped())) throw new Error('the machine keeps its job');
     }
     this.isStopConfirmed = true;
+    // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
+    tasks.noteStop();
     // It may take them up later still. Who ends his frame as his job is on its way wants that.
-    const { newest } = this;
-    const isJobWanted = kind === 'frame' && newest?.kind === 'job' && !newest.signal.aborted;
-    if (!isJobWanted) tasks.refuseUnseen('job');
+    if (kind !== 'frame' || !this.isJobWanted) tasks.refuseUnseen('job');
     tasks.refuseUnseen('frame');
   }
 
@@ -214,7 +220,6 @@ export class MachineHalts {
       onAnswer?.();
       if (halt === 'stop') {
         this.isStopConfirmed = true;
-        this.tasks.noteStop();
         if (kind === 'job') this.tasks.refuseForGood();
       }
     } catch (error) {
@@ -232,7 +237,9 @@ export class MachineHalts {
     const stopping = this.halting.get('stop') ?? (isReplaced ? this.halt('stop', kind) : undefined);
     const settled = async () => {
       await stopping?.catch(() => undefined);
-      if (!this.isStopConfirmed) await this.ask('stop', kind);
+      // It was not meant for the job that another phone has begun since.
+      const isTaken = isProcessingState(this.ext) && this.tasks.isOthers(this.requests.taskAtWork());
+      if (!this.isStopConfirmed && !isTaken) await this.ask('stop', kind);
     };
     try {
       await withTimeout(settled, STOP_LIMIT_MS);

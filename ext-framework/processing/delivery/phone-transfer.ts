@@ -1,16 +1,16 @@
 import { sleep } from '@/common/timing';
 import { NotOrderedError } from './job-requests';
+import type { UploadAttempt } from './upload-attempt';
 
 /** How long the phone may take to end what it was told to. */
 const BREAK_OFF_MS = 3000;
 
-/** Nobody waits any more for what becomes of a transfer: even its last bytes are not wanted. */
-export class TransferLeft extends Error {
-  override readonly name = 'TransferLeft';
+const LEFT = 'left';
 
-  constructor(cause: unknown) {
-    super('nobody waits for the transfer', { cause });
-  }
+/** Nobody waits any more for what becomes of a transfer, cancelled or not: even its last bytes are not wanted. */
+export function leaveTransfer(upload: UploadAttempt, cause: unknown): void {
+  upload.signal.dispatchEvent(new Event(LEFT));
+  upload.cancel(new Error('nobody waits for the transfer', { cause }));
 }
 
 /**
@@ -19,6 +19,7 @@ export class TransferLeft extends Error {
  */
 export class PhoneTransfer {
   private isWhole = false;
+  private isLeft = false;
   private cancel?: () => void;
   private onBrokenOff!: () => void;
   private readonly brokenOff = new Promise<void>((resolve) => {
@@ -30,6 +31,11 @@ export class PhoneTransfer {
     private readonly onWhole: () => void,
   ) {
     signal.addEventListener('abort', () => this.breakOff(), { once: true });
+    const leave = () => {
+      this.isLeft = true;
+      this.breakOff();
+    };
+    signal.addEventListener(LEFT, leave, { once: true });
   }
 
   /** Takes the function that ends the phone's transfer. */
@@ -46,6 +52,10 @@ export class PhoneTransfer {
   }
 
   async settle<T>(sending: Promise<T>): Promise<T> {
+    const end = () => {
+      this.cancel = undefined;
+    };
+    sending.then(end, end);
     const tooLate = this.brokenOff
       .then(() => sleep(BREAK_OFF_MS))
       .then(() => Promise.reject<T>(new Error('canceled')));
@@ -58,9 +68,8 @@ export class PhoneTransfer {
   }
 
   private breakOff(): void {
-    const { aborted, reason } = this.signal;
-    const isTooLate = this.isWhole && !(reason instanceof TransferLeft);
-    if (!aborted || isTooLate || !this.cancel) return;
+    const isTooLate = this.isWhole && !this.isLeft;
+    if (!this.signal.aborted || isTooLate || !this.cancel) return;
     this.cancel();
     this.onBrokenOff();
   }

@@ -24,6 +24,7 @@ test.each<[string, Behind, boolean | 'unknown']>([
   ['has ended, and its report is lost', { ask: tell('IDLE') }, true],
   ['works on', { ask: tell('START_PROCESS') }, false],
   ['warms its laser up', { ask: tell('HEAT_STARTED') }, false],
+  ['is back without a word on its work', { news: tell('DISCONNECT'), ask: () => {} }, false],
   ['falls silent', { ask: never }, 'unknown'],
   ['refuses the question', { ask: refuse }, 'unknown'],
   ['is lost', { news: (ext) => ext.onConnectStatusChange(false, false) }, 'unknown'],

@@ -48,7 +48,8 @@ function isSeenToLeave(
   function look(isNew: boolean): undefined {
     // What was heard last of a lost machine says nothing about now.
     if (!ext.connected) wait.fail(new UnansweredError('the link is lost'));
-    else if (isNew && !isAtIt(ext)) wait.end(true);
+    // Nor does a machine that is back and has told nothing yet.
+    else if (isNew && currentProcessingState(ext) !== 'DISCONNECT' && !isAtIt(ext)) wait.end(true);
   }
   const follow = (_info: object, news?: { currentStatus?: string }) =>
     look(!needsNews || news?.currentStatus !== undefined);

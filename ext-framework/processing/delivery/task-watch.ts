@@ -1,4 +1,4 @@
-import { startLimit } from '@/common/timing';
+import { pause, startLimit } from '@/common/timing';
 import { dueStages, endStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -202,7 +202,7 @@ export class TaskWatch {
     this.isEnding = true;
     // Where a frame is told as a job without a task, the new job would pass for it.
     if (work.kind === 'frame' && this.requests.isFraming && this.unwantedBefore) {
-      await new Promise<void>((resolve) => startLimit(NAME_MS, resolve));
+      await pause(NAME_MS);
       // The machine may have taken the job meanwhile, which made room for it.
       if (!this.isFraming || !this.unwanted.get(work)) {
         this.isEnding = false;
@@ -215,7 +215,7 @@ export class TaskWatch {
       () => false,
     );
     // Behind a sleep the machine first tells what it is at by now.
-    if (!hasEnded) await new Promise<void>((resolve) => startLimit(RETRY_MS, resolve));
+    if (!hasEnded) await pause(RETRY_MS);
     this.isEnding = false;
     const isCancelled = this.unwanted.get(work)?.undo === 'stop';
     // Whoever has a paused job go on later wants that.

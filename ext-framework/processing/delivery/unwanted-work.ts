@@ -10,7 +10,13 @@ const NAMED_MS = 600_000;
 
 /** What the machine is told when it reports one of these of a job that was taken back. Of the others it is left at that. */
 const halts: Readonly<Record<Undo, Readonly<Record<string, Halt>>>> = {
-  stop: { BEFORE_START: 'stop', HEAT_STARTED: 'stop', START_PROCESS: 'stop', PAUSE_PROCESS: 'stop' },
+  stop: {
+    BEFORE_START: 'stop',
+    HEAT_STARTED: 'stop',
+    START_PROCESS: 'stop',
+    PAUSE_PROCESS: 'stop',
+    CUTTING: 'stop',
+  },
   revoke: { BEFORE_START: 'stop', HEAT_STARTED: 'stop', START_PROCESS: 'pause' },
   pause: { START_PROCESS: 'pause' },
 };

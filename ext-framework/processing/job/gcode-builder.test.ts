@@ -136,6 +136,15 @@ test('an image keeps its transparency on the way to the job', async () => {
   expect(phone.jobFile('p.png')).toBe('pixels by bitmap_grayDataToImg');
 });
 
+test('an image whose transparency is lost is not burnt', async () => {
+  const element = { id: 'p', type: 'BITMAP', extraPath: '/data/px', oWidth: 300, oHeight: 200 };
+  const params = { density: 100, power: 10 };
+  const { phone, builder } = createExt({ item: { element, processingType: 'BITMAP_ENGRAVING', params } });
+  const { bitmap_resize: resize } = phone.zqm;
+  phone.zqm.bitmap_resize = async (path, ...sizes) => (path.endsWith('_alpha') ? '' : resize(path, ...sizes));
+  await expect(builder.processGcode()).rejects.toThrow('transparency');
+});
+
 test('a layered job has a manifest and a program for every layer', async () => {
   const { phone, ext, builder } = createExt({ isLayered: true });
   const reply = await builder.processGcode();

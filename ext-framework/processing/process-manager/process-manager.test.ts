@@ -316,6 +316,19 @@ describe('a minimized job', () => {
     expect(await store.get('T1')).toMatchObject({ stage: 'FINISH_PROCESS', isMinimized: false });
   });
 
+  it('leaves the list with the next upload when it was cancelled', async () => {
+    const { ext, manager, report, upload } = createMachine();
+    await upload();
+    report('START_PROCESS');
+    ext.minimizedProcessManager!.minimize();
+    report('CANCEL_PROCESS');
+    expect(manager.state).toMatchObject({ taskId: 'T1', isMinimized: true });
+    await upload('T2');
+    await written();
+    expect(manager.state).toMatchObject({ taskId: 'T2', isMinimized: false });
+    expect(await store.getAllMinimized()).toEqual([]);
+  });
+
   it('is known to machines of other models, which are built with a copy of this module', async () => {
     const { ext, report, upload } = createMachine();
     await upload();

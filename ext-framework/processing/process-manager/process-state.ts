@@ -194,12 +194,13 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     ...task
   }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
     const { taskId } = task;
+    // That the user has minimised the job before says nothing of this one.
+    this.ext.minimizedProcessManager?.restore();
     this.activeTaskId = taskId;
     this.uploadInFlight = true;
     this.setIsLocalTask(true, 'startUploadingTask');
     this.updateState({ taskId, lastError: null, uploadProgress: toPercent(initialUploadProgress) }, true);
-    const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
-    const record = { ...task, isMinimized: Boolean(minimized), minimizedAt: minimized?.minimizedAt ?? null };
+    const record = { ...task, isMinimized: false, minimizedAt: null };
     try {
       await changeTasks(() => ProcessState.taskStore.ensureUploadingTaskRecord(record));
     } catch (error) {

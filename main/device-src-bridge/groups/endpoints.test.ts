@@ -625,6 +625,13 @@ describe('a job of a model without process manager', () => {
     expect(uploadGCode.mock.lastCall).toContainEqual({ ignoreKeys: ['flammability'] });
   });
 
+  test('that is cancelled on its way has not failed', async () => {
+    load(laser(() => Promise.reject(new Error('broken off'))));
+    const uploading = call('uploadGCodeWithCheck', {});
+    access.requireExt().orders.withdraw('job');
+    expect((await uploading).code).toBe('CANCELLED');
+  });
+
   test('is seen by its upload, then by the state of the machine', async () => {
     let end = () => {};
     const ext = laser((onProgress) => {

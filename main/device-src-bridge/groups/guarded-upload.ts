@@ -1,6 +1,6 @@
 import { isBusinessError } from '@/common/business-error';
 import { failureText } from '@/common/failure-text';
-import { isOrderLapsed } from '@/ext-framework/contract/orders';
+import { orderEndOf } from '@/ext-framework/contract/orders';
 import { assertExtMethod } from '../core/call';
 import { checkLogger, codeOfCheck, knownAnswers } from './device-checks';
 import { type GuardedUpload, localTaskId, type SurfaceExt } from './surface-ext';
@@ -69,6 +69,7 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
   const { processing } = ext;
   if (!processing) return { success: 0, message: 'ext.processing unavailable' };
 
+  const cancelled = ext.orders.begin('job');
   const snapshot = beginUploadSnapshot(String(ext.instanceId));
   try {
     return await new Promise<UploadOutcome>((resolve, reject) => {
@@ -89,9 +90,10 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
         .then(() => resolve({ success: 0, message: '' }), reject);
     });
   } catch (error) {
+    const orderEnd = orderEndOf(error, cancelled);
+    if (orderEnd) throw orderEnd;
     // What the connection itself has refused, such as a file by the cloud.
     const { cause } = (error ?? {}) as { cause?: unknown };
-    if (isOrderLapsed(cause)) throw cause;
     const refusal = isBusinessError(cause) && { code: cause.code };
     return { success: 0, ...refusal, message: failureText(error) };
   } finally {

@@ -95,6 +95,14 @@ test.each<[string, UploadGCode, object]>([
     },
     { message: 'lost' },
   ],
+  [
+    'a cancel in the middle of it',
+    async () => {
+      orders.withdraw('job');
+      throw new Error('broken off');
+    },
+    { name: 'OrderWithdrawn' },
+  ],
   ['a refusing check', async (_, _done, onCheck) => onCheck('isWorking'), { code: 'COMMON_BUSY' }],
   ['a page that was left', async () => {}, { message: expect.stringContaining('before the job') }],
 ])('%s fails the upload', async (_, upload, failure) => {

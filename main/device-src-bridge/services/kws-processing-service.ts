@@ -1,6 +1,7 @@
 import { BusinessError } from '@/common/business-error';
 import { failureRecord } from '@/common/failure-text';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { orderEndOf } from '@/ext-framework/contract/orders';
 import type { GenerateResult } from '@/gcode/context';
 import type { GcodeGeneratorService } from '@/gcode/service';
 import { createLogger } from '@/main/bridge/logger';
@@ -139,7 +140,7 @@ async function uploadJob(ext: Ext, cancelled: AbortSignal, seconds: number): Pro
     },
   );
   await upload.catch((error) => {
-    if (!refusedBy) throw error;
+    if (!refusedBy) throw orderEndOf(error, cancelled) ?? error;
   });
   if (refusedBy) {
     const code = ext.resolveCheckCode(refusedBy) ?? refusedBy;

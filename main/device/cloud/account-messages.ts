@@ -44,5 +44,5 @@ export function readNotice({ type, url, data }: ChannelMessage, deviceId: string
   const subject = String(fields.deviceId ?? deviceId);
   if (Number(isBind) === 1)
     return { type: 'bound', device: { deviceId: subject, deviceCode, sn, deviceName } };
-  return isBind === 0 || isBind === '0' ? { type: 'unbound', deviceId: subject } : undefined;
+  return [0, '0', false].includes(isBind as number) ? { type: 'unbound', deviceId: subject } : undefined;
 }

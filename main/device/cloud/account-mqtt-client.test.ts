@@ -201,8 +201,9 @@ describe('who is online', () => {
     await cloud.links[0]!.accept();
     cloud.links[0]!.say('7', online(true));
     expect([account.getDeviceOnline('7'), account.isDeviceBound('7')]).toEqual([false, true]);
-    cloud.links[0]!.say('7', { type: 'request', url: '/v1/cloud/device/bind', data: { isBind: '0' } });
-    expect(forgetDevice).toHaveBeenCalledWith('7');
+    for (const isBind of ['0', false])
+      cloud.links[0]!.say('7', { type: 'request', url: '/v1/cloud/device/bind', data: { isBind } });
+    expect(forgetDevice.mock.calls).toEqual([['7'], ['7']]);
   });
 });
 

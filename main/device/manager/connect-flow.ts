@@ -105,11 +105,13 @@ export class ConnectFlow {
     const { extensions, connections } = this.options;
     const ext = extensions.ext(instanceId);
     if (!ext) throw new Error(`[重连] 设备 ${instanceId} 扩展不存在`);
-    const device = this.findDeviceOf(ext);
+    const last = (ext.connector as DeviceConnector | undefined)?.config.deviceItem;
+    // The cloud's list may have lost a machine that is brought back. On the cable another one may answer by now.
+    const device = this.findDeviceOf(ext) ?? (isReturn && last?.isBind ? last : undefined);
     if (!device) throw new Error(`[重连] ${instanceId} 不存在设备列表`);
-    // The device may come back on another road, where nobody has asked for it yet.
-    const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
     const target = await this.preferUsb(device, ext.deviceInfo.snCode);
+    // The device may come back on another road, where nobody has asked for it yet, or have left the account meanwhile.
+    const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
     await this.connect(target, { ...this.claims.issue(false), isReturn }, { expected: instanceId, intent });
   }
 

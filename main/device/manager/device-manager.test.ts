@@ -1,5 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { noteOwedAlarm, owedAlarms } from '@/ext-framework/contract/owed-alarms';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
@@ -137,6 +138,38 @@ test.each<[string, Leave, { isForGood?: boolean }?]>([
   expect([isConnected(), machines[A]!.connects]).toEqual([true, options?.isForGood ? 4 : 3]);
   expect(world.manager.currentInstanceId.value).toBe('LR330:SNA');
 });
+
+test.each([
+  { stage: 'IDLE', isNew: true },
+  { stage: 'PAUSE_PROCESS', isNew: false },
+  { stage: 'PAUSE_PROCESS', isNew: true, isCancelled: true },
+])(
+  'a machine that is left while it is sent a job stays connected until that is taken back: %o',
+  async ({ stage, isNew, isCancelled }) => {
+    const machines = twoMachines();
+    const { manager, tap, wait } = await createWorld(machines);
+    let end = () => {};
+    const cancelUpload = vi.fn(
+      () =>
+        new Promise<void>((resolve) => {
+          end = resolve;
+        }),
+    );
+    const ext = Object.assign(await tap(), { job: { state: { stage }, cancelUpload } });
+    ext.orders.send('job', ext.orders.begin('job'));
+    if (isCancelled) ext.orders.withdraw('job');
+    manager.clearDevice();
+    // A slow one may take it up so late.
+    await wait(10_000);
+    expect([cancelUpload.mock.calls.length, machines[A]!.connector!.isConnected]).toEqual([
+      Number(isNew),
+      isNew,
+    ]);
+    end();
+    await wait();
+    expect(machines[A]!.connector!.isConnected).toBe(false);
+  },
+);
 
 test('nothing but the user brings back a machine that is being left', async () => {
   const machines = twoMachines();
@@ -302,14 +335,16 @@ test.each<[string, Leave, Leave]>([
 test('a calibration of a machine that is not the current one hears its end when the user goes', async () => {
   const machines = twoMachines();
   const { rows, world, manager, tap, wait } = await createWorld(machines);
-  await tap(rows[0]);
+  const forget = vi.fn();
+  Object.assign(await tap(rows[0]), { job: { abandon() {}, forget } });
   await tap(rows[1]);
   world.unattended = new Promise((resolve) => setTimeout(resolve, 2000));
   manager.leaveAccount();
   await wait(1000);
-  expect(machines[A]!.connector!.isConnected).toBe(true);
+  // Until then it has to know what the machine may still begin.
+  expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([true, 0]);
   await wait(5000);
-  expect(machines[A]!.connector!.isConnected).toBe(false);
+  expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([false, 1]);
 });
 
 test.each<[string, Leave]>([
@@ -324,7 +359,9 @@ test.each<[string, Leave]>([
     await world.tap();
     if (isLostBefore) {
       machines[A]!.unplug();
-      await world.wait(3000);
+      // In the middle of an attempt, which looks for it on the cable first.
+      world.list.checkUSBDevice = () => sleep(900).then(() => false);
+      await world.wait(3500);
     }
     leave(world);
     machines[A]!.isPluggedIn = true;
@@ -332,6 +369,25 @@ test.each<[string, Leave]>([
     expect([machines[A]!.connects, world.manager.connected.value]).toEqual([1, false]);
     expect(vi.getTimerCount()).toBe(0);
   }
+});
+
+test.each([
+  { hasJob: true, connects: 2 },
+  { hasJob: false, connects: 1 },
+])('of machines that the cloud lists no more only those at work are brought back: %o', async (it) => {
+  const machines = twoMachines();
+  const { cloud, list, tap, wait } = await createWorld(machines);
+  Object.assign(await tap(), { hasJob: it.hasJob });
+  cloud.bound = [];
+  list.allDevices = [];
+  cloud.links[0]!.drop();
+  await wait(5000);
+  await cloud.links.at(-1)!.accept();
+  machines[A]!.unplug();
+  await wait(5000);
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  expect(machines[A]!.connects).toBe(it.connects);
 });
 
 test('a disconnected machine that is online in the cloud is shown as what it is, and stays alone once it was away', async () => {
@@ -370,14 +426,16 @@ test('an extension speaks the protocol of the road that carries its machine', as
 
 test('a machine that joins the LAN late, or goes on through the cloud alone, is asked what it is at', async () => {
   const machines = twoMachines();
-  const { tap, takeLog, setCloud, wait } = await createWorld(machines);
+  const { world, tap, takeLog, setCloud, wait } = await createWorld(machines);
   machines[A]!.isPluggedIn = false;
   setCloud(true);
   await tap();
   takeLog();
   machines[A]!.isPluggedIn = true;
+  // Its first answer gets lost.
+  world.readMore = vi.fn(async () => {}).mockRejectedValueOnce(new Error('timeout'));
   await wait(10_000);
-  expect(takeLog()).toEqual(['SNA read anew']);
+  expect(takeLog()).toEqual(['SNA read anew', 'SNA read anew']);
   machines[A]!.unplug();
   await wait(1000);
   expect(takeLog()).toEqual(['SNA read anew']);
@@ -821,7 +879,7 @@ test.each(['readDevice', 'readMore'] as const)(
 test('with the user all machines go, connected or on their way, and none comes back', async () => {
   const machines = twoMachines();
   const { rows, manager, connections, setCloud, tap, wait } = await createWorld(machines);
-  const job = { forget: vi.fn() };
+  const job = { abandon: vi.fn(), forget: vi.fn() };
   setCloud(true);
   const minimizedProcessManager = { restoreAll: vi.fn() };
   const ext = Object.assign(await tap(rows[0]), { job, minimizedProcessManager });

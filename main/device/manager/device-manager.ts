@@ -274,11 +274,11 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.lastOrders.leaveForGood();
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
-    for (const { deviceErrorManager, job, minimizedProcessManager } of this.services.extensions.exts) {
+    for (const ext of this.services.extensions.exts) {
       // A cancel of his that got no answer would end the next user's job.
-      job?.forget();
-      deviceErrorManager.forget?.();
-      minimizedProcessManager?.restoreAll();
+      this.lastOrders.whenLeft(ext, () => ext.job?.forget());
+      ext.deviceErrorManager.forget?.();
+      ext.minimizedProcessManager?.restoreAll();
     }
     // Also those of an earlier start of the app, whose machines were not connected since.
     changeTasksQuietly(() => new ProcessingTaskStore().forgetUser());
@@ -313,7 +313,8 @@ export class DeviceManager extends CurrentDeviceHolder {
     const { connections } = this.services;
     if (!this.isFollowed(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
     if (!connections.isWanted(addressOf(ext))) return false;
-    if (!this.hasLeftAccount(ext)) return true;
+    // A list of the cloud that wrongly lacks a machine must not leave it burning out of reach.
+    if (!this.hasLeftAccount(ext) || this.sessionRegistry.lostAtWork.has(ext)) return true;
     logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.id });
     return false;
   }

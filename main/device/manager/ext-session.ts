@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceLink, Ext } from '@/ext-framework/contract/ext';
@@ -189,7 +190,8 @@ export class ExtSession {
     // With another protocol it starts anew.
     if (ext.useNewProtocol !== connector.isNewProtocol) return;
     try {
-      await ext.initDeviceInfo();
+      // What the cloud doesn't tell, such as a laser's camera, would stay unknown as long as the connection lasts.
+      await askTwice(() => ext.initDeviceInfo());
     } catch (error) {
       logger.error('the device does not tell its state', failureRecord(error));
     }

@@ -124,6 +124,7 @@ class FakeExt extends EventEmitter<ExtEventArgs> {
   }
   async initDeviceInfo(): Promise<void> {
     this.note('read anew');
+    await this.world.readMore();
   }
   async onConnected(): Promise<void> {
     if (!this.connected) {

@@ -1,15 +1,28 @@
 import { withTimeout } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { begunStages } from '@/ext-framework/contract/job-stages';
 import type { DeviceItem } from '../list/device-item';
 import { whileAlarmIsOff } from './alarm-visits';
 
 /** So long a device that is left stays connected at most, unless its alarm is still off. */
 const LIMIT_MS = 5000;
+/** The same for one that was ordered to begin something: a slow one takes that up after 10 seconds, behind the first stop. */
+const LATE_LIMIT_MS = 15_000;
 
 interface Closing {
   closes: (() => void)[];
   /** The device or its user has left the account: no connection of theirs may go on. */
   isForGood: boolean;
+}
+
+/**
+ * A job that is still made or sent would begin when nobody can stop it any more: the cloud carries orders on. The order to
+ * go on with one that has begun is left to the device.
+ */
+function takeBackJob({ job, orders }: Ext): Promise<unknown> | undefined {
+  if (!orders.isSending('job', { orWithdrawn: true })) return void job?.abandon();
+  const goesOn = orders.isSending('job') && begunStages.includes(job?.state.stage ?? '');
+  return goesOn ? undefined : job?.cancelUpload();
 }
 
 /**
@@ -35,18 +48,24 @@ export class LastOrders {
       known.isForGood ||= isForGood;
       return;
     }
-    const ending = ext.endFrameAndRuns?.();
-    if (!ending && !this.mustWatchAgain(ext)) {
+    const mayBegin = ext.frame?.isRunning || ext.orders.isSending(undefined, { orWithdrawn: true });
+    const ends = [ext.endFrameAndRuns?.(), takeBackJob(ext)].filter((end) => end !== undefined);
+    if (!ends.length && !this.mustWatchAgain(ext)) {
       close();
       return;
     }
-    // What is still being sent would otherwise begin on a machine that nobody follows.
-    ext.job?.abandon();
     const closing = { closes: [close], isForGood };
     this.closings.set(ext, closing);
-    void this.whenEnded(ext, ending).then(() => {
+    void this.whenEnded(ext, ends, mayBegin ? LATE_LIMIT_MS : LIMIT_MS).then(() => {
       if (this.closings.get(ext) === closing) this.end(ext);
     });
+  }
+
+  /** At once for a device that hears no last orders: those know what it may still begin. */
+  whenLeft(ext: Ext, act: () => void): void {
+    const closing = this.closings.get(ext);
+    if (closing) closing.closes.push(act);
+    else act();
   }
 
   /** The user has gone, and with him his machines. */
@@ -76,8 +95,8 @@ export class LastOrders {
     return ext.connected && this.isAlarmOff(ext);
   }
 
-  private async whenEnded(ext: Ext, ending: Promise<unknown> = Promise.resolve()): Promise<void> {
-    await withTimeout(ending, LIMIT_MS).catch(() => undefined);
+  private async whenEnded(ext: Ext, ends: readonly Promise<unknown>[], limit: number): Promise<void> {
+    await withTimeout(Promise.allSettled(ends), limit).catch(() => undefined);
     await whileAlarmIsOff(() => this.mustWatchAgain(ext));
   }
 
