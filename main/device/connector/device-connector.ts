@@ -151,10 +151,13 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.dispatch({ type: 'UNBIND' });
       this.recoveryWatch.stop('用户主动断开/解绑');
     }
-    if (reason === DisconnectReason.Unbind) {
-      this.options.account.off('deviceOnlineChanged', this.onCloudOnlineChanged);
-    }
+    if (reason === DisconnectReason.Unbind) this.leaveCloud();
     if (this.wsConnector && this.isOwnerOf(this.wsConnector)) this.wsConnector.disconnect(reason);
+  }
+
+  /** The machine may come online in the cloud of the next user, who has not connected it. */
+  leaveCloud(): void {
+    this.options.account.off('deviceOnlineChanged', this.onCloudOnlineChanged);
   }
 
   /** Of each machine the cloud tells one connector alone: who works on the last one hears of it by this one. */

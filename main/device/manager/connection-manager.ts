@@ -109,7 +109,8 @@ export class ConnectionManager {
   closeAll(spared: readonly (DeviceConnector | undefined)[] = []): void {
     this.closings++;
     for (const [key, connector] of [...this.deviceConnections]) {
-      if (!spared.includes(connector)) this.drop(key, connector, '移除设备连接器缓存（账号变更）');
+      if (spared.includes(connector)) connector.leaveCloud();
+      else this.drop(key, connector, '移除设备连接器缓存（账号变更）');
     }
     for (const connector of [...this.connectedConnections.values()]) {
       const isSpared = spared.some((owner) => owner?.wsConnector === connector);

@@ -334,17 +334,20 @@ test.each<[string, Leave, Leave]>([
 
 test('a calibration of a machine that is not the current one hears its end when the user goes', async () => {
   const machines = twoMachines();
-  const { rows, world, manager, tap, wait } = await createWorld(machines);
+  const { rows, world, manager, tap, setCloud, wait } = await createWorld(machines);
   const forget = vi.fn();
   Object.assign(await tap(rows[0]), { job: { abandon() {}, forget } });
   await tap(rows[1]);
   world.unattended = new Promise((resolve) => setTimeout(resolve, 2000));
   manager.leaveAccount();
+  // The next user has it in his account, too.
+  setCloud(true);
   await wait(1000);
   // Until then it has to know what the machine may still begin.
   expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([true, 0]);
   await wait(5000);
   expect([machines[A]!.connector!.isConnected, forget.mock.calls.length]).toEqual([false, 1]);
+  expect(manager.connectStatus).toEqual({});
 });
 
 test.each<[string, Leave]>([
