@@ -108,9 +108,9 @@ export class ProcessConfigs {
   /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */
   private async readAnew(): Promise<void> {
     const read = await this.read(() => this.ext.apis!.getConfigs!());
-    if (Object.keys(read).length) return;
     // Some firmware only tells them by itself.
-    if (!Object.keys(this.known).length) raiseCommonError(CommonError.OPERATION_FAIL);
+    const isKnown = [read, this.known].some((configs) => Object.keys(configs).length);
+    if (!isKnown) raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   /** What the machine has told by itself since it was asked is newer than its answer. */

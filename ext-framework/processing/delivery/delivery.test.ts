@@ -1339,18 +1339,22 @@ describe('whoever leaves a machine', () => {
     ext.emit('disconnect');
     ext.onDisconnect();
   };
+  /** Up to the given percentage; the machine never answers. */
+  const send = ({ delivery, hear }: ReturnType<typeof createMachine>, percentage: number) => {
+    const upload = delivery.beginJob();
+    const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      transfer.follow(percentage);
+      return transfer.settle(never());
+    });
+    return settled(sending);
+  };
 
   it('breaks off what the phone still sends, and a job that comes of it all the same is stopped', async () => {
-    const { ext, delivery, heard, hear, pass, report } = createMachine();
-    const upload = delivery.beginJob();
-    const sent = settled(
-      delivery.transferJob(upload, 'T1', (onWhole) => {
-        const transfer = new PhoneTransfer(upload.signal, onWhole);
-        transfer.onCancel(hear('phone stops'));
-        transfer.follow(40);
-        return transfer.settle(never());
-      }),
-    );
+    const machine = createMachine();
+    const { ext, heard, pass, report } = machine;
+    const sent = send(machine, 40);
     await pass();
     leave(ext);
     expect(await sent).toBe('disconnect');
@@ -1361,16 +1365,9 @@ describe('whoever leaves a machine', () => {
   });
 
   it('also breaks off what he has cancelled and the machine is slow to take in', async () => {
-    const { ext, delivery, heard, hear, pass } = createMachine();
-    const upload = delivery.beginJob();
-    const sent = settled(
-      delivery.transferJob(upload, 'T1', (onWhole) => {
-        const transfer = new PhoneTransfer(upload.signal, onWhole);
-        transfer.onCancel(hear('phone stops'));
-        transfer.follow(100);
-        return transfer.settle(never());
-      }),
-    );
+    const machine = createMachine();
+    const { ext, delivery, heard, pass } = machine;
+    const sent = send(machine, 100);
     await pass();
     const cancelled = settled(delivery.cancelUpload());
     await pass();
