@@ -36,10 +36,16 @@ class UseInliner {
   /** Copies were measured whole, so that what lies in them may be copied too. */
   inlineIn(element: Element, document = this.root, isCopy = false): void {
     for (const child of [...element.children]) {
-      if (child.localName === 'defs' || (child.localName === 'symbol' && !isCopy)) continue;
-      if (child.localName === 'use') this.inline(child, document, isCopy);
+      if (child.localName === 'symbol' && !isCopy) continue;
+      if (child.localName === 'defs') this.inlineInClips(child, document, isCopy);
+      else if (child.localName === 'use') this.inline(child, document, isCopy);
       else this.inlineIn(child, document, isCopy);
     }
+  }
+
+  /** Of the definitions, these are read where they lie. */
+  private inlineInClips(defs: Element, document: Element, isCopy: boolean): void {
+    for (const clip of defs.querySelectorAll('clipPath, mask')) this.inlineIn(clip, document, isCopy);
   }
 
   private inline(use: Element, document: Element, isCopy: boolean): void {

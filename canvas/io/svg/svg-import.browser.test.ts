@@ -170,6 +170,12 @@ test.each([
     [20, 0, 50, 50],
   ],
   [
+    'by a copy among the definitions',
+    `<defs><path id="half" d="M0 0h50v100h-50z"/><clipPath id="copied"><use href="#half"/></clipPath></defs>
+    <rect x="20" y="10" width="60" height="30" clip-path="url(#copied)"/>`,
+    [20, 10, 30, 30],
+  ],
+  [
     'what is light in a mask',
     '<rect x="20" y="10" width="60" height="30" mask="url(#light)"/>',
     [50, 10, 30, 30],
