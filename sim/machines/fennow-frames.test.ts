@@ -44,6 +44,22 @@ test('no round of a frame follows a cancel that comes as the one before ends', a
   expect(ext.page.walkBorder.visible).toBe(false);
 });
 
+test('whoever leaves as a round begins leaves no other behind, though it ends ahead of its stop', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(() => machine.setSwitches({ haltDelay: 0 }));
+  machine.setSwitches({ haltDelay: 700 });
+  let rounds = 0;
+  const left = new Promise((resolve) => {
+    machine.on('report', ({ type }) => {
+      if (type === 'WORK_STARTED' && ++rounds === 2) resolve(ext.endFrameAndRuns());
+    });
+  });
+  await ext.frame.start(FRAME);
+  await left;
+  await sleep(1000);
+  expect(rounds).toBe(2);
+});
+
 test.each<[string, (phone: Awaited<ReturnType<typeof connect>>) => void]>([
   ['the machine has ended', ({ machine }) => machine.job.stop()],
   [

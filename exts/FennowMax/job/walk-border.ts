@@ -85,6 +85,12 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     await (this.hasSlept ? this.end() : this.start(this.walkBorderGcode));
   }
 
+  /** A round that is on its way may end before the stop behind it comes: no other follows. */
+  override abandon(): Promise<void> {
+    this.walkBorderGcode = '';
+    return super.abandon();
+  }
+
   /** No round follows a cancel, though the one before may have ended by itself meanwhile. */
   endRounds(): void {
     if (!this.walkBorderGcode) return;
