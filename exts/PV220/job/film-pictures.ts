@@ -98,7 +98,9 @@ async function drawOnce({ ext, folder, query, logger }: FilmExport): Promise<Fil
     logger.warn('exportPrintImg 返回的 meta 没有 rawColor，按默认图名 preLook.png 继续自检', start);
   }
   const pictures = toFilmPictures(meta);
-  const { imgName, whiteLayerImgName, retainedWhiteImgName } = pictures;
+  const { imgName, whiteLayerImgName, retainedWhiteImgName, width, height } = pictures;
+  // Such an answer names no white ink either.
+  if (!(width > 0 && height > 0)) throw new Error(`${TAG} exportPrintImg 没有返回图像尺寸`);
   const names = [imgName, whiteLayerImgName, retainedWhiteImgName];
   await assertArtifactsExist({
     phase: 'exportDtfPrintSourceImages',

@@ -263,6 +263,13 @@ test('a film picture that is missing is drawn once more, and what is drawn too l
   expect(await printed.text()).not.toBe('late');
 });
 
+test('film pictures of which the phone tells nothing are not printed without their white ink', async () => {
+  const { kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
+  const draw = kit.exportPrintImg!;
+  kit.exportPrintImg = (request) => draw(request).then(() => ({ code: 0 }));
+  await expect(processing.parseData(parse)).rejects.toBeDefined();
+});
+
 test('fluorescent ink that was chosen in place of own layers is printed with its colours', async () => {
   const mask = document.createElement('canvas').toDataURL();
   const customLayered = { inkLayers: [{ inkType: 'W', mask }] };

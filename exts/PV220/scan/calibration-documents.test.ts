@@ -63,6 +63,14 @@ test('a printer that can not be read for once prints where it did before', async
   expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject({ smallBoard });
 });
 
+test('the first print of a phone does not go to the usual place because one answer got lost', async () => {
+  const canvasOffset = { smallBoard: { x: 5, y: 7 } };
+  const { documents, ext } = createPrinter();
+  const answers = [Promise.reject(new Error('busy')), new Blob([JSON.stringify({ canvasOffset })])];
+  ext.apis!.getComCaliFile = async () => answers.shift() as never;
+  expect(await documents.getCanvasOffset(boardOriginOffset)).toMatchObject(canvasOffset);
+});
+
 test('where the heads are is not stored without a correction that the printer may have', async () => {
   const correctionOf = (common?: object) => createPrinter(common).documents.getCisToPrintheadDistOffset();
   expect(await correctionOf()).toBe(0);

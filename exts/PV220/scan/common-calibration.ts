@@ -1,5 +1,6 @@
 import { formatTime } from '@/common/local-time';
 import { isFilled, isRecord, type PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -78,7 +79,8 @@ export class CommonCalibration {
   async ensureComDoc(): Promise<PlainRecord | null> {
     const { ext } = this;
     try {
-      const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
+      // A phone that has no copy yet would print by the usual place.
+      const blob = await askTwice(async () => ext.apis?.getComCaliFile?.<Blob | undefined>());
       const doc: unknown = blob?.size ? JSON.parse(await blob.text()) : undefined;
       if (isRecord(doc)) {
         if (isFilled(doc)) await this.keepComCopy(doc);

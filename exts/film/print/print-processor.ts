@@ -18,7 +18,7 @@ import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
-import { askQueue, hasIgnored, refuseBehind, refuseUntold } from '../task-list/printer-queue';
+import { askQueue, askQueueFor, hasIgnored, refuseBehind, refuseUntold } from '../task-list/printer-queue';
 import { isAtPrinter } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -266,7 +266,7 @@ export class FilmPrintProcessor {
         (known) => known.id === id && known.currentStatus === 'FINISH_PROCESS',
       );
     const wasFinished = isFinished();
-    const queue = await askQueue(this.ext);
+    const queue = await askQueueFor(this.ext, id);
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.

@@ -127,9 +127,11 @@ export class PrinterInput {
 
   /**
    * The kit may name pictures that it has not written, and the print would come out without them. One without white ink
-   * needs none of white.
+   * needs none of white. An answer without a size names none at all.
    */
   private async assertDrawn(image: DesignImage, settings: PrintImageSettings): Promise<void> {
+    const isTold = Number(image.canvasWidth) > 0 && Number(image.canvasHeight) > 0;
+    if (!isTold) throw new Error('the phone does not tell what it has drawn');
     const white = settings.whiteInkLayer !== 'none' && image.whiteLayerImgName;
     const retained = hasRetainedWhite(settings) && image.retainedWhiteImgName;
     for (const name of [image.imgName, white, retained]) {

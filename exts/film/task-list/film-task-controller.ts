@@ -1,13 +1,14 @@
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
-import { IntervalTimer, singleFlight } from '@/common/timing';
+import { IntervalTimer, singleFlight, sleep } from '@/common/timing';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { type RunningStatus, runningFields } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
-import { compareTasks, type PrinterTasks } from './reconcile';
+import { AGAIN_MS } from './printer-queue';
+import { compareTasks, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 import { UnlistedTasks } from './unlisted-tasks';
@@ -72,19 +73,23 @@ export class FilmTaskController {
     let isTold = false;
     try {
       let changes: number;
-      let known: LocalTaskListSnapshot;
-      let printer: PrinterTasks;
+      let news: TaskNews;
+      let isDoubtful: boolean;
+      let isRepeated = false;
       do {
         if (!ext.connected) return false;
         changes = this.changes;
         // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
         const local = await this.getLocalTasks();
-        const told: PrinterTasks = await this.getDeviceTasks();
-        if (told.noTaskData) return false;
-        printer = told;
-        known = await this.unlisted.takeUp(local, printer);
-      } while (changes !== this.changes);
-      this.reconcile(known, printer);
+        const printer = await this.getDeviceTasks();
+        if (printer.noTaskData) return false;
+        news = compareTasks(await this.unlisted.takeUp(local, printer), printer, ext);
+        // A print that is missing once may still be made, and would pass for a cancelled one.
+        isDoubtful = !isRepeated && news.vanished.length > 0;
+        if (isDoubtful) await sleep(AGAIN_MS);
+        isRepeated ||= isDoubtful;
+      } while (isDoubtful || changes !== this.changes);
+      this.reconcile(news);
       isTold = true;
     } catch (error) {
       this.logger.error('update task data error', error);
@@ -93,16 +98,15 @@ export class FilmTaskController {
     return isTold;
   });
 
-  private reconcile(known: LocalTaskListSnapshot, printer: PrinterTasks): void {
+  private reconcile(news: TaskNews): void {
     const { ext, changes } = this;
-    const news = compareTasks(known, printer, ext);
     this.deviceTasks = news.queue;
     this.historyTasks = news.history;
     this.isQueueFollowed = true;
     this.logQueue(news.queueText);
 
     for (const task of news.vanished) {
-      this.logger.info('noTask', news.queue, known, news.history, task);
+      this.logger.info('noTask', news.queue, news.history, task);
       void this.moveTaskToHistory(task.id);
     }
     const lost = [...news.vanished, ...news.ended.filter(isCancelled)];

@@ -1,4 +1,4 @@
-import { withTimeout } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
@@ -14,6 +14,8 @@ import { isAtPrinter, type PrinterTasks } from './reconcile';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
+/** Behind a queue that lacks a print. */
+export const AGAIN_MS = 500;
 const PAUSED = 'PAUSED';
 
 /** What the printer tells of its queue now; nothing when it is slow. */
@@ -22,6 +24,14 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
   const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks', { params });
   const answer = await withTimeout(asking, limitMs).catch(() => undefined);
   return answer?.noTaskData ? undefined : answer;
+}
+
+/** For a print that should be in it. One that is missing once may still be made: the printer is asked again. */
+export async function askQueueFor(ext: FilmPrinter, taskId: string): Promise<PrinterTasks | undefined> {
+  const queue = await askQueue(ext);
+  if (!queue || queue.tasks.some(({ id }) => id === taskId)) return queue;
+  await sleep(AGAIN_MS);
+  return askQueue(ext);
 }
 
 /**

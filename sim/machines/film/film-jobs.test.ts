@@ -169,6 +169,17 @@ test.each([
   },
 );
 
+test('a design of whose pictures the phone tells nothing is not printed without its white ink', async () => {
+  const ext = await startApp('PV210');
+  const { exportPrintImg: draw } = phone.zqm;
+  const drawn = vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
+    await draw!(options);
+    return { code: 0 };
+  });
+  onTestFinished(() => drawn.mockRestore());
+  await expect(prepare(ext)).rejects.toThrow('no picture');
+});
+
 test('what the phone draws behind its time limit is not printed, and only the preview may be missing', async () => {
   const ext = await startApp('PV210');
   const { exportPrintImg: draw } = phone.zqm;
@@ -628,6 +639,30 @@ test('a print that was lost in a power cut is told as cancelled, and is none to 
   expect(await ext.taskController.getTaskDetail(taskId)).toMatchObject({ currentStatus: 'CANCEL_PROCESS' });
   await expect(ext.processManager.startProcess()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
+});
+
+test('a print that the printer leaves out of its queue once goes on, and can be cancelled at that moment', async () => {
+  const ext = await startApp('PV210');
+  const machine = machineOf('PV210');
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  await print(ext);
+  const told = vi.spyOn(ext.message, 'warning');
+  const leaveOut = () =>
+    new Promise<void>((resolve) => {
+      machine.distort = (name, answer) => {
+        if (name !== 'GET /task/list') return answer;
+        machine.distort = undefined;
+        resolve();
+        return { ...(answer as object), printTasks: [] };
+      };
+    });
+  await leaveOut();
+  await ext.taskController.updateTaskData();
+  expect(told).not.toHaveBeenCalled();
+  expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS');
+  void leaveOut();
+  await ext.processManager.cancel();
+  expect(machine.ways.phase!()).toBe('idle');
 });
 
 describe('a cancel wins', () => {
