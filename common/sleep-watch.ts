@@ -1,3 +1,5 @@
+import { sleep } from './timing';
+
 const TICK_MS = 1000;
 
 /** After a longer sleep nobody stands where he stood when he ordered something. */
@@ -36,14 +38,39 @@ export interface SleepWatch {
   end(): void;
 }
 
+/** What has happened during a sleep is heard within this. */
+const HEARD_MS = 1000;
+
+const watching = new Set<() => void>();
+let wokenAt = Number.NEGATIVE_INFINITY;
+
+/** The answer to a question may wake the page, ahead of all ticks: lets everybody hear of the sleep before more is done. */
+export function noticeSleep(): void {
+  for (const check of [...watching]) check();
+}
+
+/** Right behind a sleep it settles once what has happened meanwhile is heard, such as an opened lid; else there is none. */
+export function hearWhatWaits(): Promise<void> | undefined {
+  noticeSleep();
+  const left = wokenAt + HEARD_MS - Date.now();
+  return left > 0 && left <= HEARD_MS ? sleep(left) : undefined;
+}
+
 /** Calls back when the phone wakes from a longer sleep, in which the page stood still: no other sign of it is sure. */
 export function watchForSleep(onWake: () => void, ms = LONG_SLEEP_MS): SleepWatch {
   const look = watchSteps(ms);
   const check = () => {
-    if (look().hasSlept) onWake();
+    if (!look().hasSlept) return;
+    wokenAt = Date.now();
+    onWake();
   };
   const timer = setInterval(check, TICK_MS);
-  return { check, end: () => clearInterval(timer) };
+  watching.add(check);
+  const end = () => {
+    clearInterval(timer);
+    watching.delete(check);
+  };
+  return { check, end };
 }
 
 export interface AwakeTime {

@@ -3,6 +3,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
@@ -81,7 +82,12 @@ export class VacuumCalibration {
   private wasCancelled = false;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
-  private readonly orders = new StoppableOrders();
+  private readonly orders = new StoppableOrders(
+    new LateWork(
+      () => this.ext.deviceInfo.status?.workStatus === 'P_TESTING',
+      () => this.ext.turns.count,
+    ),
+  );
 
   constructor(private readonly ext: Ew550Ext) {}
 

@@ -3,7 +3,6 @@ import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
 import { askTwice } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { countWhereAdded, findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
@@ -130,7 +129,8 @@ export class ProcessConfigs {
       await this.ext.apis!.setConfigs({ data });
       return undefined;
     } catch (error) {
-      const mayBeThere = counts.length > 0 && !isNotTaken(error);
+      // Also a refusal may only be that of the cloud, which has waited too long for the press.
+      const mayBeThere = counts.length > 0;
       return mayBeThere && (await this.hasAdded(data, counts)) ? undefined : { error };
     }
   }

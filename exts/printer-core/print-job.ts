@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { workingStages } from '@/ext-framework/contract/job-stages';
 import type { OrderKind } from '@/ext-framework/contract/orders';
 import type { UploadingTask } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
@@ -26,7 +27,10 @@ type FindTask = () => Promise<string | undefined>;
  */
 export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
-  readonly lastWord = new LastWord(() => this.ext.formatMsg('device.message.order_lapsed_asleep'));
+  readonly lastWord = new LastWord(
+    () => this.ext.formatMsg('device.message.order_lapsed_asleep'),
+    () => workingStages.includes(this.state.stage),
+  );
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;
 

@@ -603,6 +603,17 @@ test('a refused cancel of the marks of a calibration is told once', async () => 
   expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
 });
 
+test('a calibration moves no head when the answer to its check wakes the phone', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext, 'calibCheck').mockImplementation(async () => {
+    vi.setSystemTime(Date.now() + 20_000);
+    return ['', undefined];
+  });
+  const measure = vi.spyOn(ext, 'measure');
+  expect(await calibLaserFlow(ext).process()).toBe(false);
+  expect(measure).not.toHaveBeenCalled();
+});
+
 test('a cross that an opened lid holds up asks for the button anew', async () => {
   const { ext, machine, set } = await connect();
   onTestFinished(() => set({ lidOpen: false }));

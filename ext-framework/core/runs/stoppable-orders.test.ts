@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { nextTick, ref } from 'vue';
 import { sleep } from '@/common/timing';
+import { LateWork } from './late-work';
 import { StoppableOrders } from './stoppable-orders';
 
 /** A machine that is reached after that many milliseconds. */
@@ -49,4 +51,25 @@ test('an order whose answer is lost neither holds a later stop nor has it told a
   const stop = vi.fn(async () => undefined);
   await orders.cancel(stop);
   expect(stop).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['is stopped again', 0, 2],
+  ['is left alone when something else was ordered since', 1, 1],
+])('what a slow machine begins behind its stop %s', async (_, since, stops) => {
+  const isMoving = ref(false);
+  let count = 0;
+  const orders = new StoppableOrders(
+    new LateWork(
+      () => isMoving.value,
+      () => count,
+    ),
+  );
+  await orders.send(async () => undefined);
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  count += since;
+  isMoving.value = true;
+  await nextTick();
+  expect(stop).toHaveBeenCalledTimes(stops);
 });

@@ -1,5 +1,6 @@
 import { withTimeout } from '@/common/timing';
 import { isRefusal } from '../../processing/delivery/job-requests';
+import type { LateWork } from './late-work';
 
 /** After that an order has arrived, though its answer is lost or comes only at the end of what it has begun. */
 const ON_ITS_WAY_MS = 15_000;
@@ -13,6 +14,8 @@ export class StoppableOrders {
   private starts = 0;
   private cancels = 0;
 
+  constructor(private readonly late?: LateWork) {}
+
   /** Belongs ahead of what an order waits for. The result tells whether it was cancelled since. */
   watchCancel(): () => boolean {
     const { cancels } = this;
@@ -21,6 +24,7 @@ export class StoppableOrders {
 
   async send<T>(order: () => Promise<T>): Promise<T> {
     this.starts++;
+    this.late?.noteOrder();
     const answer = order();
     const arrival = withTimeout(answer, ON_ITS_WAY_MS);
     this.onTheirWay.add(arrival);
@@ -41,6 +45,7 @@ export class StoppableOrders {
   /** The same for a machine that is left: it takes nothing back that has not been sent yet. */
   async stop<T>(tell: () => Promise<T>): Promise<T> {
     const { starts, onTheirWay } = this;
+    this.late?.noteStop(tell);
     if (onTheirWay.size === 0) return tell();
     const [told] = await Promise.allSettled([tell(), ...onTheirWay]);
     const isTold = told.status === 'fulfilled';

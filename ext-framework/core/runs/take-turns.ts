@@ -1,3 +1,4 @@
+import { noticeSleep } from '@/common/sleep-watch';
 import { type ApiEntry, type DeviceApis, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
@@ -6,6 +7,15 @@ type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'is
 
 /** What moves the head. */
 const headWork: readonly unknown[] = ['move', 'care'];
+
+/** By the time the phone wakes somebody may have a hand in the machine. */
+function assertMoveWanted({ orders, turns }: OrderingExt): void {
+  const wasOpen = orders.isOpen;
+  noticeSleep();
+  const hasLapsed = wasOpen && !orders.isOpen;
+  if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed();
+  if (hasLapsed) raiseCommonError(CommonError.OPERATION_FAIL);
+}
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
 export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly ApiEntry[] = []): DeviceApis {
@@ -18,7 +28,7 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
       const activity = typeof does === 'function' ? does(request) : does;
       // "info" only asks for the address.
       if (!activity || request.method === 'info') return send(request);
-      if (activity === 'move' && ext.turns.haveMovesLapsed) ext.orders.refuseLapsed();
+      if (activity === 'move') assertMoveWanted(ext);
       // Another phone may have begun a job since this was checked, also between two steps of a run.
       if (headWork.includes(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       if (ext.turns.isAt(activity)) return send(request);

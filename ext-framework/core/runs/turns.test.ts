@@ -68,6 +68,19 @@ test.each([
   await ext.runs.move(() => apis.goTo());
 });
 
+test('the first move of a job is not made when an answer wakes the phone ahead of its timers', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const goTo = vi.fn(async () => 'done');
+  const { ext, apis } = await connect(goTo);
+  ext.orders.lapseInSleep(() => 'asleep');
+  const ordered = ext.orders.begin('job');
+  vi.setSystemTime(Date.now() + 20_000);
+  await expect(apis.goTo()).rejects.toThrow('asleep');
+  expect(ordered.aborted).toBe(true);
+  expect(await apis.goTo()).toBe('done');
+});
+
 test('what a run has begun counts as long as it goes on', async () => {
   const { ext, apis } = await connect(async () => 'done');
   const homing = await ext.runs.move(async (within) => ext.runs.begin(MOVE, { second: 'beside', within }));

@@ -92,6 +92,8 @@ export class Turn implements Work {
  * is under way, or by a turn of its own. Stops, questions and settings don't.
  */
 export class Turns {
+  /** How many there were. */
+  count = 0;
   private readonly underWay = new Set<Turn>();
   private readonly followed: (() => Work | undefined)[] = [];
   private watch?: SleepWatch;
@@ -143,6 +145,7 @@ export class Turns {
       look: () => this.watch?.check(),
     });
     this.underWay.add(turn);
+    this.count++;
     this.watch ??= watchForSleep(() => this.noteSleep());
     return turn;
   }

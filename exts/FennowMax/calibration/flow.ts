@@ -100,6 +100,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     const ordered = ext.orders.begin('job');
     const isLeft = ext.runs.watchCancel('marks');
     const assertWanted = () => {
+      ext.orders.assertAwake('job');
       ordered.throwIfAborted();
       if (isLeft()) throw new Error('the machine was left');
     };

@@ -6,6 +6,7 @@ import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/r
 import { waitForMode } from '../checks/settle';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
+import { headWorkOf } from './head-work';
 
 export type Halt = 'stopMotion' | 'stopScan' | 'cancelMeasure' | 'cancelCalibration' | 'whiteInkCycle';
 
@@ -29,6 +30,10 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 
 /** Also through the cloud while the LAN keeps silent: until that shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
+  // Behind the other stops the printer may bring its head home by itself.
+  if (request === 'stopMotion' || request === 'stopScan') {
+    headWorkOf(ext).noteStop(() => haltHead(ext, request, order));
+  }
   const road = await withTimeout(
     askByEveryRoad(ext, request, order),
     ANSWER_MS,

@@ -1,9 +1,13 @@
+import { hearWhatWaits } from '@/common/sleep-watch';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { waitForRestAfter } from '../checks/settle';
 import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
+import { headWorkOf } from './head-work';
+
+const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
 export interface AwaitedReport {
   topic: PushTopic;
@@ -18,11 +22,16 @@ export interface AwaitedReport {
  * order is never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
  */
 export async function untilReported(
-  ext: Pick<UvPrinter, 'socketHandler' | 'deviceInfo' | 'apis'>,
+  ext: Pick<UvPrinter, 'socketHandler' | 'deviceInfo' | 'apis' | 'turns'>,
   { topic, ms, signal, work }: AwaitedReport,
   send: () => Promise<unknown>,
 ): Promise<PushData> {
+  // Without a signal a stop that comes meanwhile would be overtaken.
+  const waking = signal && hearWhatWaits();
+  if (waking) await waking;
   throwIfAborted(signal, 'motion');
+  if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
+  if (moves.includes(topic)) headWorkOf(ext).noteOrder();
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);

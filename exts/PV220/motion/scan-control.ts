@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { DeviceResultCode } from '../model/hardware';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
 import { DEFAULT_SCAN_DPI, SCAN_RESULT_TIMEOUT } from '../model/open-constants';
@@ -262,7 +263,8 @@ export class ScanControl {
     const { calibDataManager } = ext;
     if (!calibDataManager) return false;
     try {
-      const blob = await ext.apis?.getCISCaliFile?.<Blob | undefined>();
+      // By the usual one a picture of the plate lies beside its place.
+      const blob = await askTwice(async () => ext.apis?.getCISCaliFile?.<Blob | undefined>());
       if (blob?.size) {
         await calibDataManager.loadFromBlob(blob);
         return true;

@@ -2,10 +2,12 @@ import { isFilled } from '@/common/records';
 import { hasPassed, sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertLeftOff } from '../../printer-core/left-off';
+import { FilmDeviceStatus } from '../tables/device-status';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { calibrationMode } from './calibration-mode';
 import type { CalibOutcome, CleanSource } from './calibration-terms';
@@ -27,7 +29,12 @@ export interface CalibrationPrint {
 
 /** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
 export class CalibrationRequests {
-  private readonly orders = new StoppableOrders();
+  private readonly orders = new StoppableOrders(
+    new LateWork(
+      () => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON,
+      () => this.ext.turns.count,
+    ),
+  );
 
   constructor(
     private readonly ext: CalibratedPrinter,

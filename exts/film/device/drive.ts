@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { hasPassed } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
@@ -33,6 +34,13 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
 export const isAtPrint = ({ deviceInfo }: FilmPrinter) =>
   hasFilmInWork(deviceInfo) && !busyStatesOf(deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
 
+/** What has the printer busy with one of these. */
+export const lateWork = (ext: FilmPrinter, ...states: string[]): LateWork =>
+  new LateWork(
+    () => !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state)),
+    () => ext.turns.count,
+  );
+
 /** How fast film goes through the roaster. */
 export const filmFeed = (ext: FilmPrinter) =>
   borrowed<number>({
@@ -52,7 +60,7 @@ export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
 
 /** What a printer moves until it is told to stop. It also comes to rest when the app leaves it or is lost. */
 export class Drive {
-  private readonly orders = new StoppableOrders();
+  private readonly orders: StoppableOrders;
   private run?: MachineRun;
   private startedAt = 0;
   /** The printer has not taken the last start. */
@@ -61,7 +69,10 @@ export class Drive {
   constructor(
     private readonly ext: FilmPrinter,
     private readonly speed: Borrowed<number>,
-  ) {}
+    late?: LateWork,
+  ) {
+    this.orders = new StoppableOrders(late);
+  }
 
   async start(speed: number): Promise<void> {
     const isFirst = !this.run;

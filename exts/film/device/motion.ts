@@ -5,20 +5,22 @@ import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { DRIVE, isAtPrint } from './drive';
+import { DRIVE, isAtPrint, lateWork } from './drive';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
 
 /** Moves the heads of a film printer. Motion goes on until it is stopped. */
 export class PrinterMotion {
-  private readonly moves = new StoppableOrders();
+  private readonly moves: StoppableOrders;
   private run?: MachineRun;
   private isMoving = false;
   /** The printer has not taken the last move. */
   private wasRefused = false;
 
-  constructor(private readonly ext: FilmPrinter) {}
+  constructor(private readonly ext: FilmPrinter) {
+    this.moves = new StoppableOrders(lateWork(ext, 'BUSY_HEAD_SHIFT', 'BUSY_HEAD_GO_HOME'));
+  }
 
   /** Once the printer is left, nobody lifts the finger that would stop the head. */
   private stopWhenLeft(): MachineRun {

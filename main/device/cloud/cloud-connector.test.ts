@@ -85,6 +85,16 @@ test.each([
 });
 
 test.each([
+  ['the machine', { code: 0, data: { code: 5 } }, { code: 5 }],
+  ['the machine in its own words', { code: 5, transactionId: 1 }, { code: 5 }],
+  ['only the cloud, and may still be carried out', { code: 504 }, { cause: { code: 504 } }],
+])('an order is refused by %s', async (_, result, failure) => {
+  const { connector, cloud } = await createConnector();
+  cloud.requestDevice.mockResolvedValue(result);
+  await expect(connector.request({ url: '/start', does: 'make' })).rejects.toMatchObject(failure);
+});
+
+test.each([
   ['the machine’s reply', { code: 0, data: { code: 0, data: { power: 5 } } }, { power: 5 }],
   ['the cloud’s own', { code: 0, data: { attribute: 1 } }, { attribute: 1 }],
 ])('other requests take %s from the cloud’s answer', async (_, result, data) => {

@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { startLimit, withTimeout } from '@/common/timing';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
@@ -21,6 +22,15 @@ const isAcknowledgement = ({ code, data }: ChannelMessage) => code === 0 && (dat
 
 /** Without a code it is neither the cloud's word nor the machine's, and would pass for a success. */
 const isCloudReply = (result: unknown): result is PlainRecord => isRecord(result) && 'code' in result;
+
+/**
+ * The cloud may only have waited too long for a machine that begins all the same: that is no refusal. The machine's own has
+ * the number of the request.
+ */
+function assertNoDoubt({ does }: RequestEntry, result: unknown): void {
+  const isCloudsOwn = isCloudReply(result) && result.code !== 0 && result.transactionId === undefined;
+  if (does && isCloudsOwn) throw new Error(failureText(result), { cause: result });
+}
 
 /** The cloud wraps the machine's reply into one of its own, or refuses to pass the request on. */
 function readCloudReply(result: unknown): unknown {
@@ -49,9 +59,13 @@ export class MqttRequester implements Requester {
     const target = this.deviceId || context.ip;
     lastTransactionId = (lastTransactionId % MAX_TRANSACTION_ID) + 1;
     const record = { ...request, reqId: lastTransactionId, timeout: request.timeout ?? DEFAULT_TIMEOUT };
-    if (entry.mqtt) return this.sendForMessage(target, record);
-    const { isMQTTForGetAllDeviceInfo } = entry;
-    return readCloudReply(await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo }));
+    const { isMQTTForGetAllDeviceInfo, mqtt } = entry;
+    const send = async () => {
+      const result = await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo });
+      assertNoDoubt(entry, result);
+      return result;
+    };
+    return mqtt ? this.awaitMessage(record, send) : readCloudReply(await send());
   }
 
   handleResponse(message: ChannelMessage): void {
@@ -69,13 +83,16 @@ export class MqttRequester implements Requester {
     return `${this.deviceId} ${transactionId}`;
   }
 
-  private async sendForMessage(target: string, record: RequestRecord & { reqId: number }): Promise<unknown> {
+  private async awaitMessage(
+    record: RequestRecord & { reqId: number },
+    send: () => Promise<unknown>,
+  ): Promise<unknown> {
     const { timeout } = record;
     const key = this.keyOf(record.reqId);
     const reply = new Promise<unknown>((resolve, reject) => {
       callers.set(key, { resolve });
       // Of the cloud's own reply only a refusal counts: then no message will come.
-      this.account.sendRequest(target, record).then((result) => {
+      send().then((result) => {
         if (isCloudReply(result) && result.code !== 0) resolve(result);
       }, reject);
     });

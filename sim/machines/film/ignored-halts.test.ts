@@ -277,6 +277,41 @@ test('a pause holds the print, though the tap to go on came right before it', as
   await job.cancel();
 });
 
+/** The printer answers a start at once, and takes it up seconds later. */
+function startLate(): void {
+  const path = 'GET /task/start';
+  const { [path]: carryOut } = calls;
+  calls[path] = (...request) => {
+    setTimeout(() => void Promise.resolve(carryOut!(...request)).catch(() => undefined), 5000);
+    return {};
+  };
+  onTestFinished(() => void Object.assign(calls, { [path]: carryOut }));
+}
+
+test('a pause also holds a print with which a slow printer has yet to go on', async () => {
+  const { ext } = await startPrint();
+  await pause(ext);
+  await vi.waitFor(() => expect(ext.processManager.state.stage).toBe('PAUSE_PROCESS'));
+  startLate();
+  await ext.processManager.start();
+  await pause(ext);
+  await sleep(10_000);
+  expect(machine.ways.phase!()).toBe('paused');
+  await cancel(ext);
+});
+
+test('a cancel leaves a slow printer no start that would begin the next print', async () => {
+  const { ext } = await startPrint(false);
+  await prepare(ext);
+  const next = (await ext.processManager.startRipProcessForKws())!.taskId;
+  startLate();
+  await ext.processManager.start();
+  await cancel(ext);
+  await sleep(10_000);
+  expect(machine.ways.phase!()).toBe('wait_print');
+  await ext.processManager.cancel(next);
+});
+
 test('a calibration whose cancel is answered and ignored is not told as cancelled', async () => {
   const ext = await startApp('PV210');
   const path = 'POST /calibration/complete';

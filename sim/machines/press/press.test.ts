@@ -91,15 +91,16 @@ test('a new material is saved, though the first answer to its reading back is lo
 });
 
 test.each([
-  ['is saved, though the answer is lost', true, ['Tin']],
-  ['has failed when the press never got it', false, []],
-])('a new material %s', async (_, arrives, added) => {
+  ['is saved, though the answer is lost', true, ['Tin'], new Error('timeout')],
+  ['is saved, though the cloud has not awaited the answer', true, ['Tin'], { code: 504 }],
+  ['has failed when the press never got it', false, [], new Error('timeout')],
+])('a new material %s', async (_, arrives, added, failure) => {
   const { ext, namesOf } = await connect();
   const before = namesOf('hotpress');
   const { setConfigs } = ext.apis!;
   vi.spyOn(ext.apis!, 'setConfigs').mockImplementationOnce(async (request) => {
     if (arrives) await setConfigs(request);
-    throw new Error('timeout');
+    throw failure;
   });
   const saving = ext.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin' }]);
   expect(

@@ -203,6 +203,29 @@ test.each([3, 7])(
   },
 );
 
+test.each([
+  ['a scan', 'checkBoardZeroDetection', (ext: Phone['ext']) => ext.setBackgroundImg()],
+  [
+    'a cleaning',
+    'getPeripheralStatus',
+    (ext: Phone['ext']) => ext.cleanPrintHead({ action: 'standard', head: 0 }),
+  ],
+] as const)('nor does %s when the phone slept at a question', async (_, question, order) => {
+  const { ext } = await connectSleeper();
+  onTestFinished(() => turn({ lidOpen: false }));
+  const moves = followHead();
+  const { [question]: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, question).mockImplementationOnce(async (request) => {
+    const answer = await ask(request as never);
+    moves.length = 0;
+    turn({ lidOpen: true });
+    sleepPhone(45);
+    return answer as never;
+  });
+  await order(ext).catch(() => undefined);
+  expect(moves.filter((path) => !path.includes('stop'))).toEqual([]);
+});
+
 test.each(sleeps)('an update goes on while the phone sleeps for %i s', async (seconds) => {
   const { ext, pullCable, join } = await connect();
   offerUpdate(ext, `40.101.${seconds}.00.ht0`);

@@ -132,6 +132,28 @@ test('a head that a finger keeps moving stops when its user leaves the printer',
   expect(machine.ways.phase?.()).toBe('idle');
 });
 
+test('a head that a slow printer moves only behind the lifted finger is stopped again', async () => {
+  const { ext } = await connect();
+  machine.times.headMove = 3_600_000;
+  const calls = machine.ways.calls!.new!;
+  const path = 'POST /project/control/absolute-move';
+  const { [path]: move } = calls;
+  onTestFinished(() => {
+    delete machine.times.headMove;
+    calls[path] = move!;
+  });
+  let begin = () => {};
+  calls[path] = (...request) => {
+    begin = () => void move!(...request);
+    return {};
+  };
+  await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 });
+  expect(await ext.deviceCtrlStopMove()).toEqual({ success: true });
+  begin();
+  expect(machine.ways.phase?.()).toBe('motion');
+  await comesToRest(ext);
+});
+
 test('a calibration that is cancelled while its start gets lost is not started once more', async () => {
   const { ext, next } = await connect(openDoors);
   const start = vi.spyOn(ext.apis!, 'startCalibration').mockImplementation(async () => {
