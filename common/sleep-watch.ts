@@ -46,7 +46,7 @@ let wokenAt = Number.NEGATIVE_INFINITY;
 
 /** The answer to a question may wake the page, ahead of all ticks: lets everybody hear of the sleep before more is done. */
 export function noticeSleep(): void {
-  for (const check of [...watching]) check();
+  for (const check of watching) check();
 }
 
 /** Right behind a sleep it settles once what has happened meanwhile is heard, such as an opened lid; else there is none. */

@@ -1,13 +1,13 @@
 import { measureAwake } from '@/common/sleep-watch';
 import { withTimeout } from '@/common/timing';
-import { isNotTaken, NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
-import { waitUntil } from './wait-until';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
+import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 
 /** Sends a start or a pause, where it still counts. */
 export type Send = <T>(order: () => Promise<T>) => Promise<T>;
 
-/** How long a stop or a pause waits for a start that is on its way. Some printers answer it at once, and begin later. */
-const START_MS = 10_000;
+/** How long a stop or a pause waits for a start that is on its way. */
+const START_MS = 3000;
 /** No start takes longer before it is sent. */
 const QUESTIONS_MS = 300_000;
 const LONG_SLEEP_MS = 10_000;
@@ -19,12 +19,16 @@ const LONG_SLEEP_MS = 10_000;
 export class LastWord {
   private pauses = 0;
   private starting?: Promise<unknown>;
+  /** Some printers answer a start at once, and begin later: nobody waits for that. */
+  private readonly late: LateWork;
 
   constructor(
     private readonly describeSleep = () => 'the phone was asleep',
-    /** The printer has told that it prints. */
-    private readonly hasBegun = () => true,
-  ) {}
+    /** The printer has told that it is at a print of this phone. */
+    isPrinting = () => false,
+  ) {
+    this.late = new LateWork(isPrinting);
+  }
 
   /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused or the phone has slept since. */
   beginStart(): Send {
@@ -36,28 +40,22 @@ export class LastWord {
       awake.end();
       if (slept > LONG_SLEEP_MS) throw new NotOrderedError(this.describeSleep());
       if (pauses !== this.pauses) throw new NotOrderedError('the print was paused');
-      const answer = order();
-      const starting = this.follow(answer).finally(() => {
-        if (this.starting === starting) this.starting = undefined;
-      });
+      const starting = order();
+      this.late.noteOrder(starting);
       this.starting = starting;
-      return answer;
+      try {
+        return await starting;
+      } finally {
+        if (this.starting === starting) this.starting = undefined;
+      }
     };
-  }
-
-  /** Ends when no start is to come any more. */
-  private async follow(answer: Promise<unknown>): Promise<void> {
-    const isTaken = await answer.then(
-      () => true,
-      (error) => !isNotTaken(error),
-    );
-    if (isTaken) await waitUntil(this.hasBegun, START_MS);
   }
 
   /** The same for a pause: it is sent once more behind a start that is on its way. */
   beginPause(): Send {
     this.pauses++;
     return async (order) => {
+      this.late.noteStop(order);
       if (!this.starting) return order();
       order().catch(() => undefined);
       await this.settleStart();
@@ -65,7 +63,9 @@ export class LastWord {
     };
   }
 
-  async settleStart(): Promise<void> {
+  /** What a start begins that comes later still is held by `pause`. */
+  async settleStart(pause?: () => Promise<unknown>): Promise<void> {
+    if (pause) this.late.noteStop(pause);
     await withTimeout(async () => this.starting, START_MS).catch(() => undefined);
   }
 }

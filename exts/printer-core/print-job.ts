@@ -29,7 +29,12 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
   abstract readonly tasks: TaskCommands;
   readonly lastWord = new LastWord(
     () => this.ext.formatMsg('device.message.order_lapsed_asleep'),
-    () => workingStages.includes(this.state.stage),
+    () => {
+      const { deviceInfo } = this.ext;
+      return (
+        workingStages.includes(deviceInfo.currentStatus ?? '') && this.shouldApplyDeviceStatus(deviceInfo)
+      );
+    },
   );
   /** For the log, when a command finds no task. */
   protected abstract readonly noTask: Readonly<Record<Command, string>>;

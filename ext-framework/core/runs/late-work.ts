@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { startLimit } from '@/common/timing';
+import { isNotTaken } from '../../processing/delivery/job-requests';
 
 /** No machine takes an order up later. */
 const LATE_MS = 15_000;
@@ -15,30 +16,34 @@ export class LateWork {
 
   constructor(
     private readonly isUnderWay: () => boolean,
-    /** Of whatever this phone has had the machine do. */
-    private readonly countOrders: () => number,
+    /** Of whatever else this phone has had the machine do. */
+    private readonly countOrders = () => 0,
   ) {}
 
-  noteOrder(): void {
+  /** What is refused never begins: somebody else's work would be stopped in its place. */
+  noteOrder(answer: Promise<unknown>): void {
     this.endWatch();
     this.stopAgain = undefined;
     const stopWatching = watch(this.isUnderWay, (isSo) => {
-      // Another order of the same work was stopped at once.
+      // That was the end of what came before.
       if (!isSo) return;
-      this.endWatch();
+      end();
       this.stopAgain?.();
     });
-    const stopLimit = startLimit(LATE_MS, () => this.endWatch());
-    this.endWatch = () => {
+    const end = () => {
       stopWatching();
       stopLimit();
     };
+    const stopLimit = startLimit(LATE_MS, end);
+    this.endWatch = end;
+    answer.catch((error) => isNotTaken(error) && end());
   }
 
-  noteStop(tell: () => Promise<unknown>): void {
+  /** Without `tell` it is the last stop: behind that the machine may move by itself, such as home. */
+  noteStop(tell?: () => Promise<unknown>): void {
     const orders = this.countOrders();
     this.stopAgain = () => {
-      if (orders === this.countOrders()) tell().catch(() => undefined);
+      if (orders === this.countOrders()) tell?.().catch(() => undefined);
     };
   }
 }

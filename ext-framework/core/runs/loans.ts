@@ -34,7 +34,10 @@ export class Loans {
 
   private get all(): Notes {
     const stored = this.ext.storage.get<unknown>(this.key, null);
-    return isRecord(stored) ? (stored as Notes) : (this.unkept.get(this.key) ?? {});
+    if (!isRecord(stored)) return this.unkept.get(this.key) ?? {};
+    return Object.fromEntries(
+      Object.entries(stored).filter(([, loan]) => isRecord(loan)),
+    ) as unknown as Notes;
   }
 
   private set all(notes: Notes) {

@@ -54,9 +54,10 @@ test('an order whose answer is lost neither holds a later stop nor has it told a
 });
 
 test.each([
-  ['is stopped again', 0, 2],
-  ['is left alone when something else was ordered since', 1, 1],
-])('what a slow machine begins behind its stop %s', async (_, since, stops) => {
+  ['is stopped again', undefined, 0, 2],
+  ['is left alone when something else was ordered since', undefined, 1, 1],
+  ["is another phone's when the order was refused", { code: 503 }, 0, 1],
+])('what a slow machine begins behind its stop %s', async (_, refusal, since, stops) => {
   const isMoving = ref(false);
   let count = 0;
   const orders = new StoppableOrders(
@@ -65,7 +66,8 @@ test.each([
       () => count,
     ),
   );
-  await orders.send(async () => undefined);
+  const order = async () => (refusal ? Promise.reject(refusal) : undefined);
+  await orders.send(order).catch(() => undefined);
   const stop = vi.fn(async () => undefined);
   await orders.cancel(stop);
   count += since;

@@ -24,8 +24,8 @@ export class StoppableOrders {
 
   async send<T>(order: () => Promise<T>): Promise<T> {
     this.starts++;
-    this.late?.noteOrder();
     const answer = order();
+    this.late?.noteOrder(answer);
     const arrival = withTimeout(answer, ON_ITS_WAY_MS);
     this.onTheirWay.add(arrival);
     const forget = () => this.onTheirWay.delete(arrival);

@@ -14,7 +14,6 @@ function assertMoveWanted({ orders, turns }: OrderingExt): void {
   noticeSleep();
   const hasLapsed = wasOpen && !orders.isOpen;
   if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed();
-  if (hasLapsed) raiseCommonError(CommonError.OPERATION_FAIL);
 }
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */

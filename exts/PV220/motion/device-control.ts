@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
@@ -95,7 +96,7 @@ export class DeviceControl extends ScanControl {
       const refusal = await this.precheckBoundary(axis, dir, limits);
       if (refusal) return refusal;
       // The finger was gone before the move could begin.
-      if (stops !== this.stops) return { success: true };
+      if (this.isStopped(stops)) return { success: true };
       this.assertStillClosed();
       const coor = { [axis]: dir === 1 ? limits.max : limits.min };
       const data = { coor, speed: AXIS_MOVE_SPEED[axis] };
@@ -115,8 +116,14 @@ export class DeviceControl extends ScanControl {
     }
   }
 
+  /** Since somebody wanted a move. The answer to its question may have woken the phone, and a sleep ends it, too. */
+  private isStopped(stops: number): boolean {
+    noticeSleep();
+    return stops !== this.stops;
+  }
+
   private assertNotStopped(stops: number): void {
-    if (stops !== this.stops) throw new MotionError('MOVE_NO_RESULT', null, 'stopped ahead of its start');
+    if (this.isStopped(stops)) throw new MotionError('MOVE_NO_RESULT', null, 'stopped ahead of its start');
     this.assertStillClosed();
   }
 

@@ -1,12 +1,12 @@
 import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { waitForMode } from '../checks/settle';
 import { UvDeviceState } from '../model/device-states';
 import type { UvPrinter } from '../uv-printer';
-import { headWorkOf } from './head-work';
 
 export type Halt = 'stopMotion' | 'stopScan' | 'cancelMeasure' | 'cancelCalibration' | 'whiteInkCycle';
 
@@ -15,11 +15,23 @@ const ANSWER_MS = 8000;
 /** It may end a pass or a scan first, and be slow to tell. */
 const REST_MS = 8000;
 const LOOK_MS = 2000;
+const moving: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
 /** What the printer is no longer at behind its answer. The other stops end what may take its time. */
 const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
-  stopMotion: [UvDeviceState.MOTION, UvDeviceState.SCAN],
+  stopMotion: moving,
   whiteInkCycle: [UvDeviceState.CLEAN],
 };
+
+type MovingPrinter = Pick<UvPrinter, 'deviceInfo' | 'turns'>;
+const headWorks = new WeakMap<MovingPrinter, LateWork>();
+
+/** What the printer was told to do with its head, and may begin behind its stop. */
+export function headWorkOf(ext: MovingPrinter): LateWork {
+  const isMoving = () => moving.includes(ext.deviceInfo.currentDeviceMode ?? '');
+  const work = headWorks.get(ext) ?? new LateWork(isMoving, () => ext.turns.count);
+  headWorks.set(ext, work);
+  return work;
+}
 
 /** The printer has answered a stop, and its link was lost ahead of its rest, or closed behind a user who has left it. */
 export class RestUnseenError extends UnansweredError {}
@@ -30,10 +42,8 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 
 /** Also through the cloud while the LAN keeps silent: until that shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
-  // Behind the other stops the printer may bring its head home by itself.
-  if (request === 'stopMotion' || request === 'stopScan') {
-    headWorkOf(ext).noteStop(() => haltHead(ext, request, order));
-  }
+  // Behind the other stops the printer may bring its head home.
+  headWorkOf(ext).noteStop(request === 'stopMotion' ? () => haltHead(ext, request) : undefined);
   const road = await withTimeout(
     askByEveryRoad(ext, request, order),
     ANSWER_MS,

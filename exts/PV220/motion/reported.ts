@@ -5,7 +5,7 @@ import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
-import { headWorkOf } from './head-work';
+import { headWorkOf } from './halt-head';
 
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
@@ -31,7 +31,6 @@ export async function untilReported(
   if (waking) await waking;
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
-  if (moves.includes(topic)) headWorkOf(ext).noteOrder();
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
@@ -42,7 +41,9 @@ export async function untilReported(
     },
     () => undefined,
   );
-  const sent = (async () => send())().catch((error) => {
+  const answer = (async () => send())();
+  if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer);
+  const sent = answer.catch((error) => {
     const isAtWork = work !== undefined && ext.deviceInfo.currentDeviceMode === work;
     if (isNotTaken(error) || !(isReported || isAtWork)) throw error;
   });

@@ -270,7 +270,12 @@ export class FilmPrintProcessor {
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) return false;
     // A start names no task: behind the cancel it would begin the next print.
-    if (queue && queue.tasks.length > 1) await this.lastWord.settleStart();
+    if (queue && queue.tasks.length > 1) {
+      const isStarted = queue.tasks.find(isAtPrinter)?.id === id;
+      await this.lastWord.settleStart(
+        isStarted ? () => this.halt('pausePrint', this.shownTaskId) : undefined,
+      );
+    }
     // The printer's notice may overtake its answer.
     if (!wasFinished && isFinished()) return false;
     // Without a queue, the printer's notices are newer than the phone's record.

@@ -27,9 +27,9 @@ const isCloudReply = (result: unknown): result is PlainRecord => isRecord(result
  * The cloud may only have waited too long for a machine that begins all the same: that is no refusal. The machine's own has
  * the number of the request.
  */
-function assertNoDoubt({ does }: RequestEntry, result: unknown): void {
-  const isCloudsOwn = isCloudReply(result) && result.code !== 0 && result.transactionId === undefined;
-  if (does && isCloudsOwn) throw new Error(failureText(result), { cause: result });
+function assertNoDoubt({ does }: RequestEntry, reply: unknown): void {
+  const isCloudsOwn = isCloudReply(reply) && reply.code !== 0 && reply.transactionId === undefined;
+  if (does && isCloudsOwn) throw new Error(failureText(reply), { cause: reply });
 }
 
 /** The cloud wraps the machine's reply into one of its own, or refuses to pass the request on. */
@@ -60,12 +60,11 @@ export class MqttRequester implements Requester {
     lastTransactionId = (lastTransactionId % MAX_TRANSACTION_ID) + 1;
     const record = { ...request, reqId: lastTransactionId, timeout: request.timeout ?? DEFAULT_TIMEOUT };
     const { isMQTTForGetAllDeviceInfo, mqtt } = entry;
-    const send = async () => {
-      const result = await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo });
-      assertNoDoubt(entry, result);
-      return result;
-    };
-    return mqtt ? this.awaitMessage(record, send) : readCloudReply(await send());
+    const reply = mqtt
+      ? await this.sendForMessage(target, record)
+      : await this.account.sendRequest(target, record, { isMQTTForGetAllDeviceInfo });
+    assertNoDoubt(entry, reply);
+    return mqtt ? reply : readCloudReply(reply);
   }
 
   handleResponse(message: ChannelMessage): void {
@@ -83,16 +82,13 @@ export class MqttRequester implements Requester {
     return `${this.deviceId} ${transactionId}`;
   }
 
-  private async awaitMessage(
-    record: RequestRecord & { reqId: number },
-    send: () => Promise<unknown>,
-  ): Promise<unknown> {
+  private async sendForMessage(target: string, record: RequestRecord & { reqId: number }): Promise<unknown> {
     const { timeout } = record;
     const key = this.keyOf(record.reqId);
     const reply = new Promise<unknown>((resolve, reject) => {
       callers.set(key, { resolve });
       // Of the cloud's own reply only a refusal counts: then no message will come.
-      send().then((result) => {
+      this.account.sendRequest(target, record).then((result) => {
         if (isCloudReply(result) && result.code !== 0) resolve(result);
       }, reject);
     });

@@ -31,6 +31,37 @@ async function startPrint(isBegun = true) {
 const pause = ({ processManager }: FilmPrinterExt) => processManager.pause();
 const cancel = ({ processManager }: FilmPrinterExt) => processManager.cancel();
 
+/** The printer answers an order at once, and takes it up seconds later. */
+function takeUpLate(path = 'GET /task/start'): void {
+  const { [path]: carryOut } = calls;
+  calls[path] = (...request) => {
+    setTimeout(() => void Promise.resolve(carryOut!(...request)).catch(() => undefined), 10_000);
+    return {};
+  };
+  onTestFinished(() => void Object.assign(calls, { [path]: carryOut }));
+}
+
+type Run = (ext: FilmPrinterExt) => unknown;
+test.each<[string, string, 'motionStop' | 'completePrintCalib', Run, Run]>([
+  ['move', 'motion/always_go', 'motionStop', (ext) => ext.motionAlwaysGo('x', 1), (ext) => ext.motionStop()],
+  [
+    'calibration',
+    'calibration/start',
+    'completePrintCalib',
+    (ext) => ext.startAutoCalibration(),
+    (ext) => ext.cancelCalibration(),
+  ],
+])('a %s that a slow printer begins only behind its stop is stopped again', async (...row) => {
+  const [, path, name, start, stop] = row;
+  const ext = await startApp('PV210');
+  const stops = vi.spyOn(ext.apis!, name);
+  takeUpLate(`POST /${path}`);
+  await start(ext);
+  await stop(ext);
+  await vi.waitFor(() => expect(stops).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+});
+
 test.each([
   ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
   ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],
@@ -277,40 +308,39 @@ test('a pause holds the print, though the tap to go on came right before it', as
   await job.cancel();
 });
 
-/** The printer answers a start at once, and takes it up seconds later. */
-function startLate(): void {
-  const path = 'GET /task/start';
-  const { [path]: carryOut } = calls;
-  calls[path] = (...request) => {
-    setTimeout(() => void Promise.resolve(carryOut!(...request)).catch(() => undefined), 5000);
-    return {};
-  };
-  onTestFinished(() => void Object.assign(calls, { [path]: carryOut }));
-}
-
 test('a pause also holds a print with which a slow printer has yet to go on', async () => {
   const { ext } = await startPrint();
   await pause(ext);
   await vi.waitFor(() => expect(ext.processManager.state.stage).toBe('PAUSE_PROCESS'));
-  startLate();
+  takeUpLate();
   await ext.processManager.start();
   await pause(ext);
-  await sleep(10_000);
-  expect(machine.ways.phase!()).toBe('paused');
+  await sleep(11_000);
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('paused'));
   await cancel(ext);
 });
 
-test('a cancel leaves a slow printer no start that would begin the next print', async () => {
-  const { ext } = await startPrint(false);
-  await prepare(ext);
-  const next = (await ext.processManager.startRipProcessForKws())!.taskId;
-  startLate();
-  await ext.processManager.start();
-  await cancel(ext);
-  await sleep(10_000);
-  expect(machine.ways.phase!()).toBe('wait_print');
-  await ext.processManager.cancel(next);
-});
+test.each([
+  ['the print itself', 0, 'paused'],
+  ['the next print', 1, 'printing'],
+])(
+  'a cancel of %s does not wait for a slow printer, whose start begins no other one',
+  async (_, place, phase) => {
+    const { ext } = await startPrint(false);
+    const { taskId: first } = ext.processManager.state;
+    await prepare(ext);
+    const tasks = [first, (await ext.processManager.startRipProcessForKws())!.taskId];
+    takeUpLate();
+    await ext.processManager.start();
+    await ext.processManager.cancel(tasks[place]);
+    expect(machine.ways.phase!()).toBe('wait_print');
+    await sleep(11_000);
+    await vi.waitFor(() => expect(machine.ways.phase!()).toBe(phase));
+    await sleep(1000);
+    expect(machine.ways.phase!()).toBe(phase);
+    await ext.processManager.cancel(tasks[1 - place]);
+  },
+);
 
 test('a calibration whose cancel is answered and ignored is not told as cancelled', async () => {
   const ext = await startApp('PV210');

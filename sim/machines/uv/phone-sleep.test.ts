@@ -164,6 +164,22 @@ test.each([
 });
 
 test.each([
+  ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
+  ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
+  ['a homing', (ext: Phone['ext']) => ext.deviceCtrlHomeAxis({ axis: 'x' })],
+])('nor does %s when the answer where the head stands wakes the phone', async (_, move) => {
+  const { ext } = await connectSleeper();
+  const moves = followHead();
+  vi.spyOn(ext.apis!, 'getAxisPosition').mockImplementationOnce(async () => {
+    vi.setSystemTime(Date.now() + 45_000);
+    return { x: 100, y: 0, z: 0 } as never;
+  });
+  await move(ext);
+  await after(1000);
+  expect(moves).toEqual([]);
+});
+
+test.each([
   ['a cleaning', (ext: Phone['ext']) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
   ['a photo of the plate', (ext: Phone['ext']) => ext.setBackgroundImg()],
   ['an inspection', (ext: Phone['ext']) => ext.nozzleInspection({ head: 1, plate: 'big' })],
