@@ -40,7 +40,7 @@ export class InkGuideService {
 
   /** Fails for a printer that doesn't tell it: its first ink need not be ahead. */
   async restore(): Promise<InkGuideStep> {
-    if (this.ext.deviceInfo.guideStep === undefined) await requireSettings(this.ext);
+    await requireSettings(this.ext, { anew: true, needed: 'guideStep' });
     return this.store.step;
   }
   advanceTo(step: InkGuideStep): Promise<void> {

@@ -146,8 +146,8 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   }),
   detectInitSetup: rule(async (ext) => {
     const findGap = () => ext.appContext.appType === 'vyx' && initSetupBlockKey(ext.deviceInfo);
-    // One that has not told its settings need not be new.
-    if (findGap()) await requireSettings(ext).catch(() => undefined);
+    // One that has not told its settings need not be new, and another phone may have set it up since.
+    if (findGap()) await requireSettings(ext, { anew: true }).catch(() => undefined);
     return findGap();
   }),
   detectOccupied: rule(findOccupation, told(ERROR)),

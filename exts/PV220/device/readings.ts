@@ -49,10 +49,13 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
 
 /**
  * For who brings the plate up to the head: while it connects, a busy printer may not tell how far that is. `anew` also
- * takes in what another phone has calibrated since.
+ * takes in what another phone has calibrated since. Fails only while the needed one isn't known.
  */
-export async function requireSettings(ext: UvPrinter, { anew = false } = {}): Promise<void> {
-  const isKnown = ext.deviceInfo.zValueOffset !== undefined;
+export async function requireSettings(
+  ext: UvPrinter,
+  { anew = false, needed = 'zValueOffset' }: { anew?: boolean; needed?: keyof UvInfo } = {},
+): Promise<void> {
+  const isKnown = ext.deviceInfo[needed] !== undefined;
   if (isKnown && !anew) return;
   try {
     ext.updateDeviceInfo(await ext.apis!.baseConfig<UvInfo>());

@@ -71,6 +71,9 @@ export async function saveScanFailureImage(ext: UvPrinter, fileName: string): Pr
 }
 
 async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions): Promise<void> {
+  // Where the sensor has to stand another phone may have calibrated since.
+  await requireSettings(ext, { anew: true }).catch(() => undefined);
+  throwIfAborted(signal, 'scan');
   await moveToMeasureXPos(ext, motionSpeedLimits.LIMIT_SPEED_2400, signal);
   await settle();
   throwIfAborted(signal, 'scan');

@@ -23,8 +23,9 @@ export class OnboardingService {
   async decide(): Promise<OnboardingDecision> {
     const { ext } = this;
     const decision = this.decideByInfo();
-    if (decision.action === 'none' || ext.deviceInfo.guideStep !== undefined) return decision;
-    await requireSettings(ext);
+    if (decision.action === 'none') return decision;
+    // Another phone may have gone on with it.
+    await requireSettings(ext, { anew: true, needed: 'guideStep' });
     return this.decideByInfo();
   }
 

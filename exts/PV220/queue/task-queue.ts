@@ -165,7 +165,8 @@ export class TaskQueue extends SourceTransfers {
     const printing = this.deviceProTasks.find(({ status }) => status === 'PRINTING');
     const roll = kept.find(({ id }) => id === printing?.id);
     if (roll && !known && ext.currentModeData.mode === 'ROLL_MATERIAL') ext.height.known = roll.height;
-    if (this.deviceProTasks.length > 0) return;
+    // Ahead of another phone's print it may have been changed, too.
+    if (this.deviceProTasks.some((task) => kept.some(({ id }) => id === task.id))) return;
     const isOld = kept.some(({ height }) => JSON.stringify(height) === JSON.stringify(known));
     if (isOld) ext.deviceControl.clearLiftHeightData();
     for (const { id } of kept) rollHeights.remove(id);

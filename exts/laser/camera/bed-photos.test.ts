@@ -82,6 +82,28 @@ test('the last photo of the bed does not pass for a new one that the kit has not
   expect(files).toEqual(new Set());
 });
 
+test('a photo is bent by the correction that another phone has found since the connection', async () => {
+  let correction = 'old';
+  const bentBy: string[] = [];
+  const fileHelper = {
+    writeData: async () => undefined,
+    copyFileToNewFile: async () => undefined,
+    resizeAndSaveImage: async () => undefined,
+    exists: async () => false,
+    removeSync: async () => undefined,
+  };
+  const smartCardRecognitionCorrectImageSync = async () => void bentBy.push(correction);
+  const deviceContext = { fileHelper, zqm: { smartCardRecognitionCorrectImageSync } };
+  const ext = createFakeLaser(SabloMaxExt, { deviceContext });
+  vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
+  vi.spyOn(ext.consistencyCalibration, 'takeFromCloud').mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    correction = 'new';
+  });
+  await ext.camera.onlyGetBgImg();
+  expect(bentBy).toEqual(['new']);
+});
+
 test.each(['turnLight', 'modeSwitch'])(
   'a photo of material that is cancelled at "%s" does not send the head to its height',
   async (moment) => {

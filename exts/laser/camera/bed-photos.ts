@@ -62,6 +62,7 @@ export class BedPhotos extends CameraShots {
     // The pointer is lit behind the photo.
     await this.ext.md?.renew();
     signal?.throwIfAborted();
+    if (!forceOldAlgo) this.ext.calibrationFiles.renewCorrection();
     const start = Date.now();
     await this.controlExposure(exposure);
     if (!keepLaser) await control.switchLaser(false);

@@ -98,6 +98,22 @@ test.each(['the link was lost', 'the app has started anew'])(
   },
 );
 
+test('a roll that was changed ahead of the print of another phone gets none for the height of before', async () => {
+  const [first, second] = [(await connect()).ext, (await connect()).ext];
+  const print = (app: typeof first) => {
+    giveJob(app);
+    const startPrintingCheck = () => prePrintingCheck(app, () => app.taskQueue.createTask('RIP_DEVICE'));
+    Object.assign(app, { startPrintingCheck });
+    return app.processManager.startTask();
+  };
+  expect(await print(first)).toMatchObject({ code: 0 });
+  await emptyQueue();
+  turn({ objectHeight: OBJECT });
+  expect(await print(second)).toMatchObject({ code: 0 });
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  expect(await print(first)).toMatchObject({ code: -1, msg: expect.stringContaining('task_running_wait') });
+});
+
 test('a garment plate that was put in unheard refuses a flat print before anything rises against the heads', async () => {
   const { ext } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { uvPrecheckRules } from '@/exts/PV220/checks/precheck-rules';
 import { MachineRefusal } from '../request';
 import { after, startTestPrinter } from './test-printer';
 
@@ -53,4 +54,17 @@ test('a printer that has not told its settings is not led through its first ink 
   machine.distort = undefined;
   expect(await ext.inkGuide.restore()).toBe(5);
   expect(await ext.onboarding.decide()).toMatchObject({ action: 'none' });
+});
+
+test('a printer that another phone has set up prints, and is not led through its first ink again', async () => {
+  const { ext } = await connect({ newFromBox: true });
+  Object.assign(ext.appContext, { appType: 'vyx' });
+  const isNew = () => uvPrecheckRules.detectInitSetup.check(ext as never, []);
+  expect([await isNew(), await ext.inkGuide.restore()]).toEqual([true, 0]);
+  turn({ newFromBox: false });
+  expect(await ext.inkGuide.restore()).toBe(5);
+  ext.updateDeviceInfo({ guideStep: 0 });
+  expect(await ext.onboarding.decide()).toMatchObject({ action: 'none' });
+  ext.updateDeviceInfo({ guideStep: 0 });
+  expect(await isNew()).toBe(false);
 });
