@@ -25,6 +25,8 @@ export interface MachineModel extends Omit<ExtConfig, 'indexPath'> {
     family?: string;
     /** From which third version field on it speaks the new LAN protocol. */
     newProtocolFrom?: number;
+    /** Its extension doesn't know the old one: with older firmware only the cloud reaches it. */
+    hasNewProtocolOnly?: boolean;
     /** The lowest version that works over the cloud. */
     cloudFrom?: string;
   };

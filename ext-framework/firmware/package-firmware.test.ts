@@ -46,16 +46,28 @@ test.each([
   },
   { what: 'refuses to install', send: done, notify: refuse, step: 'failed' },
   { what: 'refuses the file', send: refuse, notify: done, step: 'failed' },
-  { what: 'installs for another phone', send: done, notify: refuse, isInstalling: true, step: 'success' },
+  { what: 'installs for another phone', send: refuse, notify: refuse, installs: 'already', step: 'success' },
+  {
+    what: 'begins to install for another phone',
+    send: done,
+    notify: refuse,
+    installs: 'meanwhile',
+    step: 'success',
+  },
 ])('a machine that $what and then tells the new version: $step', async (row) => {
-  const { send, notify, isInstalling = false, step } = row;
+  const { notify, installs, step } = row;
+  const send = vi.fn(async () => {
+    firmware.isInstalling = installs === 'meanwhile';
+    return row.send();
+  });
   const { firmware } = createMachine({ updateFirmware: send, notifyFirmwareUpgrade: notify });
-  firmware.isInstalling = isInstalling;
+  firmware.isInstalling = installs === 'already';
   vi.spyOn(firmware, 'checkFirmwareVersion').mockResolvedValue(true);
   const ended = firmware.run.start();
   await vi.runAllTimersAsync();
   await ended;
   expect(firmware.run.status.step).toBe(step);
+  expect(send).toHaveBeenCalledTimes(installs === 'already' ? 0 : 1);
 });
 
 test('a machine that comes back still installing is waited for, though the cloud tells its new version', async () => {

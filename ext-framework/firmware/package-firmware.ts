@@ -39,14 +39,17 @@ export abstract class PackageFirmware extends FirmwareService {
     const { ext, logger, clock, limits } = this;
     this.assertNoJob();
     const onSent = (bytes: number) => onProgress((offset + bytes) / total);
+    // Another phone may have been faster, and its package must not be replaced meanwhile.
+    const isInstalling = () => this.way.isInstalling?.(ext) === true;
     try {
-      await uploadToMachine(ext, file.blob, onSent, limits.upload);
-      this.assertNoJob();
-      await this.notify(file);
+      if (!isInstalling()) {
+        await uploadToMachine(ext, file.blob, onSent, limits.upload);
+        this.assertNoJob();
+        await this.notify(file);
+      }
     } catch (error) {
       logger.error('uploadMainFirmware=>', failureText(error));
-      // Another phone may have been faster.
-      if (!this.way.isInstalling?.(ext)) throw error;
+      if (!isInstalling()) throw error;
     }
     await clock.sleep(this.firstMachineInfoDelay);
     await this.checkUpdateStatus();

@@ -12,7 +12,7 @@ export const lr310: MachineModel = {
     tint: '#f0883e',
     guides: ['ready', 'focusTipsImage', 'calibrationStepResult'],
   },
-  firmware: { family: '40.51', newProtocolFrom: 20 },
+  firmware: { family: '40.51', newProtocolFrom: 20, hasNewProtocolOnly: true },
   setUp: {
     type: 'Sablo',
     place: 10,

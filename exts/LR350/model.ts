@@ -12,7 +12,7 @@ export const lr350: MachineModel = {
     tint: '#f0883e',
     guides: ['ready', 'focusTipsImage', 'calibrationStepResult'],
   },
-  firmware: { family: '40.55', newProtocolFrom: 20 },
+  firmware: { family: '40.55', newProtocolFrom: 20, hasNewProtocolOnly: true },
   setUp: {
     type: 'LR350',
     place: 11,

@@ -12,16 +12,22 @@ function versionAfter(version: string): string {
   return [maker, model, String(Number(release) + 1).padStart(release.length, '0'), ...rest].join('.');
 }
 
-/** A package begins with the version that it brings. */
-function packageOf(version: string): Uint8Array {
+/** A package begins with what it brings. */
+interface PackageHead {
+  version: string;
+  /** Whose it is, unless it is the machine's own. */
+  part?: string;
+}
+
+function packageOf(head: PackageHead): Uint8Array {
   const content = Buffer.alloc(PACKAGE_BYTES, 0x5a);
-  content.write(`${JSON.stringify({ version })}\n`);
+  content.write(`${JSON.stringify(head)}\n`);
   return content;
 }
 
-function versionIn(content: Buffer): string {
+function headOf(content: Buffer): PackageHead {
   try {
-    return JSON.parse(content.subarray(0, content.indexOf('\n')).toString()).version;
+    return JSON.parse(content.subarray(0, content.indexOf('\n')).toString());
   } catch {
     throw new MachineRefusal(400, 'not a firmware package');
   }
@@ -50,15 +56,22 @@ export class MachineFirmware {
 
   /** What the maker has published for it. */
   get offers(): PublishedPackage[] {
-    const { newFirmware, damagedPackage, stalledDownload } = this.machine.switches;
-    if (!newFirmware) return [];
-    const version = versionAfter(this.version);
+    const { switches, ways } = this.machine;
+    const { newFirmware, newAccessoryFirmware, damagedPackage, stalledDownload } = switches;
     const notes = {
       en: 'Frames follow the outline more closely.\nThe lid sensor no longer reacts to bright light.',
       zh: '走边框更贴合轮廓。\n强光不再误触发机盖传感器。',
     };
+    const publish = (installed: string, part?: string): PublishedPackage => {
+      const version = versionAfter(installed);
+      const content = packageOf({ version, part });
+      return { contentId: part, version, notes, content, isDamaged: damagedPackage, stalls: stalledDownload };
+    };
     return [
-      { version, notes, content: packageOf(version), isDamaged: damagedPackage, stalls: stalledDownload },
+      ...(newFirmware ? [publish(this.version)] : []),
+      ...(newAccessoryFirmware ? Object.entries(ways.parts ?? {}) : []).map(([part, installed]) =>
+        publish(installed, part),
+      ),
     ];
   }
 
@@ -76,10 +89,11 @@ export class MachineFirmware {
     const { machine, times } = this;
     const packagePath = name ? machine.files.path(FIRMWARE_FILE, name) : this.packagePath;
     await machine.files.size(packagePath);
-    const version = versionIn(await readFile(packagePath));
+    const { version, part } = headOf(await readFile(packagePath));
     await rm(packagePath, { force: true });
     this.prepare();
-    this.burning = setTimeout(() => this.restart(version), times.burn);
+    if (part && !machine.ways.parts?.[part]) throw new MachineRefusal(404, `no ${part}`);
+    this.burning = setTimeout(() => (part ? this.renew(part, version) : this.restart(version)), times.burn);
     machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_UPGRADE' });
     if (machine.switches.lostWhileBurning) {
       setTimeout(() => machine.setSwitches({ lan: false, cloud: false, usb: false }), times.burn / 2);
@@ -91,6 +105,17 @@ export class MachineFirmware {
     clearTimeout(this.burning);
     this.burning = undefined;
     this.isReady = false;
+  }
+
+  /** The machine works on with what hangs on it, if that is still there. */
+  private renew(part: string, version: string): void {
+    const { machine } = this;
+    this.abort();
+    if (machine.ways.parts?.[part] && !machine.switches.keepsOldFirmware) {
+      machine.ways.renewPart?.(part, version);
+      machine.setSwitches({ newAccessoryFirmware: false });
+    }
+    machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: machine.mode });
   }
 
   private restart(version: string): void {

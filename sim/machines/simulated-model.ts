@@ -35,6 +35,9 @@ export interface MachineWays {
   configs?: Record<string, unknown>;
   /** What it holds from the start beside the files of every machine, by file type and name. */
   files?: Record<string, string>;
+  /** What hangs on it and gets its firmware from it: the version of each, by the name of its packages. */
+  parts?: Record<string, string>;
+  renewPart?(part: string, version: string): void;
   /** By protocol; the cloud uses the calls of the new one. */
   calls?: { new?: MachineCalls; old?: MachineCalls };
   /** The side of the bed that its head reaches, in mm. */

@@ -20,6 +20,11 @@ import {
 import type { UvInfo } from '../uv-info';
 import type { UvPrinterExt } from './uv-printer-ext';
 
+/** It installs the package before, or starts anew with it. */
+const notReady: readonly string[] = ['', UvDeviceState.UPGRADE, UvDeviceState.INITIAL];
+/** The installation would cut it off. */
+const shortWork: readonly string[] = [UvDeviceState.CLEAN, UvDeviceState.SCAN, UvDeviceState.MOTION];
+
 /** A part record makes an accessory an attachment, which the printer itself installs. */
 const isAttachment = (id: string) => Object.hasOwn(attachmentPartRecords, id);
 
@@ -52,9 +57,9 @@ export class UvFirmwareService extends PackageFirmware {
     return super.upload(update);
   }
 
-  /** The installation would cut off a cleaning that has begun since. */
+  /** The printer may have begun something since: to clean its heads, or to scan for another phone. */
   protected override async notify(file: DownloadedFirmware): Promise<void> {
-    const isOver = await waitForMode(this.ext, (mode) => mode !== UvDeviceState.CLEAN, FIRST_FILL_MS);
+    const isOver = await waitForMode(this.ext, (mode) => !shortWork.includes(mode), FIRST_FILL_MS);
     if (!isOver) raiseCommonError(CommonError.BUSY);
     this.assertNoJob();
     await super.notify(file);
@@ -67,6 +72,9 @@ export class UvFirmwareService extends PackageFirmware {
     onProgress: OnShare,
   ): Promise<boolean | undefined> {
     if (!isAttachment(file.id)) return super.uploadAccessoryFirmware(file, offset, total, onProgress);
+    // Each package takes the place of the last one, which the printer may have begun late.
+    const isReady = (mode: string) => offset === 0 || !notReady.includes(mode);
+    if (!(await waitForMode(this.ext, isReady, UPGRADE_LEAVE_WAIT_MS))) raiseCommonError(CommonError.BUSY);
     await this.uploadMainFirmware(file, offset, total, onProgress);
     return true;
   }

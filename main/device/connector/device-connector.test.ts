@@ -235,9 +235,12 @@ test('what only the cloud has brought while the LAN was dead is told once, ahead
   expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'told', 'status false true']);
 });
 
-test('another machine at the same address never gets the commands', async () => {
+test.each([
+  ['another machine at the same address', { serialNumber: 'SN8' }],
+  ['a model whose old protocol nobody knows', { extId: 'QB7', isNewProtocol: false }],
+])('%s never gets the commands', async (_, other) => {
   const { device, connector } = await createFakeDevice();
-  device.serialNumber = 'SN8';
+  Object.assign(device, other);
   await connector.connect();
   expect([connector.isLocalConnected, device.lan.size]).toEqual([false, 0]);
   await expect(connector.request({ url: '/start' })).resolves.toBe('reply');

@@ -217,6 +217,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       const connector = await channels.getOrCreateConnection(ip, { interactiveAuth: true });
       this.assertSameMachine(connector);
       this.nameModel(connector);
+      this.assertKnownProtocol(connector);
       // The user has disconnected while the machine was still being connected.
       if (!this.isWanted()) return connector.disconnect(DisconnectReason.UserInitiated);
       if (!connector.isConnected) return;
@@ -247,6 +248,14 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     const { deviceInfo } = connector;
     if (!deviceInfo || deviceInfo.extId) return;
     connector.deviceInfo = { ...deviceInfo, extId: this.config.deviceItem.deviceCode };
+  }
+
+  /** Through the cloud every machine speaks the new one. */
+  private assertKnownProtocol(connector: ProtocolConnector): void {
+    const { firmware } = modelOf(connector.deviceInfo?.extId) ?? {};
+    if (connector.isNewProtocol || !firmware?.hasNewProtocolOnly) return;
+    connector.disconnect(DisconnectReason.TransportError);
+    throw new Error('its firmware is too old for the LAN');
   }
 
   private useLocalConnector(connector: ProtocolConnector): void {

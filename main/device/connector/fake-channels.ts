@@ -25,6 +25,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
     /** Of the machine that answers on the LAN. */
     serialNumber: 'SN7',
     extId: 'LR330',
+    isNewProtocol: true,
     isRefusing: false,
     isPingLost: false,
     lan: new Map<string, ProtocolConnector>(),
@@ -51,6 +52,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
         if (device.isRefusing) throw new AuthBlockedError(address, 409);
       },
       getInfo: () => ({ extId: device.extId, snCode: device.serialNumber }),
+      isNewProtocol: device.isNewProtocol,
     });
 
   const connector = new DeviceConnector(

@@ -151,26 +151,29 @@ test('it is not updated while it cleans its heads', async () => {
   expect(upload).not.toHaveBeenCalled();
 });
 
-test('a cleaning that begins while firmware is sent comes to its end before that is installed', async () => {
-  const { ext } = await connect();
-  offerUpdate(ext, '40.101.099.00.ht0');
-  const { updateFirmware: send } = ext.apis!;
-  const turnTo = (currentDeviceMode: string) => void Object.assign(ext.deviceInfo, { currentDeviceMode });
-  vi.spyOn(ext.apis!, 'updateFirmware').mockImplementation(async (request) => {
-    await send!(request);
-    turnTo('Clean');
-    setTimeout(turnTo, 50, 'Idle');
-    return {} as never;
-  });
-  const modes: unknown[] = [];
-  vi.spyOn(ext.apis!, 'notifyFirmwareUpgrade').mockImplementation(() => {
-    modes.push(ext.deviceInfo.currentDeviceMode);
-    return Promise.reject({ code: 7 });
-  });
-  await ext.startFirmwareUpdate();
-  await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('failed'));
-  expect(modes).toEqual(['Idle']);
-});
+test.each(['Clean', 'Scan'])(
+  'a %s that begins while firmware is sent ends before that is installed',
+  async (work) => {
+    const { ext } = await connect();
+    offerUpdate(ext, '40.101.099.00.ht0');
+    const { updateFirmware: send } = ext.apis!;
+    const turnTo = (currentDeviceMode: string) => void Object.assign(ext.deviceInfo, { currentDeviceMode });
+    vi.spyOn(ext.apis!, 'updateFirmware').mockImplementation(async (request) => {
+      await send!(request);
+      turnTo(work);
+      setTimeout(turnTo, 50, 'Idle');
+      return {} as never;
+    });
+    const modes: unknown[] = [];
+    vi.spyOn(ext.apis!, 'notifyFirmwareUpgrade').mockImplementation(() => {
+      modes.push(ext.deviceInfo.currentDeviceMode);
+      return Promise.reject({ code: 7 });
+    });
+    await ext.startFirmwareUpdate();
+    await vi.waitFor(() => expect(ext.deviceInfo.fmUpdateStatus?.step).toBe('failed'));
+    expect(modes).toEqual(['Idle']);
+  },
+);
 
 test('it installs new firmware by itself, and only its own word counts', async () => {
   const { ext, join, pullCable } = await connect();
@@ -195,11 +198,26 @@ test('an attachment that is gone during its update does not pass for updated', a
   const { ext } = await connect();
   turn({ laminator: true });
   const id = 'Orvel-laminator-firmware';
-  offerUpdate(ext, machine.firmware.version);
+  const { firmware: version } = machine.model;
+  offerUpdate(ext, version);
   const { checkResult } = ext.firmware;
-  Object.assign(checkResult!, { versionMap: { [id]: machine.firmware.version } });
+  Object.assign(checkResult!, { versionMap: { [id]: version } });
   Object.assign(checkResult!.files![0]!, { id });
   expect(await ext.firmware.checkFirmwareVersion()).toBe(true);
   turn({ laminator: false });
   await expect(ext.firmware.checkFirmwareVersion()).rejects.toThrow('not ready');
+});
+
+test('an attachment gets its package once the printer has installed the one before', async () => {
+  const { ext } = await connect();
+  offerUpdate(ext, machine.firmware.version);
+  const [file] = await ext.firmware.download({ onProgress() {} });
+  const send = vi.spyOn(ext.apis!, 'updateFirmware').mockRejectedValue({ code: 7 });
+  ext.updateDeviceInfo({ currentDeviceMode: 'Upgrade' });
+  const attachment = { ...file!, id: 'Orvel-rotating-firmware' };
+  const sent = ext.firmware.uploadAccessoryFirmware(attachment, 10, 20, () => {});
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(send).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+  await expect(sent).rejects.toMatchObject({ code: 7 });
 });

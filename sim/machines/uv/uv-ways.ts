@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import { UvSku } from '@/exts/PV220/model/hardware';
+import { AttachmentFirmwareId, attachmentContentIds, UvSku } from '@/exts/PV220/model/hardware';
 import { OVERHEAT_ALARM_CODE } from '@/exts/PV220/model/limits';
 import type { Machine, Report } from '../machine';
 import { machineInfo, readConfigs, rename, writeConfigs } from '../operations';
@@ -29,16 +29,18 @@ const processActions: Readonly<Record<UvWork, string>> = {
   Idle: '',
 };
 
-/** How its firmware names what can be plugged on. */
+/** What can be plugged on, by its switch. */
 const attachments = {
-  rotary: 'RotatingParts',
-  rollStand: 'RollMaterialStand',
-  laminator: 'Laminator',
+  rotary: AttachmentFirmwareId.ROTARY,
+  rollStand: AttachmentFirmwareId.ROLLER,
+  laminator: AttachmentFirmwareId.LAMINATOR,
 } as const;
 
 export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): MachineWays {
   const { firmware } = machine;
   const switches = createSwitches(sku);
+  /** Of the attachments that have been updated; the others came with the printer. */
+  const renewed = new Map<string, string>();
   let starting: NodeJS.Timeout | undefined;
   let session: 'Calibration' | 'Measure' | undefined;
   let activity: Activity | undefined;
@@ -128,6 +130,10 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     onCooled: () => queue.begin(),
   });
 
+  const pluggedOn = () =>
+    Object.entries(attachments)
+      .filter(([name]) => switches[name as keyof typeof attachments])
+      .map(([, id]) => [id, renewed.get(id) ?? machine.model.firmware] as const);
   const setSession = (next: typeof session) =>
     command(() => {
       if (next && queue.isAtWork) throw new MachineRefusal(503, 'the printer is printing');
@@ -261,12 +267,17 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
       },
       get firmware() {
         const { version } = firmware;
-        const modules = Object.entries(attachments).flatMap(([name, module]) =>
-          switches[name as keyof typeof attachments] ? [{ name: module, appVersion: version }] : [],
-        );
+        const modules = pluggedOn().map(([id, appVersion]) => ({
+          name: attachmentContentIds[id],
+          appVersion,
+        }));
         return { package_version: version, version, modules };
       },
     },
+    get parts() {
+      return Object.fromEntries(pluggedOn());
+    },
+    renewPart: (part, version) => void renewed.set(part, version),
     configs,
     switches,
     files: createFiles(),
