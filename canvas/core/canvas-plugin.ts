@@ -19,6 +19,9 @@ export interface PluginHooks {
   updateVYXGlobalConf(settings: ReadonlyMap<string, unknown>): void;
   onMessage(message: ChannelMessage): void;
   resize(width: number, height: number): void;
+  /** The surface has a new size, which the view doesn't follow yet. */
+  beforeFollowingSurface(): void;
+  afterFollowingSurface(): void;
   /** The work area has a new size; the host may have sent settings of the grid with it. */
   onWorldResize(config: Size & Record<string, unknown>): void;
   setGroupSelection(groupTags: readonly string[], groupMap: GroupMap): void;

@@ -1,5 +1,6 @@
 import type { Container } from 'pixi.js';
 import { orderStep } from '../core/display-order';
+import type { GroupEntry } from '../core/tables';
 import type { Display } from '../displays/display';
 import { matrixIn } from '../displays/transforms';
 import { matrixToArray } from '../geometry/matrix';
@@ -32,6 +33,10 @@ export function releasedRecords(component: Composed, container: Container): Disp
   const step = orderStep(parts.length);
   return parts.map((part, at) => ({ ...part, zOrder: component.zOrder + at * step }));
 }
+
+/** Released, the parts of a component have left its group, which may be what hid them. */
+export const hideWithGroup = (parts: DisplayJSON[], group?: GroupEntry): DisplayJSON[] =>
+  group?.visible === false ? parts.map((part) => ({ ...part, visibleState: false })) : parts;
 
 /** What a text and a picture tell of themselves. */
 type Unfinished = Display & {

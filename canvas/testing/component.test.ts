@@ -391,10 +391,20 @@ test('a part that is switched on under a hidden layer shows with that layer', ()
   expect(driver.records()).toMatchObject([{ visible: true, childrenJSON: [{ visible: true }] }]);
 });
 
-test('a hidden component stays hidden when it falls apart', () => {
+test.each<[string, (canvas: CanvasDriver['canvas']) => unknown]>([
+  ['that is hidden', (canvas) => canvas.toggleVisibleStateByIds(['component'])],
+  [
+    'of a hidden group',
+    (canvas) => {
+      canvas.selectAll();
+      canvas.createGroup();
+      canvas.editGroupById(Object.keys(canvas.getGroupMap())[0]!, { visible: false });
+    },
+  ],
+])('a component %s stays hidden when it falls apart', (_, hide) => {
   load({ template: [RECT] });
   const { canvas } = driver;
-  canvas.toggleVisibleStateByIds(['component']);
+  hide(canvas);
   canvas.explodeComponent({ query: ['component'] });
   expect(driver.records()).toMatchObject([{ type: 'RECT', visible: false, visibleState: false }]);
 });

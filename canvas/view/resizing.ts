@@ -30,7 +30,11 @@ export class Resizing {
   private insets: Insets | undefined;
 
   constructor(private readonly context: CanvasContext) {
-    context.surface.on('resize', (size) => this.followSurface(size));
+    context.surface.on('resize', (size) => {
+      context.plugins.call('beforeFollowingSurface');
+      this.followSurface(size);
+      context.plugins.call('afterFollowingSurface');
+    });
   }
 
   private followSurface({ width, height }: Size): void {

@@ -10,7 +10,7 @@ import type { Point } from '../../geometry/types';
 import { createGroupByZOrder } from '../../selection/groups';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
-import { isComposed, releasedRecords } from '../output-displays';
+import { hideWithGroup, isComposed, releasedRecords } from '../output-displays';
 import { watchCall } from '../repeated-calls';
 import type { LoaderOptions } from '../svg/loaders';
 import { centerRotateBounds } from './display-angles';
@@ -96,7 +96,9 @@ export function projectApi(context: CanvasContext) {
       if (components.length === 0) return [];
       let ids: string[] = [];
       changes.run({ type: 'add', displays: () => scene.query({ ids }) }, () => {
-        const records = components.flatMap((component) => releasedRecords(component, view));
+        const records = components.flatMap((component) =>
+          hideWithGroup(releasedRecords(component, view), scene.groupMap[component.groupTag]),
+        );
         removeDisplays(context, components, {});
         const options = { createNewID: true, ignoreUpdateZOrder: true, returnType: 'id' } as const;
         ids = importRecords(context, records, options) as string[];

@@ -5,7 +5,9 @@ import { byOrder, topOrder } from '../../core/display-order';
 import { endEdit } from '../../core/end-edit';
 import { readFinishedDesign } from '../../core/finished-design';
 import type { GroupMap, LayerMap } from '../../core/tables';
+import type { Display } from '../../displays/display';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
+import { hideWithGroup, isComposed } from '../output-displays';
 import { CanvasJsonAdapter } from './json-adapter';
 import { joinFilters, soundEntries } from './update-project';
 
@@ -72,19 +74,22 @@ export function exportProject(
   return readFinishedDesign(context, () => projectRecord(context, state, options));
 }
 
+function olderRecords({ scene, view }: CanvasContext, display: Display): DisplayJSON[] {
+  const records = CanvasJsonAdapter.getInstance().adaptToVyxData([display], { relativeEle: view });
+  return isComposed(display) ? hideWithGroup(records, scene.groupMap[display.groupTag]) : records;
+}
+
 function projectRecord(
   context: CanvasContext,
   state: ProjectState,
   { texture = true, version = '', isConvertCanvasJSON = true }: ProjectExportOptions = {},
 ): ProjectRecord {
-  const { events, id, scene, view } = context;
-  const adapter = CanvasJsonAdapter.getInstance();
+  const { events, id, scene } = context;
   const records = () => {
-    if (version === OLDER_FORMAT) {
-      return adapter.adaptToVyxData(displaysFromTop(context), { relativeEle: view });
-    }
+    if (version === OLDER_FORMAT)
+      return displaysFromTop(context).flatMap((display) => olderRecords(context, display));
     const current = recordsFromTop(context, { texture });
-    return isConvertCanvasJSON ? adapter.convertCanvasJSON(current) : current;
+    return isConvertCanvasJSON ? CanvasJsonAdapter.getInstance().convertCanvasJSON(current) : current;
   };
   const ruler = rulerOf(context);
   const canvas = events as unknown as { name: string; version: string };

@@ -150,6 +150,29 @@ test('the parts of a component stay between what lies below it and above it', ()
   expect(names(canvas.exportCanvasJSON())).toEqual(order);
 });
 
+test('a component that its group hides stays hidden in the older format, also when its layer is shown again', () => {
+  const place = { x: 0, y: 0, width: 9, height: 9, layerTag: '#000000' };
+  const template = [{ type: 'RECT', ...place }];
+  const { canvas } = open([
+    { type: 'RECT', ...place },
+    { type: 'COMPONENT', x: 0, y: 0, template },
+  ]);
+  canvas.selectAll();
+  canvas.createGroup();
+  canvas.editGroupById(Object.keys(canvas.getGroupMap())[0]!, { visible: false });
+  const showLayer = (visible: boolean) =>
+    canvas.updateDisplayObjectsAttributes(
+      { layerAttributes: { layerTag: '#000000', visible } },
+      { displayObjectsQuery: 'all' },
+    );
+  showLayer(false);
+  const older = canvas.exportCanvasProjectJSON({ version: '1.x' });
+  canvas.removeElements('all');
+  canvas.importCanvasProjectJSON(older);
+  showLayer(true);
+  expect(canvas.exportCanvasJSON().map(({ visible }) => visible)).toEqual([false, false]);
+});
+
 test('the older format knows neither stars nor polygons, and keeps newer filters apart', () => {
   const { canvas } = open(DESIGN);
   const { displays } = canvas.exportCanvasProjectJSON({ version: '1.x' });

@@ -1,28 +1,32 @@
 import type { CanvasView } from '../../core/canvas-context';
-import type { Point } from '../../geometry/types';
 
 /** Shows the whole work area, and later what the user saw before. */
 export class CentredView {
-  private before?: Point & { zoom: number };
+  private showBefore?: () => void;
 
   constructor(private readonly view: CanvasView) {}
 
   center(): void {
-    const { x, y, zoom } = this.view;
-    this.before = { x, y, zoom };
-    this.view.align('center');
+    const { view } = this;
+    const { x, y, zoom, isFitted, screenWidth, screenHeight } = view;
+    const middle = view.getViewCenter();
+    this.showBefore = () => {
+      if (view.screenWidth === screenWidth && view.screenHeight === screenHeight) {
+        view.zoomAt(zoom);
+        view.updatePosition(x, y);
+      } else if (isFitted) view.align('center');
+      else view.lookAt(middle, zoom);
+    };
+    view.align('center');
   }
 
   restore(): void {
-    const { before } = this;
-    this.before = undefined;
-    if (!before) return;
-    this.view.zoomAt(before.zoom);
-    this.view.updatePosition(before.x, before.y);
+    this.showBefore?.();
+    this.showBefore = undefined;
   }
 
   /** What is seen now stays. */
   keep(): void {
-    this.before = undefined;
+    this.showBefore = undefined;
   }
 }

@@ -33,6 +33,8 @@ export class ImageProcessPlugin implements CanvasPlugin {
   /** Millimetres of the design for each one of the box. */
   private ratio = { x: 1, y: 1 };
   private lastSize = NOTHING;
+  /** What the box keeps of the picture, while the phone is turned. */
+  private kept?: Rect;
 
   constructor(
     private readonly context: CanvasContext,
@@ -190,6 +192,34 @@ export class ImageProcessPlugin implements CanvasPlugin {
     } finally {
       this.isSettling = false;
     }
+  }
+
+  // The screen.
+
+  beforeFollowingSurface(): void {
+    if (!this.isActive) return;
+    // A drag of the box would go on from where that was.
+    this.context.modes.cancelPress();
+    const [[x, y], [right, bottom]] = this.imageProcess.cutter.getSelectorAreaByBitmap()!;
+    this.kept = { x, y, width: right - x, height: bottom - y };
+    this.isSettling = true;
+  }
+
+  /** On a screen that is turned, the box would lie over another part of the picture. */
+  afterFollowingSurface(): void {
+    const { context, imageProcess, kept } = this;
+    if (!kept) return;
+    this.kept = undefined;
+    const { view } = context;
+    view.align(ViewportAlignMode.CENTER);
+    this.isSettling = false;
+    const { worldWidth, worldHeight, zoom } = view;
+    this.center = view.toScreen({ x: worldWidth / 2, y: worldHeight / 2 });
+    this.initScaled = zoom;
+    this.lastSize = { width: worldWidth * zoom, height: worldHeight * zoom };
+    imageProcess.cutter.resize(transformRectBounds(kept, worldMatrix(imageProcess.picture)));
+    this.zoomToBox();
+    this.onTransformerCommit();
   }
 
   // The box.

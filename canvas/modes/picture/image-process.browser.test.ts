@@ -280,6 +280,57 @@ test.each([
   expect([canvas.canUndo, canvas.imageProcess]).toEqual([false, undefined]);
 });
 
+test('the box holds the same part of a photo when the phone is turned, also below a finger', async () => {
+  await open();
+  canvas.closeImageProcess();
+  const screen = document.createElement('div');
+  document.body.append(screen);
+  const turn = (width: number, height: number) =>
+    Object.assign(screen.style, { width: `${width}px`, height: `${height}px` });
+  turn(800, 600);
+  const toolCanvas = new KCanvas({ appConfig: { resizeTo: screen }, viewportConfig: WORLD });
+  await canvas.processImageNew(toolCanvas);
+  toolCanvas.updateImageProcessTool('cutter');
+  toolCanvas.updateCropperSize(100, 75);
+  const { cutter } = toolCanvas.imageProcess!;
+  const kept = () => cutter.getSelectorAreaByBitmap()!.flat().map(Math.round);
+  const before = kept();
+  const { minX: x, minY: y } = cutter.stageBounds;
+  const pointer = { ...input(0, 0), screen: { x, y } };
+  toolCanvas.input.handlePointer({ ...pointer, phase: 'down' });
+  toolCanvas.input.handlePointer({ ...pointer, screen: { x: x + 50, y: y + 50 } });
+  turn(300, 700);
+  await vi.waitFor(() => expect(toolCanvas.viewport.screenWidth).toBe(300));
+  toolCanvas.input.handlePointer({ ...pointer, phase: 'up' });
+  expect(kept()).toEqual(before);
+  const { minX, maxX } = cutter.stageBounds;
+  expect([minX > 0, maxX < 300]).toEqual([true, true]);
+  toolCanvas.closeImageProcess();
+  expect(toolCanvas.viewport.toScreen({ x: WORLD.worldWidth, y: 0 }).x, 'the view behind it').toBeLessThan(
+    300,
+  );
+  toolCanvas.destroy();
+  screen.remove();
+});
+
+test('one looks at the same place again though the edit ends on a lower screen, as with a keyboard', async () => {
+  await open();
+  canvas.closeImageProcess();
+  const { viewport } = canvas;
+  canvas.setZoom(4);
+  viewport.updatePosition(-100, -60);
+  const seen = () => {
+    const { x, y } = viewport.getViewCenter();
+    return [viewport.zoom, Math.round(x), Math.round(y)];
+  };
+  const before = seen();
+  await canvas.processImage();
+  canvas.resizeCanvas({ lw: 0, rw: 0, th: 0, bh: 250 });
+  expect(seen()).not.toEqual(before);
+  canvas.closeImageProcess();
+  expect(seen()).toEqual(before);
+});
+
 test('what one sees of a turned and masked photo is edited', async () => {
   const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 200, height: 300 };
   await open({}, { angle: 90, mask });

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { downloadConsistencyFromCloud } from './camera-correction-cloud';
+import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-correction-cloud';
 
 test('a newer correction is not the older one that the web view has kept, and an empty one is none', async () => {
   let stored = '{"shift":1}';
@@ -41,5 +41,46 @@ test('a newer correction is not the older one that the web view has kept, and an
   });
   await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
+  vi.unstubAllGlobals();
+});
+
+test('a correction that the user accepts while an older one is fetched stays, whichever moment it is', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  const wait = async (ticks: number) => {
+    for (let tick = 0; tick < ticks; tick++) await Promise.resolve();
+  };
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (!address.includes('/query')) return new Response('{"shift":1}');
+    await wait(50);
+    return Response.json({ code: 0, data: { calibrationFile: 'http://store/SN.json', fileHash: 'cloud' } });
+  });
+  for (let moment = 0; moment < 100; moment++) {
+    const files = new Map([['/App/accepted.json', '{"shift":2}']]);
+    const soon = async <T>(act: () => T): Promise<T> => {
+      await Promise.resolve();
+      return act();
+    };
+    const fileHelper = {
+      exists: (path: string) => soon(() => files.has(path)),
+      readString: (path: string) => soon(() => files.get(path)),
+      read2Buffer: (path: string) => soon(() => new TextEncoder().encode(files.get(path))),
+      writeData: (path: string, data: string | Uint8Array) =>
+        soon(() => void files.set(path, typeof data === 'string' ? data : new TextDecoder().decode(data))),
+      removeSync: (path: string) => soon(() => files.delete(path) || true),
+      rename: (from: string, to: string) => soon(() => void files.set(to, files.get(from)!)),
+    };
+    const snResourcePath = {
+      ...{ consistencyJsonPath: 'correction.json', consistencyHashPath: 'hash.txt' },
+      consistencyTmpJsonPath: 'accepted.json',
+    };
+    const laser = { fileHelper, appDataPath: '/App', logInfo() {}, logError() {}, snResourcePath };
+    const fetching = downloadConsistencyFromCloud({ ...laser, deviceInfo: { snCode: 'SN' } } as never);
+    await wait(moment);
+    await syncConsistencyToCloud({ ...laser, deviceInfo: {} } as never);
+    // By now the cloud has it, too.
+    files.set('hash.txt', 'newer');
+    await fetching;
+    expect([moment, files.get('/App/correction.json')]).toEqual([moment, '{"shift":2}']);
+  }
   vi.unstubAllGlobals();
 });

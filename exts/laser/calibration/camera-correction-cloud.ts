@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isFilled } from '@/common/records';
-import { hasWhole, replaceWhole } from '@/common/whole-file';
+import { hasWhole, inTurn, replaceWhole } from '@/common/whole-file';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
@@ -77,14 +77,20 @@ function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<vo
   return replaceWhole(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
+/** Between the correction and its mark another one would count as that which is marked. */
+const changeInTurn = (ext: CorrectedLaser, change: () => Promise<void>) =>
+  inTurn(`${correctionOf(ext)} with its mark`, change);
+
 /** Takes the last result into use. The cloud gets it too, but need not: then the local mark stays. */
 export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void> {
   const { fileHelper, deviceInfo, snResourcePath: paths } = ext;
   const sn = deviceInfo.snCode;
   const result = `${ext.appDataPath}/${paths.consistencyTmpJsonPath}`;
   const content = await stage('read-tmp', () => fileHelper.read2Buffer(result));
-  await stage('write-json', () => replaceCorrection(ext, new Uint8Array(content)));
-  await stage('write-hash', () => fileHelper.writeData(paths.consistencyHashPath, localMark()));
+  await changeInTurn(ext, async () => {
+    await stage('write-json', () => replaceCorrection(ext, new Uint8Array(content)));
+    await stage('write-hash', () => fileHelper.writeData(paths.consistencyHashPath, localMark()));
+  });
   if (!sn) ext.logInfo(`${LOG} 缺少 sn，跳过云同步（本地已保存）`);
   else {
     try {
@@ -113,9 +119,10 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
   const sn = deviceInfo.snCode;
   if (!sn) return;
   try {
+    // Ahead of the question: while that is under way, the cloud may get a newer one from here.
+    const local = await readLocal(ext);
     const record = await query(sn);
     if (!record) return ext.logInfo(`${LOG} 服务端无校准记录`, { sn });
-    const local = await readLocal(ext);
     if (local.exists && local.hash.startsWith(LOCAL)) {
       return ext.logInfo(`${LOG} 本地未同步，跳过下载`, { localHash: local.hash });
     }
@@ -128,11 +135,13 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     const content = new Uint8Array(await response.arrayBuffer());
     // Some networks answer in the store's place, with a page of their own.
     if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
-    // Meanwhile the user may have calibrated it.
-    if ((await readLocal(ext)).hash !== local.hash) return;
-    await replaceCorrection(ext, content);
-    if (record.fileHash) await fileHelper.writeData(paths.consistencyHashPath, record.fileHash);
-    ext.logInfo(`${LOG} 下载完成`, { size: content.length, fileHash: record.fileHash });
+    await changeInTurn(ext, async () => {
+      // Meanwhile the user may have calibrated it.
+      if ((await readLocal(ext)).hash !== local.hash) return;
+      await replaceCorrection(ext, content);
+      if (record.fileHash) await fileHelper.writeData(paths.consistencyHashPath, record.fileHash);
+      ext.logInfo(`${LOG} 下载完成`, { size: content.length, fileHash: record.fileHash });
+    });
   } catch (error) {
     ext.logError(`${LOG} 下载失败（不阻塞）`, failureRecord(error));
   }

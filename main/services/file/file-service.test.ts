@@ -320,6 +320,36 @@ test.each([
   expect(methods).toEqual([remove, save]);
 });
 
+test('a deletion waits for what the phone is taking over, and the next save for the deletion', async () => {
+  serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+  const { files } = connect();
+  const steps: string[] = [];
+  vi.spyOn(files, 'request').mockImplementation(async (method) => {
+    steps.push(method);
+    await sleep(method === 'saveVYX' ? 20 : 10);
+    steps.push(`${method} done`);
+  });
+  const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
+  const saved = save('old');
+  await vi.waitFor(() => expect(steps).toEqual(['saveVYX']));
+  await Promise.all([saved, files.deleteVYX('id'), save('new')]);
+  const change = ['saveVYX', 'saveVYX done'];
+  expect(steps).toEqual([...change, 'deleteVYX', 'deleteVYX done', ...change]);
+});
+
+test('a save that the phone never answers holds up the next one for ten seconds, and no question passes that', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
+  const { files } = connect();
+  const request = vi.spyOn(files, 'request').mockReturnValueOnce(new Promise(() => {}));
+  void files.saveVYX('id', 'old', 1, 'shot', 2);
+  void files.saveVYX('id', 'new', 1, 'shot', 2);
+  void files.getVyxFileInfo('id');
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(request.mock.calls.map(([method]) => method)).toEqual(['saveVYX', 'saveVYX', 'getVyxFileInfo']);
+});
+
 test('does not save a project that lost a piece, nor leave the rest on a full phone', async () => {
   const posts = serveWrites(({ body }) => ({ result: body !== 'b', filePath: '/tmp/file' }));
   const { files, requests } = connect();

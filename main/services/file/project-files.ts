@@ -1,3 +1,4 @@
+import { withTimeout } from '@/common/timing';
 import { inTurn } from '@/common/whole-file';
 import { NO_ANSWER } from '../../bridge/hub';
 import { FileContents, SAVE_FAILED } from './file-contents';
@@ -17,6 +18,10 @@ const OPEN_PROJECT = 'open project';
 const draft = (id: unknown) => `draft ${id}`;
 const project = (id: unknown) => `project ${id}`;
 
+/** A phone that never answers must not hold up what comes next for good. */
+const whenOver = (change = Promise.resolve<unknown>(undefined)) =>
+  withTimeout(change, 10_000).catch(() => undefined);
+
 function projectFiles(content: Content, shot: BodyInit, base?: string): TemporaryFile[] {
   const time = uniqueTime();
   return [
@@ -33,6 +38,9 @@ export class ProjectFiles extends FileContents {
   private saves = 0;
   /** The last save that the phone has got, by what was saved. */
   private readonly newest = new Map<string, number>();
+  /** What the phone is still taking over would be there again behind its deletion, and what is saved next be deleted, too. */
+  private readonly takenOver = new Map<string, Promise<unknown>>();
+  private readonly deleted = new Map<string, Promise<unknown>>();
 
   async saveVYX(
     id: unknown,
@@ -100,7 +108,9 @@ export class ProjectFiles extends FileContents {
   /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
   private deleteSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     this.newest.set(what, ++this.saves);
-    return this.request(method, params, 5000);
+    const deletion = whenOver(this.takenOver.get(what)).then(() => this.request(method, params, 5000));
+    this.deleted.set(what, deletion);
+    return deletion;
   }
 
   /** Who goes on with the state before a save that is still being written would lose what that one brings. */
@@ -118,10 +128,13 @@ export class ProjectFiles extends FileContents {
       const paths: string[] = [];
       try {
         for (const file of files) paths.push(await this.writeTemporary(file));
+        await whenOver(this.deleted.get(what));
         // One that took longer than the others wait may be an older state by now than the phone has.
         if (save < (this.newest.get(what) ?? 0)) throw new Error(SAVE_FAILED);
         this.newest.set(what, save);
-        return await handOver(paths);
+        const answer = handOver(paths);
+        this.takenOver.set(what, answer);
+        return await answer;
       } catch (error) {
         // On a full phone what is left of a large project would take the room of a smaller one.
         const drop = ({ name }: TemporaryFile) => this.deleteDictory('temporary', `/${name}`);
