@@ -2,7 +2,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { AlarmLevel } from '@/ext-framework/contract/ext-messages';
 
 /** An alarm as it goes to the native side, which has the texts of its keys. */
-export interface Cm420Alarm extends DeviceException {
+interface Cm420Alarm extends DeviceException {
   useNativeI18n: true;
   level: AlarmLevel;
 }
@@ -28,7 +28,7 @@ export const isUnlistedAlarm = ({ title }: Pick<MappedAlarm, 'title'>) => title 
 const canBeIgnored = (code: string) => !(code >= '5020' && code <= '5028');
 const isNumber = (text: string) => text.trim() !== '' && Number.isFinite(Number(text));
 
-export interface MappedAlarm extends Pick<DeviceException, 'important' | 'fireLevel' | 'isNeverSilenced'> {
+interface MappedAlarm extends Pick<DeviceException, 'important' | 'fireLevel' | 'isNeverSilenced'> {
   hostCode: string;
   emitLevel: AlarmLevel;
   title: string;

@@ -123,7 +123,7 @@ const table = {
     },
   },
 } satisfies Record<string, Rule>;
-export type Cm420Check = keyof typeof table;
+type Cm420Check = keyof typeof table;
 
 const toRule = ({ message, check, isIndependent = true }: Rule) => ({
   check,

@@ -11,6 +11,7 @@ import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
+import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import type { CloudFrames, CloudReportInfo, CloudStatus, IdleOptions } from '../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../cloud-reports/cloud-report-ext';
 import {
@@ -67,11 +68,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   declare firmware: Ew550Firmware;
   override lang = mergeCatalogues(sharedMessages, ew550Messages);
   override events = new Ew550Events(this);
-  override commonApp = {
-    DeviceDetail: defineAsyncComponent(
-      () => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue'),
-    ),
-  };
+  override commonApp = commonApp;
   override uiApp = {
     DeviceSetting: defineAsyncComponent(() => import('./ui/DeviceSettings.vue')),
     Debug: defineAsyncComponent(() => import('./ui/debug/Debug.vue')),

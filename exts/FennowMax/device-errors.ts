@@ -3,7 +3,7 @@ import { boardIds } from './installation';
 import { resolveSupportLink } from './support-links';
 
 /** How the phone's dialog offers an error. */
-export interface ErrorDialog {
+interface ErrorDialog {
   troubleshootLevel: 'L1' | 'L2_specific' | 'L2_generic';
   primaryButton: 'resolved' | 'viewSolution';
   leftButton: 'none' | 'ignore';

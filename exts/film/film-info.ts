@@ -2,7 +2,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { FilmDeviceStatus, type FilmWorkSubMode } from './tables/device-status';
 
 /** A lid that stands open is 1. In this order: top, left, right, heating machine. */
-export type LidStates = readonly number[];
+type LidStates = readonly number[];
 
 export interface CleaningState {
   status: 'idle' | 'cleaning';

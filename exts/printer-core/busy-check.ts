@@ -1,5 +1,5 @@
 /** The states that keep a printer from each action. */
-export type BlockingStates<Action extends string> = Readonly<Record<Action, readonly string[]>>;
+type BlockingStates<Action extends string> = Readonly<Record<Action, readonly string[]>>;
 
 /** The first of the reported states that blocks the action: the printer names the one that matters first. */
 export function findBlockingState<Action extends string>(

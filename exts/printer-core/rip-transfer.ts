@@ -68,7 +68,7 @@ export class TransferReports {
   }
 }
 
-export interface ArchiveUpload {
+interface ArchiveUpload {
   archive: Blob;
   params: { filename: string; filetype: number };
   signal: AbortSignal;

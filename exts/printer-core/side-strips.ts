@@ -24,7 +24,7 @@ export function stripWidths(position = 'none'): [left: number, right: number] {
 /** Printers take two decimals. A negative length is cut away from zero. */
 const cut = (length: number) => Math.floor(length * 100) / 100;
 
-export interface FilmPlace {
+interface FilmPlace {
   frameWidth: number;
   imageWidth?: number;
   stripPosition?: string;

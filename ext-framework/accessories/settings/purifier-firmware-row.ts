@@ -1,4 +1,3 @@
-import { showDialog } from '@ovd/ui';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isCommonError } from '../../core/checks/common-error';
 import { FirmwareUpdateStep } from '../../firmware/firmware-update';
@@ -6,6 +5,7 @@ import { releaseNotes } from '../../firmware/wizard/use-firmware-wizard';
 import { WidgetBuilder } from '../../widgets/form/widget-builder';
 import type { WidgetRecord } from '../../widgets/form/widget-props';
 import { translate } from '../../widgets/translate';
+import { userConfirms } from '../../widgets/user-confirms';
 import type { AccessoryUpdateStatus, PurifierRecord } from '../accessory-service';
 
 const { DOWNLOAD, UPLOAD, SUCCESS, FAILED } = FirmwareUpdateStep;
@@ -52,18 +52,12 @@ async function offerUpdate(ext: DeviceExtBase): Promise<void> {
       message.info('device.firmware.latest_firmware');
       return;
     }
-    const isConfirmed = await showDialog({
+    const isConfirmed = await userConfirms({
       title: translate('device.firmware.need_update_firmware', { latestVersion }),
       message: releaseNotes(changeLog, appContext.localLang),
       confirmButtonText: translate('device.firmware.update_now'),
       cancelButtonText: translate('device.common.cancel'),
-      showCancelButton: true,
-      buttonDirection: 'horizontal',
-      gauss: true,
-    }).then(
-      () => true,
-      () => false,
-    );
+    });
     if (isConfirmed) await ext.startAccessoryFirmwareUpdate();
   } catch (error) {
     ext.logError('purifier firmware', error);

@@ -1,10 +1,10 @@
-import { showDialog } from '@ovd/ui';
 import { computed, shallowRef, watch } from 'vue';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { WidgetBuilder } from '../../widgets/form/widget-builder';
 import type { WidgetRecord } from '../../widgets/form/widget-props';
 import { card } from '../../widgets/settings-page/card';
 import { translate } from '../../widgets/translate';
+import { userConfirms } from '../../widgets/user-confirms';
 import { AccessoryConnectStatus, type AccessoryEntry, type PurifierRecord } from '../accessory-service';
 import { getAccessoryDocUrl } from '../doc-links';
 import { accessoryName, faultsOf } from '../purifier/parsers';
@@ -100,18 +100,12 @@ function ownRow(ext: DeviceExtBase, purifier: PurifierRecord, onIgnored?: () => 
 }
 
 async function ignore(ext: DeviceExtBase, purifier: PurifierRecord): Promise<void> {
-  const isConfirmed = await showDialog({
+  const isConfirmed = await userConfirms({
     title: translate('device.plugin.confirmIgnore', { deviceName: nameOf(purifier) }),
     message: translate('device.plugin.ignoreAccessoryWarning'),
     confirmButtonText: translate('device.common.confirm'),
     cancelButtonText: translate('device.common.cancel'),
-    showCancelButton: true,
-    buttonDirection: 'horizontal',
-    gauss: true,
-  }).then(
-    () => true,
-    () => false,
-  );
+  });
   if (isConfirmed) await attempt(ext, () => ext.deletePurifier(purifier.id));
 }
 

@@ -2,7 +2,8 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { type CloudReportTraits, packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
 import { idleStates } from '../states';
 
-const fieldsOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
+export const fieldsOf = (value: unknown): PlainRecord => (isRecord(value) ? value : {});
+export const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const versionIn = (firmware: unknown) => {
   const { version, package_version: packageVersion } = fieldsOf(firmware);
   return version ?? packageVersion;

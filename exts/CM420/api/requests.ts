@@ -1,7 +1,7 @@
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 
 /** The requests of this line of machines; the tables beside say what each is. */
-export type Cm420Request =
+type Cm420Request =
   | 'automationMode'
   | 'cancelPrint'
   | 'captureGlobalImage'

@@ -7,7 +7,7 @@ import { downloadCalibFile, isOffsetHead, loadHeadCalibration } from './head-cal
 import { photoFiles, photoFolderPath, photoPath, removeFile } from './photo-folder';
 
 /** The far one sees the whole bed, the near one what lies below it. */
-export type CameraScope = 'global' | 'local';
+type CameraScope = 'global' | 'local';
 type CalibFile = 'globalCalib' | 'localCalib';
 
 const EMPTY = ['', 'null', '{}'];

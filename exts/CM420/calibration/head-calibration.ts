@@ -15,29 +15,31 @@ const CAMERA_FILES = ['global_calib.json', 'local_calib.json'];
 /** These stand beside the laser's place, and have no camera files of their own. */
 export const isOffsetHead = (type: unknown) => isInkjetHead(type) || isRedHead(type);
 
-const fetchConfig = (ext: Cm420Ext, folder: string, file: string) =>
-  ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
-
 function codeOf(failure: unknown): unknown {
   const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
   return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
 }
 
 /** Null when the machine has none, and nothing when it could not be fetched. */
-export async function downloadCalibFile(
-  ext: Cm420Ext,
-  file: string,
-  folder = headFolderOf(ext),
-): Promise<unknown> {
-  const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
+async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise<unknown> {
   try {
-    const answer = await fetchConfig(ext, isShared ? DEFAULT_HEAD : folder, file);
+    const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
     return codeOf(answer) === NO_SUCH_FILE ? null : (answer ?? null);
   } catch (error) {
     if (codeOf(error) === NO_SUCH_FILE) return null;
     ext.logWarn('[calibration] not fetched', file, failureText(error));
     return undefined;
   }
+}
+
+/** The same, of the head that sits in the machine unless another folder is named. */
+export async function downloadCalibFile(
+  ext: Cm420Ext,
+  file: string,
+  folder = headFolderOf(ext),
+): Promise<unknown> {
+  const isShared = CAMERA_FILES.includes(file) && isOffsetHead(headOf(ext).type);
+  return fetchConfig(ext, isShared ? DEFAULT_HEAD : folder, file);
 }
 
 export function parseRecord(value: unknown): PlainRecord | undefined {
@@ -49,20 +51,13 @@ export function parseRecord(value: unknown): PlainRecord | undefined {
   }
 }
 
-/** Null when the machine has none, and nothing when it could not be asked. */
 export async function readDeviceCalibMd5(
   ext: Cm420Ext,
   folder: string,
 ): Promise<PlainRecord | null | undefined> {
-  try {
-    const answer = await fetchConfig(ext, folder, 'calib_md5.json');
-    if (!answer || codeOf(answer) === NO_SUCH_FILE) return null;
-    return parseRecord(answer) ?? {};
-  } catch (error) {
-    if (codeOf(error) === NO_SUCH_FILE) return null;
-    ext.logWarn('[calibration] md5 not read', failureText(error));
-    return undefined;
-  }
+  const answer = await fetchConfig(ext, folder, 'calib_md5.json');
+  if (answer === undefined) return undefined;
+  return answer ? (parseRecord(answer) ?? {}) : null;
 }
 
 const mirrorOf = (ext: Cm420Ext, folder: string) => {

@@ -126,14 +126,9 @@ export class Cm420Camera {
   async fetchMultiple(wanted = DEFAULT_AREA, signal?: AbortSignal): Promise<Photo | undefined> {
     const { ext } = this;
     await this.requireNearCamera(signal);
-    const [x, y, width, height] = [wanted.x, wanted.y, wanted.width, wanted.height].map(roundTenth) as [
-      number,
-      number,
-      number,
-      number,
-    ];
-    const area = { x, y, width, height };
-    if (!(width > 0 && height > 0)) return undefined;
+    const [x, y] = [roundTenth(wanted.x), roundTenth(wanted.y)];
+    const area = { x, y, width: roundTenth(wanted.width), height: roundTenth(wanted.height) };
+    if (!(area.width > 0 && area.height > 0)) return undefined;
     const folder = `${photoFolderPath(ext)}/close_multiple`;
     await ext.fileHelper.emptyAppDirSync(folder).catch(() => undefined);
     const reachable = processableArea(headOf(ext));

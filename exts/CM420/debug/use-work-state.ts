@@ -4,7 +4,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
 import { stageOfWorkState } from '../states';
 
-export interface WorkStateRecord {
+interface WorkStateRecord {
   workStatus?: string;
   /** The stage of the job that it means. */
   parsedEvent?: string;

@@ -13,6 +13,7 @@ import type { PageUpload } from '@/ext-framework/processing/controller/processin
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { cm420Traits } from '../api/answers';
 import type { Cm420Apis } from '../api/requests';
@@ -32,7 +33,7 @@ import { Cm420MqttRouter } from '../reports/mqtt-router';
 import type { MqttReport } from '../reports/normalize-report';
 import type { AwaitedTopic } from '../reports/topics';
 import { MachineSettings } from '../settings/machine-settings';
-import { commonApp, uiApp } from '../settings/setting-pages';
+import { uiApp } from '../settings/setting-pages';
 import { stageOfWorkState } from '../states';
 import { AlarmReports } from './alarm-reports';
 import { gavroStates } from './borrowed-states';
@@ -50,7 +51,7 @@ import { checkIdle } from './order-checks';
 import { Readings } from './readings';
 import { UserOperation } from './user-operation';
 
-export interface Cm420Contexts extends ExtContexts {
+interface Cm420Contexts extends ExtContexts {
   config?: Cm420Definition;
 }
 

@@ -2,13 +2,12 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-frames';
+import { textOf } from '../api/answers';
 import type { Cm420Apis } from '../api/requests';
 import { headOf } from '../heads';
 import { findNewHead, isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Brings what the machine tells of itself into the form in which it is kept. */
 export function shapeDeviceInfo(info: PlainRecord): PlainRecord {

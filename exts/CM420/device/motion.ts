@@ -28,7 +28,7 @@ export interface Measurement {
   distance: number;
 }
 
-export interface MoveOptions {
+interface MoveOptions {
   /** In mm/min. */
   speed?: number;
   signal?: AbortSignal;

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { askTwice, sleep } from '@/common/timing';
 import { askTogether, updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { ProgramHead } from '@/ext-framework/processing/job/program-head';
+import { textOf } from '../api/answers';
 import {
   type HeadInfo,
   isBeingRecognised,
@@ -13,8 +14,6 @@ import type { PartExt } from './cm420-ext';
 
 const READS = 30;
 const PAUSE_MS = 1000;
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Which head sits in the machine. */
 export class MountedHead {

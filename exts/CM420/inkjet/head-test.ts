@@ -9,7 +9,7 @@ import type { InkLowItem } from './printer-info';
 const PLACE = { x: 203, y: 154 };
 const PAUSE_MS = 500;
 
-export interface HeadTestResult extends Measurement {
+interface HeadTestResult extends Measurement {
   /** The user has to agree first: then the test is called again with `acknowledgeInkLow`. */
   inkLowConfirm?: { items: InkLowItem[] };
 }

@@ -30,7 +30,7 @@ const STATUS_MS = 5000;
  */
 const RELEASE_MS = [600, 700, 700];
 
-export type UploadCheckpoint =
+type UploadCheckpoint =
   | '设备前置校验期间'
   | '激光头归位前'
   | '激光头归位后'
@@ -52,7 +52,7 @@ export function throwIfUploadCanceled(signal: AbortSignal, checkpoint: UploadChe
   if (signal.aborted) throw new UploadCanceledError(checkpoint, signal.reason);
 }
 
-export interface Cm420UploadOptions extends JobUploadOptions {
+interface Cm420UploadOptions extends JobUploadOptions {
   /** The machine begins as soon as it has the job. */
   autoStart?: number | boolean;
   /** Checks to pass over. */

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
-import { isRecord, type PlainRecord } from '@/common/records';
+import { isRecord } from '@/common/records';
+import { fieldsOf, textOf } from '../api/answers';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { fourColorPrinterHandler } from '../inkjet/inkjet-reports';
 import { type MqttReport, normalizeMqttReport, routePath } from './normalize-report';
@@ -8,9 +9,6 @@ import { type AwaitedTopic, type Cm420Topic, cm420MqttTopics } from './topics';
 
 /** What a report changes. Its failure is logged. */
 export type ReportHandler = (ext: Cm420Ext, data: unknown) => unknown;
-
-const fieldsOf = (data: unknown): PlainRecord => (isRecord(data) ? data : {});
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export const releaseSocketWaiter =
   (key: AwaitedTopic): ReportHandler =>

@@ -7,11 +7,11 @@ export interface MqttReport extends PlainRecord {
   data?: unknown;
 }
 
-export interface RoutedItem extends MqttReport {
+interface RoutedItem extends MqttReport {
   url: string;
 }
 
-export type WarnOfReport = (text: string, report: MqttReport, element?: unknown) => void;
+type WarnOfReport = (text: string, report: MqttReport, element?: unknown) => void;
 
 const MAX_WRAPPERS = 8;
 

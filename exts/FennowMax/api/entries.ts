@@ -1,5 +1,6 @@
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import { announceOrder } from '@/ext-framework/processing/delivery/announce-order';
+import { parseOffsetText } from '../calibration/offsets';
 import { readTaskId } from './answers';
 import type { FennowApis } from './requests';
 
@@ -7,6 +8,12 @@ export type Entry = ApiEntry<keyof FennowApis>;
 
 export type Fields = Partial<Entry>;
 export type Step = Omit<ApiEntry, 'name'>;
+
+export const get = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
+  name,
+  url,
+  ...fields,
+});
 
 /** How one protocol asks for the parts of the machine. */
 export interface PartRequests {
@@ -62,6 +69,38 @@ export function connectInfo(
     ],
     transformResult: mergeAnswers,
   };
+}
+
+type Question = (name: Entry['name'], about: string, fields?: Fields) => Entry;
+
+/** What both protocols ask the parts of the machine and its head alike, each in its own form. */
+export function sharedQuestions(askPart: Question, askHead: Question): Entry[] {
+  const data = { action: 'get' };
+  return [
+    askPart('getTemperature', 'Z_ntc_temp', { data, transformResult: ({ value }) => value }),
+    askPart('isCover', 'gap', { data, transformResult: ({ state }) => state === 'on' }),
+
+    askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
+    askPart('measure', 'workhead_ZHeight', { data, timeout: 15_000, does: 'move' }),
+    askPart('getProcessHeadType', 'workhead_ID', { data }),
+    askPart('getAttitude', 'attitude', { data }),
+    askHead('isResetInterrupt', 'getResetInterrupt', {
+      timeout: 6000,
+      transformResult: ({ resetinterrupt }) => resetinterrupt,
+    }),
+    askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
+    askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
+
+    // Its calibration.
+    askPart('getSnCode', 'crossred_Offset', {
+      timeout: 10_000,
+      transformResult: (answer) => answer?.sn || false,
+    }),
+    askPart('getOffset', 'crossred_Offset', {
+      timeout: 10_000,
+      transformResult: (answer) => parseOffsetText(answer?.value),
+    }),
+  ];
 }
 
 // Programs.

@@ -1,7 +1,6 @@
 import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/accessory-apis';
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import { readWlanAddress } from '../../LR310/wire/answers';
-import { parseOffsetText } from '../calibration/offsets';
 import { normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import type { RunningState } from '../states';
@@ -21,11 +20,13 @@ import {
   connectInfo,
   type Entry,
   type Fields,
+  get,
   mergeAnswers,
   order,
   type PartRequests,
   programOf,
   type Step,
+  sharedQuestions,
   userConfig,
   userConfigKeys,
 } from './entries';
@@ -36,7 +37,6 @@ const CONFIGS = '/device/configs';
 const INFO = '/device/machineInfo';
 const RUNTIME = '/device/runtime-infos';
 
-const get = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({ name, url, ...fields });
 const put = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   name,
   method: 'put',
@@ -133,7 +133,6 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
 
     get('getStatus', RUNTIME),
     get('getDeviceStatus', RUNTIME, { transformResult: ({ curMode }: RunningState) => curMode?.mode }),
-    askPart('getTemperature', 'Z_ntc_temp', { data: readAction, transformResult: ({ value }) => value }),
 
     sendProgram('uploadFrameGcode', 'tmpFrame.gcode', {
       params: { gcodeType: 'frame', fileType: 'txt', zip: false },
@@ -148,18 +147,8 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     get('processing', '/processing/progress'),
 
     // Its head.
-    askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
-    askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000, ...toMove }),
     { name: 'command', method: 'post', url: '/cnc/cmd', ...toMove },
-    askPart('getProcessHeadType', 'workhead_ID', { data: readAction }),
-    askHead('isResetInterrupt', 'getResetInterrupt', {
-      timeout: 6000,
-      transformResult: ({ resetinterrupt }) => resetinterrupt,
-    }),
-    askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
     put('moveHead', HEAD, { timeout: 15_000, ...toMove }),
-    askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
-    askPart('getAttitude', 'attitude', { data: readAction }),
     put('resetOrigin', HEAD, { data: { action: 'go_home' }, timeout: 30_000, ...toMove }),
     put('moveToTouch', HEAD, {
       data: { action: 'go_to_bltouch', waitTime: 5000 },
@@ -193,25 +182,17 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     }),
 
     // Its calibration.
-    askPart('getSnCode', 'crossred_Offset', {
-      timeout: 10_000,
-      transformResult: (answer) => answer?.sn || false,
-    }),
     put('writeSnCode', CONFIGS, { transformResult: isWritten }),
-    askPart('getOffset', 'crossred_Offset', {
-      timeout: 10_000,
-      transformResult: (answer) => parseOffsetText(answer?.value),
-    }),
     put('setOffset', PART, {
       params: { type: 'crossred_Offset' },
       timeout: 10_000,
       transformResult: isWritten,
     }),
-    askPart('isCover', 'gap', { data: readAction, transformResult: ({ state }) => state === 'on' }),
     put('enterCalibMode', PART, { params: { type: 'calibrate_area' }, data: { action: 'enter' } }),
     put('exitCalibMode', PART, { params: { type: 'calibrate_area' }, data: { action: 'exit' } }),
 
     connectInfo(parts, partReads, readHoming),
+    ...sharedQuestions(askPart, askHead),
     put('fileUploadRequest', '/v1/filetransfer/upload'),
     put('fileDownloadRequest', '/v1/filetransfer/download'),
     put('fileTransferFinish', '/v1/filetransfer/finish'),

@@ -1,7 +1,6 @@
 import { accessoryNetworkApis } from '@/ext-framework/accessories/command/accessory-apis';
 import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import { announceWithProgram } from '@/ext-framework/processing/delivery/announce-order';
-import { parseOffsetText } from '../calibration/offsets';
 import { normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import type { RunningState } from '../states';
@@ -19,10 +18,12 @@ import {
   connectInfo,
   type Entry,
   type Fields,
+  get,
   mergeAnswers,
   type PartRequests,
   programOf,
   type Step,
+  sharedQuestions,
   userConfig,
   userConfigKeys,
 } from './entries';
@@ -31,7 +32,6 @@ const HEAD = '/peripheral/laser_head';
 /** Firmware has a port of its own. */
 const FIRMWARE_PORT = 8087;
 
-const get = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({ name, url, ...fields });
 const post = (name: Entry['name'], url: string, fields: Fields = {}): Entry => ({
   name,
   method: 'post',
@@ -114,7 +114,6 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
   get('getDeviceStatus', '/device/runningStatus', {
     transformResult: ({ curMode }: RunningState) => curMode?.mode,
   }),
-  askPart('getTemperature', 'Z_ntc_temp', { data: readAction, transformResult: ({ value }) => value }),
 
   sendProgram('uploadFrameGcode', { gcodeType: 'frame', fileType: 'txt', zip: false }),
   sendProgram('uploadGcode', { gcodeType: 'combine', fileType: 'normal', operate: 'normal' }),
@@ -124,18 +123,8 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
   get('processing', '/processing/progress'),
 
   // Its head.
-  askPart('getHeadPosition', 'position', { data: { aix: 'all', datatype: 'absolute' } }),
-  askPart('measure', 'workhead_ZHeight', { data: readAction, timeout: 15_000, ...toMove }),
   get('command', '/cnc/cmd', toMove),
-  askPart('getProcessHeadType', 'workhead_ID', { data: readAction }),
-  askHead('isResetInterrupt', 'getResetInterrupt', {
-    timeout: 6000,
-    transformResult: ({ resetinterrupt }) => resetinterrupt,
-  }),
-  askHead('isHomingZ', 'is_homeing', { timeout: 6000, transformResult: ({ state }) => state === 1 }),
   post('moveHead', HEAD, { timeout: 15_000, ...toMove }),
-  askHead('getValueZ', 'get_coord', { transformResult: ({ z }) => z }),
-  askPart('getAttitude', 'attitude', { data: readAction }),
   askHead('resetOrigin', 'go_home', { timeout: 0, ...toMove }),
   post('moveToTouch', HEAD, {
     data: { action: 'go_to_bltouch', waitTime: 5000 },
@@ -170,20 +159,12 @@ export const network = ({ config }: FennowMaxExt): ApiEntry[] => [
   }),
 
   // Its calibration.
-  askPart('getSnCode', 'crossred_Offset', {
-    timeout: 10_000,
-    transformResult: (answer) => answer?.sn || false,
-  }),
   post('writeSnCode', '/config/set', taken),
-  askPart('getOffset', 'crossred_Offset', {
-    timeout: 10_000,
-    transformResult: (answer) => parseOffsetText(answer?.value),
-  }),
   askPart('setOffset', 'crossred_Offset', { timeout: 10_000, ...taken }),
-  askPart('isCover', 'gap', { data: readAction, transformResult: ({ state }) => state === 'on' }),
   askPart('enterCalibMode', 'calibrate_area', { data: { action: 'enter' }, ...taken }),
   askPart('exitCalibMode', 'calibrate_area', { data: { action: 'exit' }, ...taken }),
   connectInfo(parts, partReads, readHoming),
+  ...sharedQuestions(askPart, askHead),
   ...accessoryNetworkApis,
 ];
 

@@ -12,6 +12,7 @@ import {
 } from '@/ext-framework/core/messages/native-warning';
 import { isNotTaken, isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { rounded } from '../focus/focus';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
 import { CALIB_ORIGIN } from './calib-cross';
@@ -53,8 +54,6 @@ const initialState = () => ({
   /** The user wants out, but the machine has not confirmed the stop. */
   isStopOpen: false,
 });
-
-const rounded = (value: number) => Math.round(value * 10) / 10;
 
 export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
 
@@ -105,41 +104,41 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       if (isLeft()) throw new Error('the machine was left');
     };
     state.loading = true;
+    let isSent = false;
     try {
-      const [result] = await ext.calibCheck();
-      assertWanted();
-      if (result === false) {
-        // The check has told why.
-        state.loading = false;
-        return false;
-      }
-      const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
-      assertWanted();
-      if (height === undefined) {
-        state.loading = false;
-        return false;
-      }
-      if (state.current === 2 && Math.abs(height - state.points.first.z) < LEAST_RISE) {
-        // The offset could not be told from the height.
-        ext.emitError('device.fennowmax.calibration_same_height', 'warning');
-        if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
-        state.loading = false;
-        return false;
-      }
-      currentPoint().z = height;
-      state.overlayReady = false;
-      state.mayBurn = true;
-      await ext.calibration.uploadCalibLaserGcode(height);
-      Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
-      return true;
+      isSent = await burnCross(assertWanted, z);
     } catch (error) {
       ext.logError('calibration: process', failureText(error));
       if (isNotTaken(error)) state.mayBurn = false;
       if (!isOrderWithdrawn(error)) ext.emitError('t7k_app.failed_please_try', 'error');
+    }
+    // Else the end of the cross, which the machine reports, ends it.
+    if (!isSent) {
       if (state.measure.status === CalibMeasureStatus.MEASURING) hideMeasure();
       state.loading = false;
+    }
+    return isSent;
+  }
+
+  /** Answers false where the user has been told what stands in the way. */
+  async function burnCross(assertWanted: () => void, z?: number): Promise<boolean> {
+    const [result] = await ext.calibCheck();
+    assertWanted();
+    if (result === false) return false;
+    const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
+    assertWanted();
+    if (height === undefined) return false;
+    if (state.current === 2 && Math.abs(height - state.points.first.z) < LEAST_RISE) {
+      // The offset could not be told from the height.
+      ext.emitError('device.fennowmax.calibration_same_height', 'warning');
       return false;
     }
+    currentPoint().z = height;
+    state.overlayReady = false;
+    state.mayBurn = true;
+    await ext.calibration.uploadCalibLaserGcode(height);
+    Object.assign(state.measure, { visible: true, status: CalibMeasureStatus.SUCCESS });
+    return true;
   }
 
   const validateManualMeasure = (z: unknown): z is number =>

@@ -10,7 +10,7 @@ const FLAMMABLE_ROW = { power: 900, speed: 600 };
 const FLAME_THRESHOLDS = { flameLevel1ValueL: 0.3, flameLevel1ValueH: 0.2 };
 
 /** Of one laser element of a job that the native side has made. */
-export interface NativeParams {
+interface NativeParams {
   power?: number;
   speed?: number;
 }

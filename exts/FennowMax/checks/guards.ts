@@ -103,6 +103,8 @@ const uploadKeys = ({ deviceInfo }: FennowMaxExt) => [
 const jobKeys = ['support', 'programHead', 'calibration', 'materialHeight'];
 const uploadOptions = { prepare: refreshHead, silentKeys: noNativeToastKeys };
 
+const headKeys = ['connect', 'idle', 'needResetHoming', 'usbKey', 'gap', 'heightenOrDrawerCheck'];
+
 /** What is checked before each action, in the order of checking. */
 export const actionGuards = {
   updateFireWare: guardBy(['connect']),
@@ -115,16 +117,7 @@ export const actionGuards = {
     ],
     { prepare: refreshHead },
   ),
-  measure: guardBy([
-    'connect',
-    'idle',
-    'needResetHoming',
-    'usbKey',
-    'gap',
-    'heightenOrDrawerCheck',
-    'drivingLock',
-    'canMeasure',
-  ]),
+  measure: guardBy([...headKeys, 'drivingLock', 'canMeasure']),
   checkOverRange: guardBy(['connect', 'checkMeasureRange']),
   autoMeasure: guardBy(
     [
@@ -170,17 +163,10 @@ export const actionGuards = {
     ],
     { prepare: refreshHead },
   ),
-  getProcessingHead: guardBy([
-    'connect',
-    'idle',
-    'needResetHoming',
-    'usbKey',
-    'gap',
-    'heightenOrDrawerCheck',
-  ]),
+  getProcessingHead: guardBy(headKeys),
   pauseProcessing: guardBy(['connect']),
   continueProcess: guardBy(['connect', 'drivingLockTip', 'jobHead', 'jobSupport', 'isNeedSmokingFan']),
-  walkBorder: guardBy(['connect', 'idle', 'needResetHoming', 'usbKey', 'gap', 'heightenOrDrawerCheck']),
+  walkBorder: guardBy(headKeys),
 };
 
 const MAX_TASKS = 15;

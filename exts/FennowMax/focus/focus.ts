@@ -40,7 +40,7 @@ const SAME_PLACE = 0.5;
 /** Not every board is flat, in mm. */
 const SAME_HEIGHT = 1;
 
-const rounded = (value: number) => Math.round(value * 10) / 10;
+export const rounded = (value: number) => Math.round(value * 10) / 10;
 
 /** The machine has no stop for its head: a cancel, or leaving it, ends the focus with the step under way. */
 function assertWanted(signal: AbortSignal): void {

@@ -54,7 +54,7 @@ export async function resetZ(ext: HeightExt): Promise<void> {
   }
 }
 
-export interface ZStep {
+interface ZStep {
   direction: 'up' | 'down';
   /** In mm. */
   step?: number;

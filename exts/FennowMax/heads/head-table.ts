@@ -95,7 +95,7 @@ export const laserPowerOfHead = (code: number): number | undefined => headWattag
 /** What the machine is told that a program is for. */
 export const PrintToolType = { Frame: 'Frame', Laser: 'Laser' } as const;
 
-export interface ProcessHead {
+interface ProcessHead {
   in: string;
   out: string;
   previewPath?: string;

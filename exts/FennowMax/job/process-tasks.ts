@@ -36,7 +36,7 @@ export interface ProcessTaskEntry {
   isDone: boolean;
 }
 
-export interface ElementRow {
+interface ElementRow {
   processHead?: unknown;
   layerTag?: unknown;
   laser?: unknown;

@@ -16,7 +16,7 @@ declare module '@/ext-framework/contract/ext-events' {
 }
 
 /** What the machine tells by itself. */
-export interface FennowReport {
+interface FennowReport {
   module: string;
   type: string;
   /** A sub-code, or a record. */

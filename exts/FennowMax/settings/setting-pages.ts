@@ -2,10 +2,6 @@ import { defineAsyncComponent } from 'vue';
 
 // They come with their first opening.
 
-export const commonApp = {
-  DeviceDetail: defineAsyncComponent(() => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue')),
-};
-
 /** The settings page, and sheets that show and hide themselves by the extension's state. */
 export const uiApp = {
   DeviceSetting: defineAsyncComponent(() => import('./DeviceSettings.vue')),

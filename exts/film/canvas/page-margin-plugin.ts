@@ -3,7 +3,7 @@ import type { CanvasPlugin, PluginDisplayFactory } from '@/canvas/core/canvas-pl
 /** The extension has no graphics library of its own: all that it draws comes from the canvas. */
 type PluginDisplay = NonNullable<ReturnType<PluginDisplayFactory>>;
 
-export interface MarginStrip {
+interface MarginStrip {
   width: number;
   /** From 0 to 1. */
   alpha: number;

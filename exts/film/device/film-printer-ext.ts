@@ -15,6 +15,7 @@ import type { PathValues } from '@/ext-framework/core/state/path-store';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import { PrinterExt } from '../../printer-core/printer-ext';
 import { type CloudCopy, type PrinterRecord, readPrinter } from '../api/answers';
 import type { FilmApis } from '../api/requests';
@@ -35,7 +36,7 @@ import { FilmProcessManager } from '../process/film-process-manager';
 import { readCloudFields, takeReport } from '../reports/report-routing';
 import { FilmSocketHandler } from '../reports/socket-handler';
 import { PrintProcessUtils } from '../rip-files/print-process-utils';
-import { commonApp, DeviceSettings, FilmDebug } from '../settings/setting-pages';
+import { DeviceSettings, FilmDebug } from '../settings/setting-pages';
 import type { FilmBusyState } from '../tables/busy-states';
 import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
@@ -63,7 +64,7 @@ import { assertAwake, Standby } from './standby';
 import { usageOf } from './usage';
 
 /** The host's contexts, with the record of the model. */
-export interface FilmContexts extends ExtContexts {
+interface FilmContexts extends ExtContexts {
   config: FilmDefinition;
 }
 

@@ -14,7 +14,7 @@ const EXTRACTION_SECONDS = 20;
 /** While nothing was chosen: both heads, and the normal strength. */
 const choiceDefaults = { cleaningHead: 2, cleaningIntensity: 0 };
 
-export interface CleaningResult {
+interface CleaningResult {
   success: boolean;
   /** For the user. */
   reason?: string;

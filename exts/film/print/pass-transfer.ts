@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { sleep } from '@/common/timing';
+import { lastPart } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
@@ -105,10 +106,7 @@ export class PassTransfer {
     let names: string[] = [];
     const list = async () => {
       const found = await files.readdirSync(folder);
-      names = newPasses(
-        found.map((path) => path.slice(path.lastIndexOf('/') + 1)),
-        sent,
-      );
+      names = newPasses(found.map(lastPart), sent);
       return names.length > 0;
     };
     if (!(await this.lookFor(taskId, list)) && !this.runs.isStopped(taskId)) {

@@ -29,7 +29,7 @@ import type { PhoneRip } from './phone-rip';
 import { PrintRuns } from './print-runs';
 
 /** Who cancels: the user in the task list, the printer itself, or the page of the job. */
-export type CancelSource = 'task' | 'socket' | 'processing';
+type CancelSource = 'task' | 'socket' | 'processing';
 
 /** For how many ms, and after how many again, a print is taken back that the printer has just made. The next design waits. */
 const TAKE_BACK = { limit: 10_000, pause: 1000 };

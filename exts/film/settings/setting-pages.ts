@@ -2,10 +2,6 @@ import { defineAsyncComponent } from 'vue';
 
 // They come with their first opening.
 
-export const commonApp = {
-  DeviceDetail: defineAsyncComponent(() => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue')),
-};
-
 export const DeviceSettings = defineAsyncComponent(() => import('./DeviceSettings.vue'));
 
 /** For developers. */

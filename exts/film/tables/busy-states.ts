@@ -18,6 +18,17 @@ const neverBlocked: readonly FilmOperation[] = [
 const allBut = (...open: FilmOperation[]) =>
   Object.values(FilmOperation).filter((name) => !neverBlocked.includes(name) && !open.includes(name));
 
+/** The printer looks after its water or ink, and leaves the rest free. */
+const whileRefilling = allBut(
+  'resetPrintHead',
+  'cutting',
+  'deviceSelfCheck',
+  'standby',
+  'movePrintHead',
+  'heaterFilmControl',
+  'heaterPowderControl',
+);
+
 /** What the printer can be busy with, in its own words. */
 const busyStates = {
   BUSY_PRINT: { text: 'processing', blocks: allBut('print') },
@@ -41,30 +52,8 @@ const busyStates = {
     blocks: allBut('deviceSelfCheck', 'standby', 'film_control', 'heaterFilmControl', 'heaterPowderControl'),
   },
   BUSY_WHITE_INK_STIRE: { text: 'occupied', blocks: ['upgrade'] },
-  BUSY_ADD_WATER: {
-    text: 'occupied',
-    blocks: allBut(
-      'resetPrintHead',
-      'cutting',
-      'deviceSelfCheck',
-      'standby',
-      'movePrintHead',
-      'heaterFilmControl',
-      'heaterPowderControl',
-    ),
-  },
-  BUSY_RECYCLE_INK: {
-    text: 'occupied',
-    blocks: allBut(
-      'resetPrintHead',
-      'cutting',
-      'deviceSelfCheck',
-      'standby',
-      'movePrintHead',
-      'heaterFilmControl',
-      'heaterPowderControl',
-    ),
-  },
+  BUSY_ADD_WATER: { text: 'occupied', blocks: whileRefilling },
+  BUSY_RECYCLE_INK: { text: 'occupied', blocks: whileRefilling },
   BUSY_ROASTER_FEED_EJECT: {
     text: 'occupied',
     blocks: allBut(

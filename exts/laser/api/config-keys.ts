@@ -33,3 +33,5 @@ export const newConfigKeys = [
   ...ACCESSORIES,
   'mdMode',
 ];
+
+export const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });

@@ -18,12 +18,11 @@ import {
   readState,
   readStatistics,
 } from './answers';
-import { newConfigKeys } from './config-keys';
+import { newConfigKeys, userConfig } from './config-keys';
 import type { LaserEntry } from './requests';
 
 type Name = LaserEntry['name'];
 
-const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 const frameOrder = { gcodeType: 'frame', autoStart: '1', loopPrint: '1' };
 const toMake = { does: 'make' } as const;
 const toUpdate = { does: 'update' } as const;

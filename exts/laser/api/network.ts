@@ -16,13 +16,11 @@ import {
   readStatistics,
   sendGcodeAlone,
 } from './answers';
-import { oldConfigKeys } from './config-keys';
+import { oldConfigKeys, userConfig } from './config-keys';
 import type { LaserEntry } from './requests';
 
 const CAMERA_PORT = 8329;
 const FIRMWARE_PORT = 8087;
-
-const userConfig = (kv: unknown) => ({ alias: 'config', type: 'user', kv });
 
 /** The calls of firmware that is asked over HTTP. */
 export const network = (ext: SabloMaxDevice): LaserEntry[] => [

@@ -2,7 +2,7 @@ import type { CanvasPlugin, PluginDisplayFactory } from '@/canvas/core/canvas-pl
 
 type PluginDisplay = NonNullable<ReturnType<PluginDisplayFactory>>;
 
-export interface ConveyorMask {
+interface ConveyorMask {
   fillColor: number;
   fillAlpha: number;
   /** In mm. */

@@ -12,7 +12,7 @@ interface AxisPointer {
 }
 
 /** In mm from the top of the work area. */
-export interface AxisRange {
+interface AxisRange {
   startY?: number;
   minY?: number;
   maxY?: number;

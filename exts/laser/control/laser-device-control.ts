@@ -1,10 +1,10 @@
-import { showDialog } from '@ovd/ui';
 import { ref } from 'vue';
-import { hasPassed, sleep } from '@/common/timing';
+import { hasPassed, singleFlight, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
@@ -31,7 +31,6 @@ export class LaserDeviceControl extends ZAxis {
   /** Says "timeOut" when a move by hand takes too long. */
   readonly handFocusLoadingRef = ref<'true' | 'false' | 'timeOut'>('false');
   handFocusTimeOutId?: ReturnType<typeof setTimeout>;
-  private resetting?: Promise<void>;
 
   // The height of the head, as the user sets it.
 
@@ -105,18 +104,12 @@ export class LaserDeviceControl extends ZAxis {
   reset(): Promise<true | undefined> {
     return resetChecks.run(this.ext, async () => {
       const { t } = this.ext.appContext;
-      const isWanted = await showDialog({
+      const isWanted = await userConfirms({
         title: t('device.lr320.rest_note'),
         message: t(this.resetTipKey),
         confirmButtonText: t('device.lr320.rest_confirm'),
         cancelButtonText: t('device.lr320.rest_cancel'),
-        showCancelButton: true,
-        buttonDirection: 'horizontal',
-        gauss: true,
-      }).then(
-        () => true,
-        () => false,
-      );
+      });
       if (!isWanted) return undefined;
       await this.startReset();
       return true as const;
@@ -125,15 +118,10 @@ export class LaserDeviceControl extends ZAxis {
 
   /** Tells the user how it went; only its checks can fail it. Who asks for it while it runs waits for the same. */
   startReset(showsFeedback = true): Promise<void> {
-    return resetChecks.run(this.ext, () => {
-      this.resetting ??= this.resetWithFeedback(showsFeedback).finally(() => {
-        this.resetting = undefined;
-      });
-      return this.resetting;
-    });
+    return resetChecks.run(this.ext, () => this.resetWithFeedback(showsFeedback));
   }
 
-  private async resetWithFeedback(showsFeedback: boolean): Promise<void> {
+  private readonly resetWithFeedback = singleFlight(async (showsFeedback: boolean): Promise<void> => {
     const { ext } = this;
     if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: true, zResetFail: false });
     try {
@@ -160,7 +148,7 @@ export class LaserDeviceControl extends ZAxis {
     } finally {
       if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: false });
     }
-  }
+  });
 
   /** Whoever has begun it. */
   async endFocus(): Promise<void> {

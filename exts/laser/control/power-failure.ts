@@ -4,7 +4,7 @@ import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-export interface PowerResume {
+interface PowerResume {
   /** A power failure has interrupted a job. */
   status?: boolean;
 }

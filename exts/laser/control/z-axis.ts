@@ -22,7 +22,7 @@ const ANSWER_MS = 10_000;
 
 /** Of these the machine reports no end of its move any more. */
 const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
-const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
+export const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 
 type ControlledLaser = BorrowableLaser & LaserWith<'errorStatus' | 'md' | 'powerFailure' | 'res' | 'subType'>;
 

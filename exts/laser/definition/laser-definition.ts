@@ -11,7 +11,7 @@ import type { resourcePath } from './resource-path';
 import type { usePermissions } from './use-permissions';
 
 /** A setting whose form in the machine differs from the one that pages show. */
-export type SettingConverter = readonly [
+type SettingConverter = readonly [
   /** An empty record for what is sent as it is. */
   toDevice: ((value: number) => string) | Readonly<Record<string, never>>,
   fromDevice: (value: unknown) => unknown,

@@ -21,6 +21,7 @@ import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import type { GenerateResult } from '@/gcode/context';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { startCommands } from '@/gcode/series/lr/head-tail';
@@ -61,7 +62,7 @@ import { takeCloudMessage, takeKeptAlarms, takeLanReport } from '../reports/take
 import { convertingLight, convertLightFromeConfig } from '../series/fill-light';
 import { describeMachine } from '../series/machine-info';
 import { LaserSettings } from '../settings/laser-settings';
-import { commonApp, uiApp } from '../settings/setting-pages';
+import { uiApp } from '../settings/setting-pages';
 import { CalibrationFiles } from './calibration-files';
 import { defaultDeviceInfo } from './device-defaults';
 import { DeviceReader } from './device-reader';
@@ -73,7 +74,7 @@ export interface LaserContexts extends ExtContexts {
 }
 
 /** What alarms have told of the machine since it was connected. */
-export interface ErrorStatus {
+interface ErrorStatus {
   uAxisAbnormality?: boolean;
   zAxisAbnormality?: boolean;
   boardFan?: boolean;

@@ -4,7 +4,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { fieldsOf } from '../reports/report-fields';
 import { deviceErrorDescriptors, type FireAlarm } from '../series/alarms';
 
-export interface FlameReport {
+interface FlameReport {
   level: number;
   info?: unknown;
   /** A flame of any kind counts, whatever the machine is at. */

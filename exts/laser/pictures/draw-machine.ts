@@ -19,7 +19,7 @@ const marks = {
 
 export type MachineMark = keyof typeof marks;
 
-export interface MachineLook {
+interface MachineLook {
   /** Colour of the hood. */
   tint: string;
   mark?: MachineMark;

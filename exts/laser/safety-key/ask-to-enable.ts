@@ -1,6 +1,6 @@
-import { showDialog } from '@ovd/ui';
 import { h } from 'vue';
 import { translate } from '@/ext-framework/widgets/translate';
+import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { LaserWith } from '../device/laser-with';
 import { helpLink } from '../installation';
 import { KEY_NAME } from './start-checks';
@@ -18,18 +18,11 @@ export async function askToEnableSafetyKey({ config }: LaserWith): Promise<boole
     { href, target: '_blank', rel: 'noopener', style: linkStyle },
     translate(`如何使用${KEY_NAME}`),
   );
-  const answer = showDialog({
+  return userConfirms({
     title: translate('device.modal.tip'),
     message: () => h('div', { style: 'white-space: pre-line' }, [translate(TEXT), link]),
     messageAlign: 'left',
-    buttonDirection: 'horizontal',
-    showCancelButton: true,
     cancelButtonText: translate('t7k_app.cancel'),
     confirmButtonText: translate('device.modal.confirm'),
-    gauss: true,
   });
-  return answer.then(
-    () => true,
-    () => false,
-  );
 }

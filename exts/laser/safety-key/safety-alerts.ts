@@ -26,7 +26,7 @@ const alerts = {
   },
 };
 
-export type SafetyAlert = keyof typeof alerts;
+type SafetyAlert = keyof typeof alerts;
 
 /** The native side has screens of its own for these. */
 export function showSafetyAlert(ext: LaserWith, kind: SafetyAlert): void {

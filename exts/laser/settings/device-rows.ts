@@ -1,16 +1,16 @@
-import { showDialog } from '@ovd/ui';
 import { type Ref, ref } from 'vue';
 import { formatTime } from '@/common/local-time';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
+import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { comfortRows, exhaustRow, lightRows, type SliderRow, type SwitchRow, stopRows } from './config-rows';
 import { FlameLevel } from './laser-settings';
 import type { SettingWriter } from './setting-writer';
 import { hasFlameAlarm } from './shown-info';
 
-export interface DeviceRowsContext extends SettingWriter {
+interface DeviceRowsContext extends SettingWriter {
   ext: SabloMaxDevice;
   isLevelPickerShown: Ref<boolean>;
 }
@@ -98,18 +98,12 @@ function flameAlarm({ ext, write, updateByStatus }: DeviceRowsContext): WidgetRe
 }
 
 function confirmsWithoutAlarm({ appContext: { t } }: SabloMaxDevice): Promise<boolean> {
-  return showDialog({
+  return userConfirms({
     title: t('device.modal.closeFlameAlarm'),
     message: t('device.setting.flame_alarm_confirm'),
     confirmButtonText: t('device.common.yes'),
     cancelButtonText: t('device.common.no'),
-    showCancelButton: true,
-    buttonDirection: 'horizontal',
-    gauss: true,
-  }).then(
-    () => true,
-    () => false,
-  );
+  });
 }
 
 function flameLevel({ ext, write, isLevelPickerShown }: DeviceRowsContext): WidgetRecord {

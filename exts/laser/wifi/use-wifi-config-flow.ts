@@ -6,7 +6,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 export const WifiWizardStep = { SELECT_WIFI_STEP: 0, PASSWORD_INPUT_STEP: 1, DONE_STEP: 2 } as const;
 export type WifiWizardStep = (typeof WifiWizardStep)[keyof typeof WifiWizardStep];
 
-export interface WifiEntry {
+interface WifiEntry {
   name: string;
 }
 
