@@ -538,6 +538,26 @@ test('an alignment that is given up as it starts again holds no machine', async 
   expect(sablo.configs).toMatchObject(ALIGNED);
 });
 
+test.each([
+  ['is asked for its offsets', 1, {}],
+  ['gets those of another phone back', 2, ALIGNED],
+])('marks that are given up while the machine %s leave no run behind', async (_, question, offsets) => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  Object.assign(sablo.configs, offsets);
+  const { getConfigs } = ext.apis!;
+  let asked = 0;
+  vi.spyOn(ext.apis!, 'getConfigs').mockImplementation(async (request) => {
+    const answer = await getConfigs!(request);
+    if (ext.redBlueCalibration.engraving.isUnderWay && ++asked === question)
+      await ext.redBlueCalibration.clearCalibration();
+    return answer;
+  });
+  await expect(ext.redBlueCalibration.startEngraving()).rejects.toBeDefined();
+  expect(ext.runs.isUnderWay()).toBe(false);
+  expect(sablo.configs).toMatchObject({ ...ALIGNED, flameAlarm: true });
+});
+
 test('the measuring of the height ends with its calibration', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const measured = expect(ext.camera.zCalibrationCore()).rejects.toBeDefined();

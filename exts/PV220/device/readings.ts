@@ -49,7 +49,7 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
 
 /**
  * For who brings the plate up to the head: while it connects, a busy printer may not tell how far that is. `anew` also
- * takes in what another phone has calibrated since. Fails only while the needed one isn't known.
+ * takes in what another phone has changed since. Without an answer it fails only if the needed one isn't known.
  */
 export async function requireSettings(
   ext: UvPrinter,

@@ -24,7 +24,8 @@ export function throwIfAborted(signal: AbortSignal | undefined, operationType: s
 }
 
 /** Ends at once when the signal is aborted, whatever becomes of the task. */
-export function unlessAborted<T>(task: Promise<T>, signal: AbortSignal): Promise<T> {
+export function unlessAborted<T>(task: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return task;
   return new Promise((resolve, reject) => {
     const onAbort = () => reject(new DeviceOperationCancelledError('motion'));
     if (signal.aborted) onAbort();

@@ -13,7 +13,7 @@ import {
 import { clearRangingScan, markRangingScanStarted } from '../state/device-state';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { absoluteMoveAndWait, measureXPosOf, moveToMeasureXPos, settle } from './absolute-move';
-import { isCancellation, throwIfAborted } from './cancellation';
+import { isCancellation, throwIfAborted, unlessAborted } from './cancellation';
 import type { LiftHeightData } from './measured-height';
 import { formatErrorDetail, MotionError, ScanError } from './motion-error';
 import { untilReported } from './reported';
@@ -72,8 +72,8 @@ export async function saveScanFailureImage(ext: UvPrinter, fileName: string): Pr
 
 async function prepare(ext: UvPrinter, { ignoreZreset, signal }: MeasureOptions): Promise<void> {
   // Where the sensor has to stand another phone may have calibrated since.
-  await requireSettings(ext, { anew: true }).catch(() => undefined);
-  throwIfAborted(signal, 'scan');
+  const asked = requireSettings(ext, { anew: true }).catch(() => undefined);
+  await unlessAborted(asked, signal);
   await moveToMeasureXPos(ext, motionSpeedLimits.LIMIT_SPEED_2400, signal);
   await settle();
   throwIfAborted(signal, 'scan');

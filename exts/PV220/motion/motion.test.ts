@@ -79,6 +79,17 @@ test('a cancel and a lost link end a way at once', async () => {
   expect(await lostWithLan).toMatchObject({ code: 'MOVE_NO_RESULT' });
 });
 
+test('a cancel ends a measurement at once that still waits for the settings of a silent printer', async () => {
+  const { ext, orders } = createMovingPrinter({ baseConfig: () => new Promise(() => {}) });
+  const abort = new AbortController();
+  const end = vi.fn();
+  scanZAxisLiftHeight(ext, { signal: abort.signal }).catch(end);
+  abort.abort();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(end).toHaveBeenCalledWith(expect.objectContaining({ isDeviceCancellation: true }));
+  expect(orders).toEqual([]);
+});
+
 test.each<[object, string, object | undefined, boolean]>([
   [{ is_detect: false, sta: 2 }, 'SCAN_NO_DETECT', undefined, true],
   [{ detect_code: 2 }, 'SCAN_LIGHT_PATH_POLLUTION', { code: 2 }, false],

@@ -54,7 +54,7 @@ export async function untilReported(
     void waitForRestAfter(ext, work, over.signal).then(giveUp);
     reported.catch(() => undefined).finally(() => over.abort());
   }
-  return signal ? unlessAborted(ended, signal) : ended;
+  return unlessAborted(ended, signal);
 }
 
 /** Why the printer says that it has failed; nothing when it hasn't. */

@@ -55,10 +55,15 @@ export class AlignmentRun {
   private async keepCleared(): Promise<void> {
     const { cleared, states } = this;
     if (!cleared || !Object.values(await states.laserOffsets.former()).some(Boolean)) return;
+    // Whoever has ended it meanwhile has let them come back for good.
+    const isEnded = () => this.cleared !== cleared;
+    if (isEnded()) return;
     const isLeft = this.ext.runs.watchCancel(ALIGNMENT);
     // They are what the machine is to have behind this one, too.
-    await this.release();
-    if (isLeft()) throw new Error('the machine was left');
+    const released = this.release();
+    this.cleared = cleared;
+    await released;
+    if (isLeft() || isEnded()) throw new Error('the machine was left');
     await this.clearOffsets(cleared);
   }
 
@@ -79,9 +84,11 @@ export class AlignmentRun {
     await this.current.giveBack(this.states.secondOffsetFlag.name);
   }
 
-  async pauseFlameAlarm(): Promise<void> {
+  /** For marks that are still wanted: behind their end it would begin a run that nobody ends. */
+  async pauseFlameAlarm(wanted: AbortSignal): Promise<void> {
     if (this.isCutOff) await this.clearOffsets();
     else await this.keepCleared();
+    wanted.throwIfAborted();
     this.hasPausedAlarm = true;
     await this.current.borrow(this.states.flameAlarm, false);
   }

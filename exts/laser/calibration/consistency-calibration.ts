@@ -12,7 +12,7 @@ import { failAs } from './failures';
 /** One file for all machines. */
 const HOLE_MODEL = 'lr390_hole_unet.onnx';
 
-export interface ConsistencyResult {
+interface ConsistencyResult {
   success: true;
   code: 0;
   /** A picture in which the found holes are marked. */
@@ -136,7 +136,7 @@ export class ConsistencyCalibration {
     }
   }
 
-  /** After a connection. */
+  /** What another phone has found out. Never fails. */
   async takeFromCloud(): Promise<void> {
     if (this.ext.config.supportConsistencyCalibration) await downloadConsistencyFromCloud(this.ext);
   }

@@ -20,7 +20,7 @@ export async function photographMarks(ext: PhotographedLaser, take: () => Promis
   return path;
 }
 
-export interface SoughtMark extends MarkDetection {
+interface SoughtMark extends MarkDetection {
   /** Where it should be. */
   near: Place;
 }

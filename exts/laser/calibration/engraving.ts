@@ -13,7 +13,7 @@ import { linkLost, whenOpenedOrLost } from './lid-and-link';
 import { warnOfLostMachine } from './warn-of-machine';
 
 /** "armed" lasts until the machine has engraved the program, or will no longer do so. */
-export type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
+type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
 /** A phone that wakes hears all at once of what has come about since. */

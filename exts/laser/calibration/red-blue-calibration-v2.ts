@@ -11,7 +11,7 @@ import { type CalibrationSteps, STEP } from './calibration-steps';
 import { detectMarks, type PhotographedLaser, photographMarks, photoPath } from './detect-marks';
 import { failAs } from './failures';
 import { PassThroughProgram } from './pass-through-program';
-import { photoChecks, type RedBlueCalibration } from './red-blue-calibration';
+import { photoChecks, type RedBlueCalibration, toHundredths } from './red-blue-calibration';
 
 /** In mm on the bed: the middle of each mark, and the upper left corner of its field of 6 mm. */
 export const SUBSTEP_BASE = {
@@ -47,8 +47,6 @@ const saveChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality', 'fo
 interface PassThroughCamera {
   calibrationComposeForPassThrough?(options: { exposure: number }): Promise<unknown>;
 }
-
-const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
 
 /**
  * The calibration of machines whose camera also looks through the laser's lenses: only the UV light engraves, the blue

@@ -74,7 +74,7 @@ export class RedBlueCalibration {
         await failAs(failure, async () => {
           wanted.throwIfAborted();
           if (isLeft()) throw new Error('the machine was left');
-          await alignment.pauseFlameAlarm();
+          await alignment.pauseFlameAlarm(wanted);
           await send();
         });
       }),
@@ -196,7 +196,7 @@ export class RedBlueCalibration {
 }
 
 /** To hundredths of a millimetre, and never "-0". */
-const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
+export const toHundredths = (value: number) => Number(value.toFixed(2)) + 0;
 
 const rounded = ({ redX, redY, blueX, blueY }: LaserOffsets): LaserOffsets => ({
   redX: toHundredths(redX),

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { sleep } from '@/common/timing';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
@@ -82,7 +83,7 @@ test('the last photo of the bed does not pass for a new one that the kit has not
   expect(files).toEqual(new Set());
 });
 
-test('a photo is bent by the correction that another phone has found since the connection', async () => {
+test('a photo is bent by what another phone has found since the connection, and waits for no silent cloud', async () => {
   let correction = 'old';
   const bentBy: string[] = [];
   const fileHelper = {
@@ -96,11 +97,11 @@ test('a photo is bent by the correction that another phone has found since the c
   const deviceContext = { fileHelper, zqm: { smartCardRecognitionCorrectImageSync } };
   const ext = createFakeLaser(SabloMaxExt, { deviceContext });
   vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
-  vi.spyOn(ext.consistencyCalibration, 'takeFromCloud').mockImplementation(async () => {
-    await new Promise((resolve) => setTimeout(resolve, 50));
+  vi.spyOn(ext.consistencyCalibration, 'takeFromCloud').mockImplementation(() => {
     correction = 'new';
+    return new Promise(() => {});
   });
-  await ext.camera.onlyGetBgImg();
+  await Promise.race([ext.camera.onlyGetBgImg(), sleep(1000)]);
   expect(bentBy).toEqual(['new']);
 });
 

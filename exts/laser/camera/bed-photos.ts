@@ -14,7 +14,7 @@ const RELIGHT_MS = 3000;
 const backgroundChecks = withCheckKeys('cloudOnlyBlocked', 'connect', 'focus', 'measure', 'isWorking');
 const materialChecks = withDeviceChecks('takePhotoForSmartPaper');
 
-export interface BedPhotoOptions
+interface BedPhotoOptions
   extends Pick<PhotoOptions, 'timeOut' | 'useSharpness' | 'showProgressToast' | 'signal'> {
   /** Relative to the app data folder. */
   inPath?: string;
@@ -62,7 +62,8 @@ export class BedPhotos extends CameraShots {
     // The pointer is lit behind the photo.
     await this.ext.md?.renew();
     signal?.throwIfAborted();
-    if (!forceOldAlgo) this.ext.calibrationFiles.renewCorrection();
+    // Another phone may have corrected the camera since the connection. Without internet nobody waits to hear of it.
+    if (!forceOldAlgo) void this.ext.consistencyCalibration.takeFromCloud();
     const start = Date.now();
     await this.controlExposure(exposure);
     if (!keepLaser) await control.switchLaser(false);

@@ -27,6 +27,7 @@ const whileNotFocusing = withCheckKeys('focus');
 export type SeeingLaser = BorrowableLaser &
   LaserWith<
     | 'calibrationFiles'
+    | 'consistencyCalibration'
     | 'isCostReduction'
     | 'isFrame'
     | 'isSleep'

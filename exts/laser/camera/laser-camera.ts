@@ -6,6 +6,7 @@ import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
 import { moveUnlessCancelled, withDeviceChecks } from '../checks/guard';
+import { stopped } from '../control/z-axis';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
 
@@ -18,7 +19,6 @@ const HOLD_ANSWER_MS = 3000;
 const STOPPED = 'autoFocus stop';
 export const FOCUS_FAILED = 'autoFocusFail';
 
-const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 /** What the machine reports when it focuses no further. */
 const interruptions = [stopped, { name: 'AXIS_HOME_STARTED', isRejectEvent: true }] as const;
 

@@ -26,12 +26,6 @@ export class CalibrationFiles {
     this.renewed = withTimeout(all, RENEWAL_MS).catch((error) => ext.logError('renew', error));
   }
 
-  /** While a photo is taken: another phone may have corrected the camera since the connection. */
-  renewCorrection(): void {
-    const renewing = withTimeout(this.ext.consistencyCalibration.takeFromCloud(), RENEWAL_MS);
-    this.renewed = Promise.allSettled([this.renewed, renewing]);
-  }
-
   /** A missing file is only logged. */
   async downLoadConfig(shouldSkipExisting = true): Promise<void> {
     const { snResourcePath, config } = this.ext;

@@ -7,7 +7,7 @@ const CROSS_SPEED = 16_000;
 
 type Point = readonly [x: number, y: number];
 
-export interface CrossBorderOptions {
+interface CrossBorderOptions {
   /** The arms stay within. */
   area: { width: number; height: number };
   /** From 0 to 1000. */

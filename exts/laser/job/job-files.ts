@@ -2,7 +2,7 @@ import type { FileHelper } from '@/ext-framework/contract/file-service';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** What jobs use of the phone's file service beyond what all extensions do. Paths are relative to the app data folder. */
-export interface JobFiles extends FileHelper {
+interface JobFiles extends FileHelper {
   copyFileToNewFile(options: {
     oldFile: string;
     newFile: string;

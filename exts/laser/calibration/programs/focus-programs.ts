@@ -89,7 +89,7 @@ const barTops = [
 ];
 
 /** What {@link fillFocusProgram} puts in place of the marks of a program. */
-export interface FocusValues {
+interface FocusValues {
   /** In thousandths. */
   power: number;
   /** The height of the material's surface, in mm. */
@@ -168,7 +168,7 @@ export const sabloMaxFocusBorder = () =>
     tail(SABLO),
   );
 
-export interface UvBorder {
+interface UvBorder {
   tag: 'LR390-1' | 'LR390-4';
   /** The machine looks through its laser's lenses, with the origin in the middle. */
   isPassThrough: boolean;

@@ -77,7 +77,7 @@ const processingData = {
   isFlammability: false,
 };
 
-export interface PassThroughJob {
+interface PassThroughJob {
   /** Of the machine's correction of the blue light. */
   correctionFile: string;
   /** Of the light, in thousandths, where it isn't that of the program itself; `speed` comes with it. */

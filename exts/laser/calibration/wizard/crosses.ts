@@ -2,7 +2,7 @@ import { computed, reactive, ref } from 'vue';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 
-export type FoundMarks = Partial<Record<Light, Place>>;
+type FoundMarks = Partial<Record<Light, Place>>;
 
 interface CrossesOptions {
   lights: readonly Light[];

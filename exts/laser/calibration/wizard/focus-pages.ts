@@ -2,7 +2,7 @@ import type { CalibrationRecord, FocusStep } from '../calibration-record';
 import { LEAST_PLATE } from '../focus-calibration';
 import type { WizardPicture } from './wizard-pictures';
 
-export interface FocusPage {
+interface FocusPage {
   step: FocusStep;
   /** In the list of steps. */
   title: string;

@@ -18,7 +18,7 @@ export type RedBluePage =
   | 'adjust3'
   | 'done';
 
-export interface PageContent {
+interface PageContent {
   /** The title that is lit, by its place in the list. */
   step: 'preparations' | 'align' | 'measure' | 'compare';
   picture?: WizardPicture;
@@ -28,7 +28,7 @@ export interface PageContent {
   lights?: readonly Light[];
 }
 
-export interface ModelTexts {
+interface ModelTexts {
   title: string;
   introduction: string;
   alignTip: string;

@@ -1,7 +1,7 @@
-import { showDialog } from '@ovd/ui';
 import { computed, onBeforeUnmount, ref, shallowRef } from 'vue';
 import { IntervalTimer, sleep, withTimeout } from '@/common/timing';
 import { translate } from '@/ext-framework/widgets/translate';
+import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import { loadPhoto } from './load-photo';
 
@@ -104,18 +104,12 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   }
 
   function wantsAnotherTry(reason: string): Promise<boolean> {
-    return showDialog({
+    return userConfirms({
       message: translate(reason),
       confirmButtonText: translate('t7k_retry'),
       cancelButtonText: translate('device.common.cancel'),
-      showCancelButton: true,
-      buttonDirection: 'horizontal',
-      gauss: true,
       signal: leaving.signal,
-    }).then(
-      () => true,
-      () => false,
-    );
+    });
   }
 
   /** Afterwards nobody knows where the head stands. */

@@ -5,7 +5,6 @@ import { clampNumber } from '@/ui/input/numbers';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { FocusMaterial } from '../focus-calibration';
 import { stopBehindPage } from '../warn-of-machine';
-import { failureText } from './failure-text';
 import {
   focusPages,
   LINE_STEP,
@@ -15,9 +14,9 @@ import {
   type ThicknessName,
   thicknessFields,
 } from './focus-pages';
+import { useMarks } from './use-marks';
 import { isTestMode, type WizardButton } from './wizard-frame';
 
-const FAILED = 'device.lr320.red_blue_text.operation_failed';
 const PLATE: FocusMaterial = { power: 10, platformThickness: 17.2, thickness: 0.2 };
 const BED: FocusMaterial = { power: 10, platformThickness: 0, thickness: 0 };
 
@@ -25,39 +24,27 @@ const BED: FocusMaterial = { power: 10, platformThickness: 0, thickness: 0 };
 export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   const { focusCalibration: service, config } = ext;
   const { engraving } = service;
-  engraving.forget();
   const pages = focusPages(config);
   const fields = thicknessFields(config);
-  /** Marks that could not be stopped before: here is the button for it. The next ones need a new height. */
-  let isLeftOver = engraving.isUnderWay;
+  const isFraming = computed(() => service.isFraming);
+  let hasLeft = false;
+  const { isLeftOver, isBusy, hasProgram, work } = useMarks(ext, {
+    name: 'focus calibration',
+    engraving,
+    isFraming: () => isFraming.value,
+    hasLeft: () => hasLeft,
+    begin: () => {
+      index.value = 0;
+    },
+  });
   const index = ref(isLeftOver ? pages.findIndex(({ step }) => step === 'CARVING') : 0);
   const page = computed(() => pages[index.value]!);
   const material = reactive({ ...(config.needPfThickness ? PLATE : BED) });
   const selectedNumber = ref<number | null>(null);
   const hasReset = ref(false);
-  const isBusy = ref(false);
-  let hasLeft = false;
-  const isFraming = computed(() => service.isFraming);
-  const hasProgram = computed(() => engraving.state.value === 'armed');
   const isHomed = computed(
     () => hasReset.value && !ext.deviceInfo.zResetLoading && !ext.deviceInfo.zResetFail,
   );
-
-  /** One thing at a time; after a failure the page stays. */
-  async function work(act: () => Promise<unknown>, failure = FAILED) {
-    if (isBusy.value) return;
-    isBusy.value = true;
-    try {
-      await act();
-    } catch (error) {
-      ext.logError('focus calibration:', error);
-      // Who has left has ended it himself.
-      const goesOn = hasProgram.value || isFraming.value;
-      if (!hasLeft) ext.message.warning(goesOn ? NOT_STOPPED : await failureText(ext, failure));
-    } finally {
-      isBusy.value = false;
-    }
-  }
 
   const home = () =>
     work(async () => {
@@ -160,15 +147,6 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     else if (value % LINE_STEP !== 0) complain('t7k_5_4_5');
     else selectedNumber.value = value;
   }
-
-  watch(engraving.state, (state) => {
-    if (engraving.isUnderWay) return;
-    if (isLeftOver) {
-      isLeftOver = false;
-      engraving.forget();
-      index.value = 0;
-    } else if (state === 'finished') ext.message.success('calibration_file_engraved');
-  });
 
   onBeforeUnmount(() => {
     hasLeft = true;

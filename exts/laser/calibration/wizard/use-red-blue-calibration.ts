@@ -1,18 +1,16 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue';
 import { runDeviceChecks } from '@/ext-framework/core/checks/guard';
-import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Light, Place } from '../calibration-record';
 import { detectMarks } from '../detect-marks';
 import { stopBehindPage } from '../warn-of-machine';
 import { useCrosses } from './crosses';
-import { failureText } from './failure-text';
 import { loadPhoto } from './load-photo';
 import { hasUv, type RedBluePage, redBluePages } from './red-blue-pages';
+import { useMarks } from './use-marks';
 import { isTestMode, type WizardButton } from './wizard-frame';
 
-const FAILED = 'device.lr320.red_blue_text.operation_failed';
 const WORKING = 'device.process.device_is_working';
 /** Closer than the native screens look: the user sees at once whether it is right. */
 const REACH = 7;
@@ -27,14 +25,17 @@ export function useRedBlueCalibration(
   const { engraving } = service;
   const pages = redBluePages(ext, looksTwice);
   const firstPage: RedBluePage = looksTwice ? 'engrave' : 'prepare';
-  /** Marks that could not be stopped before: here is the button for it. What they were prepared with is gone. */
-  let isLeftOver = engraving.isUnderWay;
+  let hasLeft = false;
+  const { isLeftOver, isBusy, hasProgram, work } = useMarks(ext, {
+    name: 'red blue calibration',
+    engraving,
+    hasLeft: () => hasLeft,
+    begin: () => goTo(firstPage),
+  });
   const page = ref<RedBluePage>(isLeftOver ? 'engrave' : firstPage);
-  const isBusy = ref(false);
   const isMeasuring = computed(() => Boolean(ext.deviceInfo.autoFocusLoading));
   const imageUrl = shallowRef('');
   const isOverlapped = ref<boolean | null>(null);
-  const hasProgram = computed(() => engraving.state.value === 'armed');
   // Where "cancel" was, there is a button by now that sends the marks anew.
   const taps = watchLateTaps();
   watch(hasProgram, taps.renew, { flush: 'sync' });
@@ -59,23 +60,6 @@ export function useRedBlueCalibration(
   const crosses = shallowRef(newCrosses());
   /** Those of the first photo, while the second one is looked at. */
   let firstOffsets: ReturnType<typeof newCrosses>['offsets']['value'] | undefined;
-
-  /** One thing at a time; after a failure the page stays. */
-  async function work(act: () => Promise<unknown>) {
-    if (isBusy.value) return;
-    isBusy.value = true;
-    try {
-      await act();
-    } catch (error) {
-      ext.logError('red blue calibration:', error);
-      // Who has left has ended it himself.
-      if (!hasLeft) ext.message.warning(hasProgram.value ? NOT_STOPPED : await failureText(ext, FAILED));
-    } finally {
-      isBusy.value = false;
-    }
-  }
-
-  engraving.forget();
 
   function goTo(next: RedBluePage) {
     if (next === firstPage) engraving.forget();
@@ -201,16 +185,6 @@ export function useRedBlueCalibration(
       },
     ];
   });
-
-  watch(engraving.state, (state) => {
-    if (engraving.isUnderWay) return;
-    if (isLeftOver) {
-      isLeftOver = false;
-      goTo(firstPage);
-    } else if (state === 'finished') ext.message.success('calibration_file_engraved');
-  });
-
-  let hasLeft = false;
 
   /** Whatever the machine is at for this wizard ends with it. */
   async function leave() {

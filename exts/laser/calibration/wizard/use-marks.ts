@@ -1,0 +1,58 @@
+import { computed, ref, watch } from 'vue';
+import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
+import type { SabloMaxDevice } from '../../device/sablo-max-device';
+import type { Engraving } from '../engraving';
+import { failureText } from './failure-text';
+
+const FAILED = 'device.lr320.red_blue_text.operation_failed';
+
+interface MarksOptions {
+  /** For the log. */
+  name: string;
+  engraving: Engraving;
+  /** Beside its marks the machine may be at something else for the wizard. */
+  isFraming?(): boolean;
+  hasLeft(): boolean;
+  /** Shows the first page. */
+  begin(): void;
+}
+
+/** What the wizards have in common that engrave marks. */
+export function useMarks(
+  ext: SabloMaxDevice,
+  { name, engraving, isFraming = () => false, hasLeft, begin }: MarksOptions,
+) {
+  engraving.forget();
+  const isBusy = ref(false);
+  const hasProgram = computed(() => engraving.state.value === 'armed');
+  /** Marks that could not be stopped before: the wizard opens with the button for it. What they were prepared with is gone. */
+  const isLeftOver = engraving.isUnderWay;
+
+  let isBegun = !isLeftOver;
+  watch(engraving.state, (state) => {
+    if (engraving.isUnderWay) return;
+    if (!isBegun) {
+      isBegun = true;
+      engraving.forget();
+      begin();
+    } else if (state === 'finished') ext.message.success('calibration_file_engraved');
+  });
+
+  /** One thing at a time; after a failure the page stays. */
+  async function work(act: () => Promise<unknown>, failure = FAILED) {
+    if (isBusy.value) return;
+    isBusy.value = true;
+    try {
+      await act();
+    } catch (error) {
+      ext.logError(`${name}:`, error);
+      const goesOn = hasProgram.value || isFraming();
+      // Who has left has ended it himself.
+      if (!hasLeft()) ext.message.warning(goesOn ? NOT_STOPPED : await failureText(ext, failure));
+    } finally {
+      isBusy.value = false;
+    }
+  }
+
+  return { isLeftOver, isBusy, hasProgram, work };
+}
