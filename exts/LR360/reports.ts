@@ -1,5 +1,6 @@
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceReport, ReportMap } from '@/ext-framework/core/reports/report-map';
+import { lightFault } from '../laser/control/end-with-machine';
 import { emergencyStopReport } from '../laser/definition/sablo-max-definition';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { cameraAlarm, onMeasureCancelled } from '../laser/reports/laser-reports';
@@ -43,7 +44,7 @@ export const lr360Reports: ReportMap<SabloMaxDevice> = {
         ext.errorStatus.blueLaserAbnormality = true;
         // Behind a new start of the app nobody knows what the job needs.
         const needsOther = Object.keys(ext.lightUsed).length > 0 && !ext.lightUsed.blue;
-        return ext.isInProcessing && !needsOther ? blueLaserAlarm(ext) : undefined;
+        return needsOther ? undefined : lightFault(ext, blueLaserAlarm(ext));
       },
     },
   },

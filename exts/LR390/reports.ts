@@ -1,4 +1,5 @@
 import type { ReportMap } from '@/ext-framework/core/reports/report-map';
+import { lightFault } from '../laser/control/end-with-machine';
 import type { SabloMaxDevice } from '../laser/device/sablo-max-device';
 import { cameraAlarm, onMeasureCancelled } from '../laser/reports/laser-reports';
 import { takeKeyedLidReport } from '../laser/reports/lid-sensors';
@@ -7,7 +8,7 @@ import { type UvLaserError, uvLaserErrors } from './alarms';
 /** Outside of a job the alarm waits for the check of the next one. */
 const raise = (name: UvLaserError) => (ext: SabloMaxDevice) => {
   ext.errorStatus[name] = true;
-  return ext.isInProcessing ? uvLaserErrors[name] : undefined;
+  return lightFault(ext, uvLaserErrors[name]);
 };
 
 export const lr390Reports: ReportMap<SabloMaxDevice> = {

@@ -1,3 +1,4 @@
+import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { StoppedByItself } from '@/ext-framework/core/runs/machine-run';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -5,4 +6,18 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 export function endWithMachine({ delivery, runs }: Pick<SabloMaxDevice, 'delivery' | 'runs'>): void {
   delivery.endWithMachine();
   runs.cancel(new StoppedByItself('the machine has stopped by itself'));
+}
+
+/**
+ * What to report of a fault of the light that burns. It ends a job on its way, which the checks have let through: without
+ * light it would pass for burnt. Else the check of the next job tells.
+ */
+export function lightFault(ext: SabloMaxDevice, alarm: DeviceException): DeviceException | undefined {
+  if (ext.isInProcessing) return alarm;
+  if (ext.orders.isOpen) {
+    ext.delivery.abandon();
+    // Also of one that the machine has had before the connection, and that is no news.
+    ext.onReceiveError({ ...alarm, isRefusal: true });
+  }
+  return undefined;
 }

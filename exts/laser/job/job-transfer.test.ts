@@ -1,5 +1,9 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import { LR360Ext } from '../../LR360/lr360-ext';
+import { Lr390Ext } from '../../LR390/lr390-ext';
+import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { sendJob, sendJobByPhone } from './job-transfer';
@@ -61,22 +65,32 @@ test.each(Object.entries(roads))(
   },
 );
 
-const stops: [string, object][] = [
-  ['its emergency stop was pressed', { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' }],
-  ['it was moved', { level: 'warning', module: 'GYRO_SENSOR', type: 'MACHINE_TILTED' }],
+const broken = { level: 'error', module: 'LASER_HEAD', type: 'ELEMENT_ABNORMAL' };
+const stops: [string, typeof SabloMaxDevice, DeviceReport][] = [
+  [
+    'its emergency stop was pressed',
+    SabloMaxExt,
+    { level: 'notice', module: 'EMERGENCY_STOP', type: 'PRESS_DOWN' },
+  ],
+  ['it was moved', SabloMaxExt, { level: 'warning', module: 'GYRO_SENSOR', type: 'MACHINE_TILTED' }],
+  ['its UV laser broke', Lr390Ext, broken],
+  ['its UV laser got too hot', Lr390Ext, { ...broken, type: 'TMP_HIGH' }],
+  ['its blue laser broke', LR360Ext, { ...broken, info: 'blue' }],
 ];
 
 test.each(
   Object.entries(roads).flatMap(([firmware, send]) => stops.map((row) => [firmware, ...row, send] as const)),
-)('%s firmware gets no job that was on its way when %s', async (_, __, data, send) => {
+)('%s firmware gets no job that was on its way when %s', async (_, __, Laser, data, send) => {
   const take = vi.fn();
-  const ext = createFakeLaser(SabloMaxExt, {
-    apis: { uploadGcode: () => ext.deviceCmdParsing({ data: data as never }) ?? {}, uploadGcodeConfig: take },
+  const ext = createFakeLaser(Laser, {
+    apis: { uploadGcode: () => ext.deviceCmdParsing({ data }) ?? {}, uploadGcodeConfig: take },
     deviceContext: { fileHelper: { readBlob: async () => new Blob() }, uploadGcode: take },
   });
   const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  const tell = vi.spyOn(ext, 'onReceiveError');
   await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ name: 'OrderWithdrawn' });
   expect(take).not.toHaveBeenCalled();
+  expect(tell).toHaveBeenCalledTimes(data.level === 'notice' ? 0 : 1);
 });
 
 test('old firmware gets its job though it counts the frame ahead of it as one', async () => {
