@@ -35,7 +35,7 @@ const routes: [path: string, take: (ext: Ew550Ext, data: NonNullable<Ew550Report
 
 /** A report that can't be read is dropped: the next one counts again. */
 export function routeReport(ext: Ew550Ext, { url = '', data = {} }: Ew550Report): void {
-  const route = routes.find(([path]) => url.endsWith(path));
+  const route = routes.find(([path]) => String(url).endsWith(path));
   if (!route) return;
   try {
     ext.logInfo('report', url, data);

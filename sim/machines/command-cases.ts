@@ -524,11 +524,15 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
       const { frame, machine, giveJob, becomes } = await connect(line);
-      for (const trouble of ['', 'refused', 'held']) {
+      // A Gavro's head has to report its way there.
+      const unheard = line.Ext === Cm420Ext ? [] : ['unheard'];
+      for (const trouble of ['', 'refused', 'held', ...unheard]) {
         const refuses = trouble === 'refused';
+        const losesReports = trouble === 'unheard' && vi.spyOn(machine, 'notice').mockReturnValue();
         await frame.start(FRAME);
         await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
         await sleep(SETTLING);
+        if (losesReports) losesReports.mockRestore();
         if (trouble === 'held') {
           machine.pressButton();
           await sleep(SETTLING);
@@ -545,6 +549,41 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await becomes('START_PROCESS');
       await frame.abandon();
       expect(machine.job.phase).toBe('running');
+    });
+
+    test('ends its frame when the page is left, also behind a moment of idleness', async () => {
+      const { ext, frame, machine } = await connect(line);
+      await frame.start(FRAME);
+      await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+      await vi.waitFor(() => expect(frame.isRunning).toBe(true));
+      await sleep(SETTLING);
+      const { currentStatus } = ext.deviceInfo;
+      machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+      await sleep(SETTLING);
+      const info = machine.ways.workInfo?.(machine.job.current!) ?? 'framing';
+      machine.notice('STATUS_CONTROLLER', 'WORK_STARTED', info);
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(currentStatus));
+      await frame.abandon();
+      await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    });
+
+    test("goes on with another phone's nameless job that follows the frame at once", async () => {
+      const { ext, frame, machine, becomes } = await connect(line);
+      await frame.start(FRAME);
+      await vi.waitFor(() => expect(frame.isRunning).toBe(true));
+      await sleep(SETTLING);
+      const losesReports = vi.spyOn(machine, 'notice').mockReturnValue();
+      machine.job.stop();
+      losesReports.mockRestore();
+      machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+      await becomes('IDLE');
+      machine.program = { motion: '' };
+      machine.job.prepare({ kind: 'processing', taskId: '' });
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await frame.abandon();
+      expect(machine.job.phase).toBe('running');
+      expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
     });
 
     test('frames again when it has refused to end a frame because there was none', async () => {

@@ -41,7 +41,7 @@ export async function awaitLeftBurning(
   // Whoever holds the lock still follows it.
   if (!isRecord(note) || !firmware || firmware.lock.isHeld) return;
   // The phone's clock may have been set back.
-  if (Date.now() - Number(note.at) > LONGEST_MS) return storage.set(keyOf(ext), null);
+  if (!(Date.now() - Number(note.at) <= LONGEST_MS)) return storage.set(keyOf(ext), null);
   const giveBack = firmware.lock.take();
   const file = { id: String(note.id), fileSize: Number(note.fileSize) || 0 };
   accLog(ext, TAG, 'an accessory may still burn', file);

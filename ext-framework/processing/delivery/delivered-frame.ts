@@ -72,7 +72,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     if (!this.isTold && !delivery.isFrameHeld) {
       // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
       if (!connected && delivery.mayFrame) delivery.refuseFrame();
-      return delivery.dropFrame();
+      const mayBeUnheard = connected && !delivery.isFrameOver;
+      delivery.dropFrame();
+      // Only the report of its beginning may have got lost: nobody would end it any more.
+      if (!mayBeUnheard || !(await delivery.hearState()) || !this.isTold) return;
     }
     await this.end().catch(async (error) => {
       if (!isRefusal(error)) throw error;

@@ -10,25 +10,34 @@ interface Frame {
   isInPlace: boolean;
   /** How many others the machine may begin before it. */
   ahead: number;
+  /** As which the machine has told of it last. */
+  stage?: string;
   age: AwakeTime;
 }
 
 /** Tells whether the frame that the machine runs is the one that this app has sent last. */
 export class FrameWatch {
   private frame?: Frame;
+  /** It was at work until the machine told to be idle, which may be for a moment only. */
+  private resting?: Frame;
   private wasFraming = false;
   private hasEnded = true;
   isHeld = false;
 
-  constructor(private readonly isFraming: () => boolean) {}
+  /** `mayRest` is for machines that tell of a frame as of a job, and may be idle between its steps. */
+  constructor(
+    private readonly isFraming: () => boolean,
+    private readonly mayRest = false,
+  ) {}
 
   /** The machine is told to begin another one. The result is for one that it has refused. */
   note(): () => void {
     const { frame: before, hasEnded } = this;
     const isInPlace = this.isAtWork;
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
-    const frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+    const frame: Frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
     this.frame = frame;
+    this.resting = undefined;
     this.hasEnded = false;
     return () => {
       if (this.frame !== frame) return;
@@ -40,7 +49,12 @@ export class FrameWatch {
   }
 
   forget(): void {
-    this.frame = undefined;
+    this.frame = this.resting = undefined;
+  }
+
+  /** The machine was stopped, or has been idle for long: what it frames from now on is another one. */
+  noteRest(): void {
+    this.resting = undefined;
   }
 
   /** For machines that report themselves idle meanwhile. */
@@ -55,14 +69,24 @@ export class FrameWatch {
     if (isTakenBack && this.wasFraming && !isFraming && this.frame) this.frame.isSeen = false;
     if (this.wasFraming && !isFraming) this.hasEnded = true;
     this.wasFraming = isFraming;
+    if (this.resting && state !== 'IDLE') {
+      // Another phone's job without a name passes for it only until it begins.
+      const isBack = isFraming && state === this.resting.stage;
+      this.frame = this.resting = isBack ? this.resting : undefined;
+    }
     const { frame } = this;
     if (!frame) return;
-    if (isFraming) frame.isSeen ||= frame.age.elapsed < LATE_MS;
-    else if (endStages.includes(state)) {
+    if (isFraming) {
+      frame.isSeen ||= frame.age.elapsed < LATE_MS;
+      frame.stage = state;
+    } else if (endStages.includes(state)) {
       frame.isInPlace = false;
       if (!frame.isSeen) return;
       if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
-      else this.frame = undefined;
+      else {
+        if (state === 'IDLE' && this.mayRest) this.resting = frame;
+        this.frame = undefined;
+      }
     }
   }
 

@@ -4,6 +4,7 @@ import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { raiseCommonError } from '../../core/checks/common-error';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { isStateTold } from './ask-state';
 import { isAtWork } from './assert-still-free';
 import {
   isNotTaken,
@@ -302,6 +303,11 @@ export class JobDelivery {
 
   get isFrameHeld(): boolean {
     return this.line.tasks.frames.isHeld;
+  }
+
+  /** Answers whether the machine has told what it is at. */
+  hearState(): Promise<boolean> {
+    return isStateTold(this.ext, this.requests.askState);
   }
 
   /** An open lid or the machine's button holds the frame, or does so no longer. */

@@ -27,7 +27,7 @@ export class TaskWatch {
   /** The jobs of this app. */
   readonly jobs: JobWatch;
   /** The frames of this app. */
-  readonly frames = new FrameWatch(() => this.isFraming);
+  readonly frames: FrameWatch;
   /** The user has gone. */
   private isForgotten = false;
   private stopRest?: () => void;
@@ -38,6 +38,7 @@ export class TaskWatch {
     private readonly end: (work: Work & { undo: Halt }) => Promise<unknown>,
   ) {
     this.jobs = new JobWatch(() => requests.taskAtWork());
+    this.frames = new FrameWatch(() => this.isFraming, requests.isFraming !== undefined);
     ext.on('UPDATE_DEVICE_INFO', this.follow, this);
     ext.on('connected', this.remember, this);
   }
@@ -141,6 +142,7 @@ export class TaskWatch {
 
   /** What is at work from now on was not meant by the stops before. */
   noteStop(): void {
+    this.frames.noteRest();
     for (const work of this.unwanted.all) if (work.isAtWork) this.allow(work);
   }
 

@@ -15,6 +15,8 @@ import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
+/** Behind a queue that lacks a print. */
+const AGAIN_MS = 500;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
@@ -146,8 +148,16 @@ export abstract class QueueLists {
 
   private async readLists(): Promise<void> {
     const { ext } = this;
-    const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
-    if (!isRecord(answer) || !tellsTasks(answer)) return;
+    const ask = async () => {
+      const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
+      return isRecord(answer) && tellsTasks(answer) ? answer : undefined;
+    };
+    let answer = await ask();
+    if (answer && this.lacksTask(answer)) {
+      await sleep(AGAIN_MS);
+      answer = await ask();
+    }
+    if (!answer) return;
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
@@ -169,6 +179,14 @@ export abstract class QueueLists {
     const { history_tasks: _history, ...told } = answer;
     ext.updateDeviceInfo(told);
     ext.shownPrint.taskRead(this.getProcessingTask());
+  }
+
+  /** One that is missing once may still be printed: it would be cancelled, or an owed cancel forgotten. */
+  private lacksTask(answer: UvTaskList): boolean {
+    const told = idsOf([...(answer.deviceProTasks ?? []), ...readHistory(answer)]);
+    const own = this.deviceProTasks.filter(({ id }) => this.ext.processManager.isOwnTask(id));
+    const owed = this.owed.all.filter(({ id }) => !this.isRipSourceTransferring(id));
+    return [...own, ...owed].some(({ id }) => !told.has(id));
   }
 
   protected readAgain(): void {

@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
+import { readTaskList } from '../api/task-answers';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
 
@@ -364,6 +365,17 @@ test('an ended print does not keep the printer busy when its queue could not be 
   expect(ext.taskQueue.getProcessingTask()).toMatchObject({ id });
   await vi.advanceTimersByTimeAsync(5000);
   expect(ext.taskQueue.getProcessingTask()).toBeUndefined();
+});
+
+test('a print that the printer leaves out of its queue once goes on', async () => {
+  const { ext, print, steps } = createQueuePrinter();
+  await ext.processManager.startTask();
+  print();
+  await ext.taskQueue.updateTaskData();
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockResolvedValueOnce(readTaskList({ history_tasks: [] }));
+  await ext.taskQueue.updateTaskData();
+  expect(steps).not.toContain('cancelTask');
+  expect(ext.taskQueue.getProcessingTask()).toMatchObject({ id: 'T1' });
 });
 
 test('a second cancel is for the job that comes next', async () => {

@@ -8,7 +8,7 @@ import type { FilmCalibrationController } from './film-calibration-controller';
 
 type CalibratedField =
   'connectedRoaster' | 'autoKnifeCut' | 'isNozzleCompensate' | 'printHead' | 'colorHeadSN' | 'whiteHeadSN';
-export type CalibratedPrinterInfo = DeviceInfo & Pick<FilmInfo, CalibratedField>;
+type CalibratedPrinterInfo = DeviceInfo & Pick<FilmInfo, CalibratedField>;
 
 /** What the calibration needs of a film printer. */
 export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> {

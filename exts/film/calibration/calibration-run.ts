@@ -20,7 +20,7 @@ import {
 const SILENCE_MS = 600_000;
 const BOTH_HEADS = 2;
 
-export type CalibResult = 'success' | 'fail';
+type CalibResult = 'success' | 'fail';
 export type CalibResultCallback = (step: CalibResult, action: string) => void;
 
 /** A calibration from its start to its end, and what the printer is told in it. */

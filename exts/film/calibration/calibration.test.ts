@@ -72,6 +72,15 @@ it.each([
   expect(orders.at(-1)).toBe('end failed');
 });
 
+it('ends as failed when the phone answers in a form that nobody knows', async () => {
+  const { ext, calibration, messages } = createCalibratedPrinter();
+  const answer = { code: 0, calibResultInfo: { value: { X: 1, Y: 2 } } };
+  Object.assign(ext.deviceContext.zqm, { getDtfCameraCalibResultSync: async () => answer });
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  expect(results(messages)).toMatchObject([{ result: 'fail', failedType: 'CamCali' }]);
+});
+
 it.each([
   ['keeps no values', 'updateCalibData', 'CALIBRATION_NOT_STORED', 0],
   ['refuses an order', 'printCalibImage', 'CALIBRATION_REFUSED', 0],

@@ -55,7 +55,13 @@ export class FilmCalibrationController extends CalibrationRun {
     if (!this.action || !actions.includes(this.action)) return;
     this.reading = signal;
     this.silence.stop();
-    await step(this);
+    try {
+      await step(this);
+    } catch (error) {
+      // Nothing else would end the run.
+      this.ext.logError('[PV210Calib] the step can not be read', error);
+      if (!signal.aborted) this.fail(UNREADABLE);
+    }
   }
 
   /** The printer has ended the calibration by itself. */

@@ -36,7 +36,7 @@ export function readFindings({ calibResultInfo }: PictureAnalysis): CalibrationF
 }
 
 /** Where the pictures of a step go. */
-export interface PicturePlace {
+interface PicturePlace {
   archive: string;
   folder: string;
 }

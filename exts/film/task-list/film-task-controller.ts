@@ -69,34 +69,38 @@ export class FilmTaskController {
    * would come in the wrong order.
    */
   readonly updateTaskData = singleFlight(async (): Promise<boolean> => {
-    const { ext } = this;
     let isTold = false;
     try {
-      let changes: number;
-      let news: TaskNews;
-      let isDoubtful: boolean;
-      let isRepeated = false;
-      do {
-        if (!ext.connected) return false;
-        changes = this.changes;
-        // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
-        const local = await this.getLocalTasks();
-        const printer = await this.getDeviceTasks();
-        if (printer.noTaskData) return false;
-        news = compareTasks(await this.unlisted.takeUp(local, printer), printer, ext);
-        // A print that is missing once may still be made, and would pass for a cancelled one.
-        isDoubtful = !isRepeated && news.vanished.length > 0;
-        if (isDoubtful) await sleep(AGAIN_MS);
-        isRepeated ||= isDoubtful;
-      } while (isDoubtful || changes !== this.changes);
-      this.reconcile(news);
-      isTold = true;
+      isTold = await this.followQueue();
+      if (!isTold) return false;
     } catch (error) {
       this.logger.error('update task data error', error);
     }
     await this.refreshRunningStatus();
     return isTold;
   });
+
+  private async followQueue(): Promise<boolean> {
+    const { ext } = this;
+    let isRepeated = false;
+    while (ext.connected) {
+      const { changes } = this;
+      // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
+      const local = await this.getLocalTasks();
+      const printer = await this.getDeviceTasks();
+      if (printer.noTaskData) return false;
+      const news = compareTasks(await this.unlisted.takeUp(local, printer), printer, ext);
+      if (news.vanished.length > 0 && !isRepeated) {
+        // A print that is missing once may still be made, and would pass for a cancelled one.
+        isRepeated = true;
+        await sleep(AGAIN_MS);
+      } else if (changes === this.changes) {
+        this.reconcile(news);
+        return true;
+      }
+    }
+    return false;
+  }
 
   private reconcile(news: TaskNews): void {
     const { ext, changes } = this;
@@ -146,7 +150,7 @@ export class FilmTaskController {
     if (ext.connector?.isMqttConnected && !ext.connector.isLocalConnected) return;
     const before = { ...ext.deviceInfo } as Record<string, unknown>;
     const status = await ext.apis?.runningStatus<RunningStatus>().catch(() => undefined);
-    if (!status?.curMode) return;
+    if (!status?.curMode?.mode) return;
     const info = ext.deviceInfo as Record<string, unknown>;
     // What has changed meanwhile was reported behind this answer.
     const news = Object.entries(runningFields(status)).filter(

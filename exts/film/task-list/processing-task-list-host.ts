@@ -170,20 +170,19 @@ export class ProcessingTaskListHost {
   private updateTask(patch: TaskPatch): void {
     const { processingTasks, historyTasks } = this;
     const isWanted = ({ id }: FilmTaskRecord) => id === patch.id;
-    const at = processingTasks.findIndex(isWanted);
-    const endedAt = historyTasks.findIndex(isWanted);
-    if (at < 0 && endedAt < 0) return;
+    const list = [processingTasks, historyTasks].find((tasks) => tasks.some(isWanted));
+    if (!list) return;
+    const at = list.findIndex(isWanted);
     if (!isEnded(patch) && patch.currentStatus) {
       patch.currentStatus = pvProcessStatusMap[patch.currentStatus] ?? patch.currentStatus;
     }
-    const wasOpen = at < 0 && !isEnded(historyTasks[endedAt]!);
-    const record =
-      at < 0
-        ? this.mergeTaskData(endedAt, historyTasks, patch)
-        : this.mergeTaskData(at, processingTasks, patch);
-    if (at >= 0 && isEnded(patch)) this.moveToHistory(at);
-    // In front, it would push out newer ones.
-    if (wasOpen && isEnded(patch)) historyTasks.sort(compareAge);
+    const hadEnded = isEnded(list[at]!);
+    const record = this.mergeTaskData(at, list, patch);
+    if (isEnded(patch)) {
+      if (list === processingTasks) this.moveToHistory(at);
+      // In front, it would push out newer ones.
+      else if (!hadEnded) historyTasks.sort(compareAge);
+    }
     void this.persistTask(record);
   }
 

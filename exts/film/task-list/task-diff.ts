@@ -19,7 +19,7 @@ export const taskDiffFields = [
   'total',
 ] as const;
 
-export interface TaskDiff<T> {
+interface TaskDiff<T> {
   /** New or changed, as the printer tells them. */
   sourceChangeTasks: T[];
   /** The printer no longer has them. */
