@@ -67,10 +67,15 @@ test('an alarm of the UV laser waits for the next job, until the machine is conn
   const ext = createLaser();
   const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
   const upload = () => withDeviceChecks('uploadGCode').run(ext, () => 'sent');
-  ext.deviceCmdParsing({ data: { level: 'error', module: 'LASER_HEAD', type: 'TMP_HIGH' } });
+  const hear = () =>
+    ext.deviceCmdParsing({ data: { level: 'error', module: 'LASER_HEAD', type: 'TMP_HIGH' } });
+  hear();
   expect(raise).not.toHaveBeenCalled();
+  ext.orders.begin('job');
   await expect(upload()).rejects.toMatchObject({ key: 'uvLaserTempHigh' });
-  expect(raise).toHaveBeenCalledWith(expect.objectContaining({ title: 't7k_uv_laser_overtemperature' }));
+  // The machine repeats it.
+  hear();
+  expect(raise.mock.calls).toEqual([[expect.objectContaining({ title: 't7k_uv_laser_overtemperature' })]]);
 
   const answer = async () => ({});
   const apis = { deviceInfo: answer, getConfigs: answer, getMotionDelayTimeData: answer };

@@ -567,25 +567,6 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
     });
 
-    test("goes on with another phone's nameless job that follows the frame at once", async () => {
-      const { ext, frame, machine, becomes } = await connect(line);
-      await frame.start(FRAME);
-      await vi.waitFor(() => expect(frame.isRunning).toBe(true));
-      await sleep(SETTLING);
-      const losesReports = vi.spyOn(machine, 'notice').mockReturnValue();
-      machine.job.stop();
-      losesReports.mockRestore();
-      machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
-      await becomes('IDLE');
-      machine.program = { motion: '' };
-      machine.job.prepare({ kind: 'processing', taskId: '' });
-      machine.pressButton();
-      await becomes('START_PROCESS');
-      await frame.abandon();
-      expect(machine.job.phase).toBe('running');
-      expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
-    });
-
     test('frames again when it has refused to end a frame because there was none', async () => {
       const { frame, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();

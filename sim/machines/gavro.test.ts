@@ -609,6 +609,26 @@ describe('a job', () => {
     }
   });
 
+  test('with which a slow machine goes on only behind its pause is held again', async () => {
+    const { ext } = await connect();
+    const { processManager: job } = ext;
+    await job.uploadGCode({ autoStart: 1 });
+    await job.pauseProcessing();
+    const calls = machine.ways.calls!.new!;
+    const path = 'POST /project/device/control';
+    const { [path]: carryOut } = calls;
+    const goesOn = vi.spyOn(machine.job, 'start');
+    calls[path] = (...request) => {
+      setTimeout(() => void carryOut!(...request), 500);
+      return {};
+    };
+    await job.continueProcess();
+    calls[path] = carryOut!;
+    await job.pauseProcessing();
+    await vi.waitFor(() => expect(goesOn).toHaveBeenCalled());
+    await vi.waitFor(() => expect(machine.job.phase).toBe('paused'));
+  });
+
   test('that is taken up behind its cancel does not hide a frame that is cancelled, too', async () => {
     const { ext } = await connect();
     switchTo({ orderDelay: 1300 });

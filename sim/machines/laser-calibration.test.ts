@@ -494,6 +494,30 @@ test('a focus is stored once the machine has kept it', async () => {
   expect(ext.deviceInfo.zPositionSecondCompensate).toBe(2);
 });
 
+test('burning marks are stopped before anybody asks for a frame that was not heard of', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const losesReports = vi.spyOn(sablo, 'notice').mockReturnValue();
+  await ext.focusCalibration.walkBorder();
+  await vi.waitFor(() => expect(sablo.job.current?.kind).toBe('frame'));
+  sablo.job.stop();
+  losesReports.mockRestore();
+  await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+  await armed(sablo);
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const phases: string[] = [];
+  sablo.distort = (name, answer) => {
+    // Whoever follows the job asks for that all the time.
+    if (name !== 'GET /processing/progress') phases.push(sablo.job.phase);
+    return answer;
+  };
+  onTestFinished(() => {
+    sablo.distort = undefined;
+  });
+  await ext.focusCalibration.abandon();
+  expect(phases[0]).toBe('idle');
+});
+
 /** Somebody has opened the lid during a frame, to move his material. */
 async function connectBehindHeldFrame() {
   const { ext } = await connect(sablo, SabloMaxExt as never);

@@ -1,6 +1,7 @@
 import { sleep } from '@/common/timing';
 import { FRAMING_STATES } from '../../contract/job-stages';
 import type { MachineFrame } from '../../contract/machine-job';
+import { isAtWork } from './assert-still-free';
 import type { DeliveringExt } from './delivering-ext';
 import { isRefusal } from './job-requests';
 
@@ -72,7 +73,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     if (!this.isTold && !delivery.isFrameHeld) {
       // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
       if (!connected && delivery.mayFrame) delivery.refuseFrame();
-      const mayBeUnheard = connected && !delivery.isFrameOver;
+      const mayBeUnheard = connected && !delivery.isFrameOver && !isAtWork(this.ext);
       delivery.dropFrame();
       // Only the report of its beginning may have got lost: nobody would end it any more.
       if (!mayBeUnheard || !(await delivery.hearState()) || !this.isTold) return;

@@ -3,6 +3,7 @@ import { sleepPhone } from '@/common/fake-sleep';
 import { sleep, withTimeout } from '@/common/timing';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import type { ExtConnector } from '../../contract/ext';
+import { jobStages } from '../../contract/job-stages';
 import { createFakeExt } from '../../core/fake-ext';
 import { MOVE } from '../../core/runs/machine-run';
 import { announceOrder, type OrderedRequest } from './announce-order';
@@ -60,7 +61,7 @@ function createMachine({
     } as unknown as ExtConnector;
   }
   let taskAtWork = '';
-  const isFraming = () => !taskAtWork && ext.deviceInfo.currentStatus === 'BEFORE_START';
+  const isFraming = () => !taskAtWork && jobStages.includes(ext.deviceInfo.currentStatus ?? '');
   const requests = {
     ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
     ...(tellsState && { askState: async () => undefined }),
@@ -400,6 +401,16 @@ test('a frame that was changed before the machine had begun it is known as the o
     },
   );
   expect(known).toEqual([true, false, true, false, false]);
+});
+
+test('a frame is still the own one behind a moment of idleness, and a job without a name is not', async () => {
+  const { delivery, report } = createMachine({ framesAsJob: true });
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  const known = ['BEFORE_START', 'IDLE', 'BEFORE_START', 'START_PROCESS'].map((word) => {
+    report(word);
+    return delivery.isAtOwnFrame;
+  });
+  expect(known).toEqual([true, false, true, false]);
 });
 
 test('a frame that is changed while it runs stays the own one, though the machine tells nothing of that', async () => {
@@ -839,6 +850,25 @@ test('a job that waits for the head also waits for the frame that was to be ende
   expect(heard).toEqual(['stop', 'T1']);
   job.answer();
   expect(await job.ended).toBe('done');
+});
+
+test.each([
+  ['goes on only behind the pause is held again', [], 1],
+  [
+    'had gone on before its lid was opened works at the touch of its button',
+    ['START_PROCESS', 'PAUSE_PROCESS'],
+    0,
+  ],
+])('a machine that %s', async (_, told, pauses) => {
+  const { delivery, heard, hear, pass, report } = createMachine();
+  report('PAUSE_PROCESS', 'T1');
+  await delivery.start(hear('start'));
+  for (const state of told) report(state, 'T1');
+  await delivery.pause();
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(Array(pauses).fill('pause'));
 });
 
 describe('an order without an answer', () => {

@@ -337,6 +337,14 @@ export class JobDelivery {
     this.ext.orders.withdraw('job');
   }
 
+  /** The same for a job that the checks have let through. Answers whether there was one. */
+  abandonUpload(): boolean {
+    const { orders } = this.ext;
+    const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawPrepared('job'));
+    if (isUnderWay) this.abandon();
+    return isUnderWay;
+  }
+
   /** The machine has stopped by itself: a frame that is on its way does not begin behind that, either. */
   endWithMachine(): void {
     this.ext.orders.withdraw('job', 'frame');

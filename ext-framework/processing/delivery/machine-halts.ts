@@ -82,12 +82,24 @@ export class MachineHalts {
       this.ask(halt, kind).catch(() => undefined);
       return running;
     }
-    const halting = this.haltBehindOrders(halt, kind).finally(() => {
-      this.halting.delete(halt);
-      if (halt === 'stop') this.stopping.clear();
-    });
+    const { newest } = this;
+    const halting = this.haltBehindOrders(halt, kind)
+      .then(() => {
+        if (halt === 'pause' && newest === this.newest) this.holdLateStart();
+      })
+      .finally(() => {
+        this.halting.delete(halt);
+        if (halt === 'stop') this.stopping.clear();
+      });
     this.halting.set(halt, halting);
     return halting;
+  }
+
+  /** A slow machine answers the tap to go on at once, and may do so only behind the pause that follows. */
+  private holdLateStart(): void {
+    const { newest, tasks } = this;
+    // Without an answer it is taken back already.
+    if (newest?.undo === 'pause' && !tasks.hasWorked && !tasks.isAwaiting) tasks.refuse(newest);
   }
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {

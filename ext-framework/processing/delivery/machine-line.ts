@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
-import { begunStages, endStages } from '../../contract/job-stages';
+import { begunStages, endStages, workingStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { whileConnected } from '../controller/machine-requests';
 import { isStateTold } from './ask-state';
@@ -57,6 +57,7 @@ export class MachineLine extends MachineHalts {
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
     this.newest = order;
+    this.tasks.hasWorked = workingStages.includes(this.tasks.lastState);
 
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);

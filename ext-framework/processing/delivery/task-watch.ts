@@ -1,5 +1,5 @@
 import { pause, startLimit } from '@/common/timing';
-import { dueStages, endStages } from '../../contract/job-stages';
+import { dueStages, endStages, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -24,6 +24,8 @@ export class TaskWatch {
   private isEnding = false;
   /** What the machine has told last, also behind the loss of its link. */
   lastState = '';
+  /** It has told to be at work since it was sent the last order. */
+  hasWorked = false;
   /** The jobs of this app. */
   readonly jobs: JobWatch;
   /** The frames of this app. */
@@ -155,6 +157,7 @@ export class TaskWatch {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
     if (state !== 'DISCONNECT') this.lastState = state;
+    this.hasWorked ||= workingStages.includes(state);
     if (news?.currentStatus) this.followRest(state);
     this.jobs.follow(state, taskId);
     const isTakenBack = taskId !== '' && this.isUnwanted(taskId);

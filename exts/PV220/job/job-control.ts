@@ -104,7 +104,7 @@ export class JobControl implements TaskCommands {
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     if (this.isOtherPlate(taskId))
       this.refuse(this.ext.formatMsg('device.pv220.plate_validation_failed_tip'));
-    // In a word that the app doesn't know the queue says nothing of it.
+    // The queue may tell it in a word that the app doesn't know.
     const stage = task.currentStatus ?? this.ext.deviceInfo.currentStatus;
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
     const work: Work = { kind: 'job', taskId, undo: 'pause' };

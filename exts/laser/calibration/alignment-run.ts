@@ -60,9 +60,7 @@ export class AlignmentRun {
     if (isEnded()) return;
     const isLeft = this.ext.runs.watchCancel(ALIGNMENT);
     // They are what the machine is to have behind this one, too.
-    const released = this.release();
-    this.cleared = cleared;
-    await released;
+    await this.endRun();
     if (isLeft() || isEnded()) throw new Error('the machine was left');
     await this.clearOffsets(cleared);
   }
@@ -99,10 +97,14 @@ export class AlignmentRun {
   }
 
   /** Everything that was not kept is as it was. */
-  async release(): Promise<void> {
+  release(): Promise<void> {
+    this.cleared = undefined;
+    return this.endRun();
+  }
+
+  private async endRun(): Promise<void> {
     const { run } = this;
     this.run = undefined;
-    this.cleared = undefined;
     await run?.end();
   }
 

@@ -13,11 +13,12 @@ export function endWithMachine({ delivery, runs }: Pick<SabloMaxDevice, 'deliver
  * light it would pass for burnt. Else the check of the next job tells.
  */
 export function lightFault(ext: SabloMaxDevice, alarm: DeviceException): DeviceException | undefined {
-  if (ext.isInProcessing) return alarm;
-  if (ext.orders.isOpen) {
-    ext.delivery.abandon();
-    // Also of one that the machine has had before the connection, and that is no news.
+  // Ahead of the job the machine may still frame.
+  if (ext.delivery.abandonUpload()) {
+    // Also of a fault that it has had before the connection, and that is no news.
     ext.onReceiveError({ ...alarm, isRefusal: true });
+    return undefined;
   }
-  return undefined;
+  // It may have the job, and not have told of it yet.
+  return ext.isInProcessing || ext.orders.isSending('job') ? alarm : undefined;
 }

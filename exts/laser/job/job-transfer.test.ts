@@ -87,6 +87,8 @@ test.each(
     deviceContext: { fileHelper: { readBlob: async () => new Blob() }, uploadGcode: take },
   });
   const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  // A frame may still run.
+  ext.deviceInfo = { currentStatus: 'FRAME_WORKING' };
   const tell = vi.spyOn(ext, 'onReceiveError');
   await expect(send(ext, job, { autoStart: 1 })).rejects.toMatchObject({ name: 'OrderWithdrawn' });
   expect(take).not.toHaveBeenCalled();

@@ -3,7 +3,16 @@ import { sleep } from '@/common/timing';
 import { encodePng } from '../../phone/kit/png';
 import { readMoves } from '../../phone/kit/program-reader';
 import type { Machine } from '../machine';
-import { halt, machineInfo, pauseJob, readConfigs, rename, takeStart, writeConfigs } from '../operations';
+import {
+  halt,
+  machineInfo,
+  pauseJob,
+  readConfigs,
+  rename,
+  takeStart,
+  takeTime,
+  writeConfigs,
+} from '../operations';
 import { command, type MachineCalls, MachineRefusal } from '../request';
 import type { MachineWays } from '../simulated-model';
 import { photographBed } from './bed-picture';
@@ -160,10 +169,10 @@ export function gavroWays(machine: Machine): MachineWays {
   const parameter = command(async (_, { data }: { data: JobParameter }) => {
     if (firmware.isBurning || job.isBusy || busy.measuring) throw new MachineRefusal(503, 'device is busy');
     await files.size(files.path(JOB_FILE, data.filename));
-    const { orderDelay } = machine.switches;
-    if (!orderDelay) return takeJob(data);
+    if (!machine.switches.orderDelay) return takeJob(data);
     // It says yes, and takes the job up later: a cancel in between is lost.
-    setTimeout(() => void takeJob(data).catch((error) => console.warn('[Gavro]', error.message)), orderDelay);
+    const taken = takeTime(machine).then(() => takeJob(data));
+    taken.catch((error) => console.warn('[Gavro]', error.message));
     return {};
   });
 
