@@ -3,6 +3,7 @@ import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { askWholeQueue } from '../../printer-core/ask-queue';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { WORKING_STATUSES } from '../model/device-states';
 import { correctEnd } from '../state/pass-completion';
@@ -15,8 +16,6 @@ import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
-/** Behind a queue that lacks a print. */
-const AGAIN_MS = 500;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
@@ -152,11 +151,7 @@ export abstract class QueueLists {
       const answer = await ext.apis!.getDeviceTasks<UvTaskList | undefined>();
       return isRecord(answer) && tellsTasks(answer) ? answer : undefined;
     };
-    let answer = await ask();
-    if (answer && this.lacksTask(answer)) {
-      await sleep(AGAIN_MS);
-      answer = await ask();
-    }
+    const answer = await askWholeQueue(ask, (queue) => queue !== undefined && this.lacksTask(queue));
     if (!answer) return;
     const before = this.deviceProTasks;
     this.deviceProTasks = answer.deviceProTasks ?? [];
@@ -181,7 +176,7 @@ export abstract class QueueLists {
     ext.shownPrint.taskRead(this.getProcessingTask());
   }
 
-  /** One that is missing once may still be printed: it would be cancelled, or an owed cancel forgotten. */
+  /** One that is missing would be cancelled, or its owed cancel forgotten. */
   private lacksTask(answer: UvTaskList): boolean {
     const told = idsOf([...(answer.deviceProTasks ?? []), ...readHistory(answer)]);
     const own = this.deviceProTasks.filter(({ id }) => this.ext.processManager.isOwnTask(id));

@@ -1,13 +1,13 @@
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
-import { IntervalTimer, singleFlight, sleep } from '@/common/timing';
+import { IntervalTimer, singleFlight } from '@/common/timing';
 import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askWholeQueue } from '../../printer-core/ask-queue';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { type RunningStatus, runningFields } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
-import { AGAIN_MS } from './printer-queue';
 import { compareTasks, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
@@ -81,25 +81,27 @@ export class FilmTaskController {
   });
 
   private async followQueue(): Promise<boolean> {
-    const { ext } = this;
-    let isRepeated = false;
-    while (ext.connected) {
+    while (this.ext.connected) {
       const { changes } = this;
-      // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
-      const local = await this.getLocalTasks();
-      const printer = await this.getDeviceTasks();
-      if (printer.noTaskData) return false;
-      const news = compareTasks(await this.unlisted.takeUp(local, printer), printer, ext);
-      if (news.vanished.length > 0 && !isRepeated) {
-        // A print that is missing once may still be made, and would pass for a cancelled one.
-        isRepeated = true;
-        await sleep(AGAIN_MS);
-      } else if (changes === this.changes) {
-        this.reconcile(news);
-        return true;
-      }
+      // One that is missing would pass for cancelled.
+      const news = await askWholeQueue(
+        () => this.readNews(),
+        (told) => told !== undefined && told.vanished.length > 0,
+      );
+      if (!news) return false;
+      if (changes !== this.changes) continue;
+      this.reconcile(news);
+      return true;
     }
     return false;
+  }
+
+  private async readNews(): Promise<TaskNews | undefined> {
+    // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
+    const local = await this.getLocalTasks();
+    const printer = await this.getDeviceTasks();
+    if (printer.noTaskData) return undefined;
+    return compareTasks(await this.unlisted.takeUp(local, printer), printer, this.ext);
   }
 
   private reconcile(news: TaskNews): void {

@@ -1,7 +1,8 @@
-import { sleep, withTimeout } from '@/common/timing';
+import { withTimeout } from '@/common/timing';
 import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { askWholeQueue } from '../../printer-core/ask-queue';
 import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { Command } from '../../printer-core/print-job';
@@ -14,8 +15,6 @@ import { isAtPrinter, type PrinterTasks } from './reconcile';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
-/** Behind a queue that lacks a print. */
-export const AGAIN_MS = 500;
 const PAUSED = 'PAUSED';
 
 /** What the printer tells of its queue now; nothing when it is slow. */
@@ -26,13 +25,12 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
   return answer?.noTaskData ? undefined : answer;
 }
 
-/** For a print that should be in it. One that is missing once may still be made: the printer is asked again. */
-export async function askQueueFor(ext: FilmPrinter, taskId: string): Promise<PrinterTasks | undefined> {
-  const queue = await askQueue(ext);
-  if (!queue || queue.tasks.some(({ id }) => id === taskId)) return queue;
-  await sleep(AGAIN_MS);
-  return askQueue(ext);
-}
+/** For a print that should be in it. */
+export const askQueueFor = (ext: FilmPrinter, taskId: string): Promise<PrinterTasks | undefined> =>
+  askWholeQueue(
+    () => askQueue(ext),
+    (queue) => queue !== undefined && !queue.tasks.some(({ id }) => id === taskId),
+  );
 
 /**
  * Whether the printer goes on with the task behind an order that it has answered. A paused one still lies there after a
