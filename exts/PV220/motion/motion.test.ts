@@ -63,7 +63,7 @@ test('a cancel and a lost link end a way at once', async () => {
   faults.motionAbsoluteMove = 'lost';
   const abort = new AbortController();
   const cancelled = absoluteMoveAndWait(ext, { x: 5, y: 6 }, abort.signal).catch((error) => error);
-  await vi.advanceTimersByTimeAsync(10);
+  await vi.advanceTimersByTimeAsync(2000);
   abort.abort();
   expect(await cancelled).toMatchObject({ isDeviceCancellation: true });
   const lost = absoluteMoveAndWait(ext, { x: 5, y: 6 }).catch((error) => error);

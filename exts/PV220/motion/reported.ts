@@ -28,7 +28,7 @@ export async function untilReported(
 ): Promise<PushData> {
   // Without a signal a stop that comes meanwhile would be overtaken.
   const waking = signal && hearWhatWaits();
-  if (waking) await waking;
+  if (waking) await unlessAborted(waking, signal);
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
   const refusal = new AbortController();
