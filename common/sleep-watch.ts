@@ -33,6 +33,8 @@ function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
 }
 
 export interface SleepWatch {
+  /** Since it was begun. */
+  readonly hasSlept: boolean;
   /** Belongs ahead of what must not happen after a sleep: what wakes the page may come before the next tick. */
   check(): void;
   end(): void;
@@ -57,10 +59,12 @@ export function hearWhatWaits(): Promise<void> | undefined {
 }
 
 /** Calls back when the phone wakes from a longer sleep, in which the page stood still: no other sign of it is sure. */
-export function watchForSleep(onWake: () => void, ms = LONG_SLEEP_MS): SleepWatch {
+export function watchForSleep(onWake = () => {}, ms = LONG_SLEEP_MS): SleepWatch {
   const look = watchSteps(ms);
+  let hasSlept = false;
   const check = () => {
     if (!look().hasSlept) return;
+    hasSlept = true;
     wokenAt = Date.now();
     onWake();
   };
@@ -70,7 +74,20 @@ export function watchForSleep(onWake: () => void, ms = LONG_SLEEP_MS): SleepWatc
     clearInterval(timer);
     watching.delete(check);
   };
-  return { check, end };
+  return {
+    get hasSlept() {
+      check();
+      return hasSlept;
+    },
+    check,
+    end,
+  };
+}
+
+/** Tests that share this module leave each other no watch: one that no longer ticks would take every look for a waking. */
+export function forgetSleep(): void {
+  watching.clear();
+  wokenAt = Number.NEGATIVE_INFINITY;
 }
 
 export interface AwakeTime {

@@ -1,4 +1,5 @@
 import { afterAll, vi } from 'vitest';
+import { forgetSleep } from '@/common/sleep-watch';
 
 /*
  * Files that share their modules leave nothing behind for the next one: no mock, no false clock, and no timer whose end
@@ -23,5 +24,6 @@ afterAll(() => {
   vi.unstubAllGlobals();
   vi.useRealTimers();
   for (const timer of armed) clearTimeout(timer);
+  forgetSleep();
   Object.assign(globalThis, { setTimeout, setInterval });
 });

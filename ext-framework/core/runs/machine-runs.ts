@@ -107,14 +107,10 @@ export class MachineRuns implements Lender {
 
   /** Checks and the like. By the time the phone wakes somebody may have a hand in the machine: then it fails. */
   async aheadOfMove<T>(work: () => Promise<T>): Promise<T> {
-    let hasSlept = false;
-    const watch = watchForSleep(() => {
-      hasSlept = true;
-    });
+    const watch = watchForSleep();
     try {
       const result = await work();
-      watch.check();
-      if (hasSlept) this.ext.orders.refuseLapsed();
+      if (watch.hasSlept) this.ext.orders.refuseLapsed();
       return result;
     } finally {
       watch.end();

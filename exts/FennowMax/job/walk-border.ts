@@ -19,7 +19,6 @@ const FRAMES_BY_ITSELF_FROM = 9;
 export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   private repeated = '';
   private watch?: SleepWatch;
-  private hasSlept = false;
 
   /** What older firmware gets again after each round. */
   get walkBorderGcode(): string {
@@ -27,16 +26,11 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
   }
   set walkBorderGcode(program: string) {
     this.repeated = program;
-    this.watchSleep(program !== '');
+    if (program) this.watch ??= watchForSleep();
+    else this.endWatch();
   }
 
-  private watchSleep(isWatched: boolean): void {
-    if (isWatched) {
-      this.watch ??= watchForSleep(() => {
-        this.hasSlept = true;
-      });
-      return;
-    }
+  private endWatch(): void {
     this.watch?.end();
     this.watch = undefined;
   }
@@ -68,21 +62,20 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     // The native screens bring programs of their own.
     if (!cornersOf(program).every((corner) => ext.moves.isInReach(corner))) refuseBeyondBed(ext);
     ext.work.isStopRequested = false;
-    this.hasSlept = false;
     // The first round may also end while the phone sleeps over its answer.
-    this.watchSleep(true);
+    this.endWatch();
+    this.watch = watchForSleep();
     try {
       await actionGuards.walkBorder.run(ext, () => this.upload(program, ext.delivery.beginFrame(ordered)));
     } finally {
-      this.watchSleep(this.repeated !== '');
+      if (!this.repeated) this.endWatch();
     }
   }
 
   /** Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there. */
   async repeat(): Promise<void> {
-    this.watch?.check();
     if (!this.walkBorderGcode || !this.ext.apis) return;
-    await (this.hasSlept ? this.end() : this.start(this.walkBorderGcode));
+    await (this.watch?.hasSlept ? this.end() : this.start(this.walkBorderGcode));
   }
 
   /** A round that is on its way may end before the stop behind it comes: no other follows. */

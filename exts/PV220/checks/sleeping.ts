@@ -49,13 +49,9 @@ export async function wakeDeviceIfSleeping(
  * somebody may have a hand in the printer.
  */
 export async function wakeForMove(ext: Sleeper, options?: WakeOptions): Promise<string | null> {
-  let hasSlept = false;
-  const watch = watchForSleep(() => {
-    hasSlept = true;
-  });
+  const watch = watchForSleep();
   const sleeping = await wakeDeviceIfSleeping(ext, options).finally(watch.end);
-  watch.check();
-  return hasSlept ? SLEEPING : sleeping;
+  return watch.hasSlept ? SLEEPING : sleeping;
 }
 
 /** For what the native screens ask. */

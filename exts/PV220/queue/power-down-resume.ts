@@ -204,10 +204,7 @@ export class PowerDownResume {
     };
     const ordered = ext.orders.begin('job');
     const { stops } = ext.deviceControl;
-    let hasSlept = false;
-    const watch = watchForSleep(() => {
-      hasSlept = true;
-    });
+    const watch = watchForSleep();
     this.isStarting = true;
     try {
       // Its user may come back long after the power.
@@ -228,8 +225,7 @@ export class PowerDownResume {
       if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
       if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
       if (ordered.aborted) return { ...NOT_STARTED, reason: CANCELLED.msg };
-      watch.check();
-      if (hasSlept) return { ...NOT_STARTED, reason: ext.formatMsg(SLEPT) };
+      if (watch.hasSlept) return { ...NOT_STARTED, reason: ext.formatMsg(SLEPT) };
       const result = await ext.processManager.startPrepared(async () => {
         if (!processing.resumePrnParamReady) await this.restore(record);
       });

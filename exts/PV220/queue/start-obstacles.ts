@@ -15,11 +15,8 @@ export function watchObstacles(
   ext: Pick<UvPrinter, 'deviceInfo'>,
   { isTouched, isRoll }: { isTouched: boolean; isRoll: boolean },
 ) {
-  let hasSlept = false;
   let wasLost = false;
-  const sleepWatch = watchForSleep(() => {
-    hasSlept = true;
-  });
+  const sleepWatch = watchForSleep();
   const plate = watchPlate(ext, isTouched);
   // Nobody hears of a lid that is opened meanwhile. A roll stays.
   const endLink = watch(
@@ -32,8 +29,7 @@ export function watchObstacles(
   return {
     /** Behind another print it waits for its turn, and the printer is opened for that one. */
     find(isNext: boolean): string | undefined {
-      sleepWatch.check();
-      if (hasSlept) return SLEPT;
+      if (sleepWatch.hasSlept) return SLEPT;
       if (!isNext) return undefined;
       return plate.isTouched ? OPENED : wasLost ? LINK_LOST_KEY : undefined;
     },

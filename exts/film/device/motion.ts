@@ -71,15 +71,11 @@ export class PrinterMotion {
   async movePrintHead(axis: string, dir: number): Promise<void> {
     const run = this.stopWhenLeft();
     const isStopped = this.moves.watchCancel();
-    let hasSlept = false;
-    const watch = watchForSleep(() => {
-      hasSlept = true;
-    });
+    const watch = watchForSleep();
     const isLowered = await this.lowerInkSta();
-    watch.check();
     watch.end();
     // On a phone that has slept there is no finger any more that would stop it.
-    if (isLowered && !isStopped() && !hasSlept) await this.motionAlwaysGo(axis, dir);
+    if (isLowered && !isStopped() && !watch.hasSlept) await this.motionAlwaysGo(axis, dir);
     else if (!this.isMoving) await (isLowered ? this.end(run) : this.endRefused(run));
   }
   async resetHead(): Promise<void> {
