@@ -1,11 +1,6 @@
 import { defineAsyncComponent } from 'vue';
 
-// They come with their first opening.
-
-export const commonApp = {
-  DeviceDetail: defineAsyncComponent(() => import('@/ext-framework/widgets/settings-page/DeviceDetail.vue')),
-};
-
+/** They come with their first opening. */
 export const uiApp = {
   DeviceSetting: defineAsyncComponent(() => import('../settings/DeviceSettings.vue')),
   /** For developers. */

@@ -10,6 +10,7 @@ import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
+import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import { PrinterExt } from '../../printer-core/printer-ext';
 import { borrowedStates } from '../calibration/borrowed-states';
 import type { CaptureOptions } from '../capture/capture-checks';
@@ -57,7 +58,7 @@ import type { UvApis } from '../uv-printer';
 import { UvServices } from '../uv-services';
 import { UvDeviceEvents } from './device-events';
 import { readMachineRecord } from './machine-record';
-import { commonApp, uiApp } from './pages';
+import { uiApp } from './pages';
 import { initUVDeviceInfo, reportWifiIdentity, updateWorkingInfo } from './readings';
 import { checkUvFirmware, startUvUpdate, UvFirmwareService } from './uv-firmware';
 
