@@ -88,6 +88,17 @@ test('displays are fitted into the top rectangle, and scaled about a corner', ()
   expect(driver.records()[0]).toMatchObject({ width: 20, height: 30 });
 });
 
+test.each([
+  { separate: false, expected: { a: [0, 0], b: [-5, 0], c: [-10, 0], d: [0, 5] } },
+  { separate: true, expected: { a: [0, 0], b: [-5, 0], c: [0, 0], d: [-5, 2.5] } },
+])(
+  'each display is fitted by itself, a group as one unless separate: $separate',
+  ({ separate, expected }) => {
+    load().canvas.fitObjsWithinBox({ container: 'first', scaling: 'none', separate });
+    expect(corners()).toEqual(expected);
+  },
+);
+
 test('neither an emptied number field nor a text without its font takes a display out of the world', () => {
   const { canvas } = driver;
   const style = { fontFamily: 'Missing', fontSubfamily: 'Regular' };

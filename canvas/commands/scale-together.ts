@@ -62,13 +62,13 @@ export interface FitOptions {
   verticalAlign?: string;
   /** "both", "shrink", "grow" or "none". */
   scaling?: string;
-  /** Each group by itself. */
+  /** Members of a group don't move together. */
   separate?: boolean;
   /** Which one is the box: the top one, or the lowest. */
   container?: 'last' | 'first';
 }
 
-/** Puts displays into a rectangle that is one of them. Answers those that were fitted. */
+/** Puts each display or group into a rectangle that is one of them. Answers those that were fitted. */
 export function fitWithinBox(
   view: CanvasView,
   displays: readonly Display[],
@@ -83,8 +83,7 @@ export function fitWithinBox(
   }
   const target = view.getGroupBounds([container]);
   const to = anchorOf(target, align, verticalAlign);
-  for (const unit of separate ? indexByGroup(others).values() : [others]) {
-    if (unit.length === 0) continue;
+  for (const unit of separate ? others.map((display) => [display]) : indexByGroup(others).values()) {
     const box = view.getGroupBounds(unit);
     const from = anchorOf(box, align, verticalAlign);
     const isLarger = box.width > target.width || box.height > target.height;

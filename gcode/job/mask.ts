@@ -116,7 +116,7 @@ export class MaskProcessor {
     try {
       await fs.copy(path, path.replace(/(\.[^.]*)$/, '_original$1'));
     } catch (error) {
-      logger.debug('Failed to backup elements source:', error);
+      logger.info('Failed to backup elements source:', error);
     }
   }
 

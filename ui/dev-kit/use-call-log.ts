@@ -1,5 +1,6 @@
 import { ref } from 'vue';
 import { isBusinessError } from '@/common/business-error';
+import { createTaggedLogger } from '@/common/log';
 import { dump } from './dump';
 
 export const clockText = (time = new Date()) => time.toLocaleTimeString('zh-CN', { hour12: false });
@@ -10,10 +11,15 @@ export function errorText(error: unknown): string {
   return isBusinessError(error) ? `${error.code} ${text}` : text;
 }
 
-/** The calls of a debug page and what became of them. */
-export function useCallLog() {
+/** The calls of a debug page and what became of them; with a tag also in the console. */
+export function useCallLog(tag?: string) {
   const lines = ref<string[]>([]);
-  const log = (text: string) => void lines.value.push(`[${clockText()}] ${text}`);
+  const logger = tag ? createTaggedLogger(tag) : undefined;
+  const log = (text: string) => {
+    const line = `[${clockText()}] ${text}`;
+    lines.value.push(line);
+    logger?.log(line);
+  };
   return {
     lines,
     log,

@@ -141,7 +141,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   parseData(request: ParseRequest): Promise<unknown> {
     return this.processing.parseData(request);
   }
-  intoProcessing(): void {
+  /** Models with checks of their own fail where one refuses. */
+  intoProcessing(): void | Promise<void> {
     this.processing.intoProcessing();
   }
   pushProcessingStatusToMessageCenter(status: string): void {

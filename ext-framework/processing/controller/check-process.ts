@@ -60,7 +60,7 @@ export class CheckProcessAbility {
       canvasData.map(({ id }) => String(id)),
     );
     await ext.parseData({ isWalkBorder, canvasData, deviceData });
-    if (!isWalkBorder) ext.intoProcessing();
+    if (!isWalkBorder) await ext.intoProcessing();
   }
 
   configDataExportFunc() {

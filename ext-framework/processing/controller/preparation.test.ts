@@ -168,6 +168,12 @@ describe('the check before a job', () => {
     expect(await controller.checkProcess('process')).toEqual({ checkStatus: false, msg });
   });
 
+  it('fails when the machine refuses the job', async () => {
+    const { ext, controller } = createJob();
+    ext.intoProcessing = () => Promise.reject({ code: -1, key: 'flammability' });
+    expect(await controller.checkProcess('process')).toEqual({ checkStatus: false, msg: '' });
+  });
+
   it.each([
     [true, undefined, 'device.process.focal_length_is_empty'],
     [true, 0, ''],
@@ -196,8 +202,10 @@ describe('framing', () => {
   });
 
   it('does not start without a program', async () => {
-    const { ext, controller, builder } = await createParsedJob();
+    const { ext, controller, builder, disk } = await createParsedJob();
     builder.walkBorderGcode.mockImplementation(async () => undefined);
+    await expect(controller.walkBorder()).rejects.toThrow('no framing program');
+    disk.set('/app/task/border.txt', '\n');
     await expect(controller.walkBorder()).rejects.toThrow('no framing program');
     await expect(controller.startWalkBorder('/app/task/border.txt')).rejects.toThrow('no framing program');
     expect(ext.startWalkBorder).not.toHaveBeenCalled();

@@ -83,8 +83,8 @@ export class WalkBorderAbility {
   private async readProgram(source: string): Promise<string> {
     const { fileHelper } = this.ext;
     const isMissing = source.length <= MAX_PATH_LENGTH && !(await fileHelper.exists(source));
-    if (isMissing) throw new Error(`There is no framing program: ${source}`);
-    const program = await fileHelper.readGcode(source);
+    const program = isMissing ? '' : await fileHelper.readGcode(source);
+    if (!program.trim()) throw new Error(`There is no framing program: ${source}`);
     this.logger.log('walk border', source.slice(0, MAX_PATH_LENGTH), program.slice(0, MAX_PATH_LENGTH));
     return program;
   }
