@@ -34,8 +34,5 @@ export const standardParts: ExtParts = {
   accessoryControl: (ext) => new Accessories(ext),
   tasks: (ext) => new JobTasks(ext),
   programs: (ext) => new PreparedJobs(ext),
-  batchTemplates(ext) {
-    const { batchTemplateService } = ext.appContext;
-    return batchTemplateService && new BatchTemplates(ext, batchTemplateService);
-  },
+  batchTemplates: (ext) => new BatchTemplates(ext, ext.appContext.batchTemplateService),
 };

@@ -203,7 +203,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
 
   /** Merges the fields into what is known of the machine, tells everybody, and has the page of its job follow. */
   override updateDeviceInfo(fields: DeviceInfo | Info): void {
-    this.dataManager.updateDeviceInfo(fields);
+    this.dataManager.deviceInfo = fields;
   }
 
   /** Tells the short form, in which state and job agree. */

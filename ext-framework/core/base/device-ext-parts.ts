@@ -55,7 +55,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   accessoryControl: Accessories;
   tasks: JobTasks;
   readonly programs: PreparedJobs;
-  batchTemplates?: BatchTemplates;
+  batchTemplates: BatchTemplates;
 
   constructor(
     definition: ExtDefinition,
@@ -189,6 +189,42 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
   estimatedTime(): Promise<number> {
     return this.calCulateEstimatedTime({ id: EstimatedTimeId[this.id], useNewMotionVersion: true });
   }
+
+  // Batches, on hosts that have templates for them.
+
+  get batchTemplateData() {
+    return this.batchTemplates.batchTemplateData;
+  }
+  get originBatchTemplateData() {
+    return this.batchTemplates.originBatchTemplateData;
+  }
+  get isBatchTemplateEmpty(): boolean {
+    return this.batchTemplates.isBatchTemplateEmpty;
+  }
+  get batchTemplateStatus() {
+    return this.batchTemplates.batchTemplateStatus;
+  }
+  toggleBatchProcessModalVisible(isVisible: boolean): void {
+    this.batchTemplates.toggleBatchProcessModalVisible(isVisible);
+  }
+  checkVariableElement(): boolean {
+    return this.batchTemplates.checkVariableElement();
+  }
+  getBatchTemplateData(): Promise<void> {
+    return this.batchTemplates.getBatchTemplateData();
+  }
+  initBatchTemplateSkipped(): void {
+    this.batchTemplates.initBatchTemplateSkipped();
+  }
+  calculateBatchTemplateStatus<T extends object>(places: T[]) {
+    return this.batchTemplates.calculateBatchTemplateStatus(places);
+  }
+  skipBatchTemplate(order: number): void {
+    this.batchTemplates.skipBatchTemplate(order);
+  }
+
+  // The design.
+
   getSpeedScope(params: DeviceFormValues, element: SpeedElement) {
     return this.util.getSpeedScope(params, element);
   }

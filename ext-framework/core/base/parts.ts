@@ -40,6 +40,5 @@ export interface ExtParts {
   accessoryControl(ext: DeviceExtBase): Accessories;
   tasks(ext: DeviceExtBase): JobTasks;
   programs(ext: DeviceExtBase): PreparedJobs;
-  /** Only on hosts that have templates for batches. */
-  batchTemplates(ext: DeviceExtBase): BatchTemplates | undefined;
+  batchTemplates(ext: DeviceExtBase): BatchTemplates;
 }

@@ -46,7 +46,7 @@ export class DataManager {
     return this.device;
   }
 
-  updateDeviceInfo(fields: DeviceInfo): void {
+  set deviceInfo(fields: DeviceInfo) {
     const { device, ext } = this;
     // A device that has not recognised its laser head reports no power. Who has given the record reads it on.
     if (device.power && fields.power === 0) fields.power = device.power;

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
+import { createFakeExt } from '../../core/fake-ext';
 import { BatchTemplates } from './batch-templates';
 
 test('a batch hands its templates out step by step and passes over skipped ones', async () => {
-  const ext = { extInfo: {} };
   const table = Object.fromEntries(['a', 'b', 'c', 'd', 'e'].map((id, order) => [id, { order }]));
-  const batch = new BatchTemplates(ext, { getProcessTableData: async () => table } as never);
+  const host = { getProcessTableData: async () => table } as never;
+  // Hosts know only the extension.
+  const batch = createFakeExt({ parts: { batchTemplates: (ext) => new BatchTemplates(ext, host) } });
   await batch.getBatchTemplateData();
   batch.initBatchTemplateSkipped();
 
@@ -14,7 +16,7 @@ test('a batch hands its templates out step by step and passes over skipped ones'
     { x: 2, batchTemplateItemId: 'b' },
   ]);
   batch.skipBatchTemplate(2);
-  expect(ext.extInfo).toEqual({ batchTemplateSkip: [2] });
+  expect(batch.extInfo).toEqual({ batchTemplateSkip: [2] });
   expect(batch.isBatchTemplateEmpty).toBe(false);
 
   expect(batch.calculateBatchTemplateStatus([...places, { x: 3 }])).toHaveLength(2);

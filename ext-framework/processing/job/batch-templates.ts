@@ -22,8 +22,13 @@ export class BatchTemplates {
 
   constructor(
     private readonly ext: Pick<DeviceExtBase, 'extInfo'>,
-    private readonly service: BatchTemplateService,
+    private readonly host?: BatchTemplateService,
   ) {}
+
+  private get service(): BatchTemplateService {
+    if (!this.host) throw new Error('The host has no templates for batches.');
+    return this.host;
+  }
 
   toggleBatchProcessModalVisible(isVisible: boolean): void {
     this.service.batchTemplateData.setEntryType(BatchEntryType.BATCH_PROCESSING);

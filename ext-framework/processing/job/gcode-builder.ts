@@ -48,13 +48,8 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     return this.genProcessGcode(request, options);
   }
 
-  async beforeGenGcode(options: GcodeOptions = {}): Promise<SetupResult | undefined> {
-    if (this.isLayered(options)) {
-      await this.ext.segmentedProcess.buildManifestsByLayer();
-      return undefined;
-    }
-    this.generalGcodeNote();
-    return this.parser.setup();
+  async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {
+    return this.ext.segmentedProcess.buildManifest(options);
   }
 
   beforeGenGcodeCheck(result: SetupResult | undefined): void {
@@ -63,8 +58,9 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     this.ext.showMessage({ key, type: 'info', contentI18nKey: key });
   }
 
-  genProcessGcode(request: GcodeRequest, options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
-    if (this.isLayered(options)) return this.ext.segmentedProcess.genProcessGcode(request);
+  genProcessGcode(request: GcodeRequest, options?: GcodeOptions): Promise<GcodeReply | undefined> {
+    const { segmentedProcess } = this.ext;
+    if (segmentedProcess.isLayered(options)) return segmentedProcess.genProcessGcode(request, options);
     return this.parser.generateProgram(request);
   }
 
@@ -172,9 +168,5 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
     const { dataParser } = this.ext;
     if (!dataParser) throw new Error('No job has been parsed.');
     return dataParser;
-  }
-
-  private isLayered({ isExportGcode }: GcodeOptions): boolean {
-    return this.ext.segmentedProcess.isScreenPrint && !isExportGcode;
   }
 }

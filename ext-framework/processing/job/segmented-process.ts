@@ -3,9 +3,11 @@ import { Bounds, boxOfRect, canvasBox } from '@/gcode/job/bounds';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
 import type { GcodeReply, GcodeRequest } from '@/gcode/job/platform';
+import type { SetupResult } from '@/gcode/job/setup';
 import { rectPathData } from '@/gcode/job/svg';
-import type { ProcessElement } from '@/gcode/job/types';
-import type { ProcessTaskFiles } from '../../contract/task-manager';
+import type { ProcessElement, WalkBorderParams } from '@/gcode/job/types';
+import type { ProcessTaskFiles, TaskManager } from '../../contract/task-manager';
+import type { GcodeOptions } from './gcode-builder';
 import type { JobExt, LayerEntry } from './job-ext';
 import { copyFilesIfPresent } from './task-files';
 import { type EstimateOptions, estimateProgram } from './time-estimate';
@@ -23,11 +25,32 @@ export class SegmentedProcess {
     this.logger = ext.createLogger('[segmentedProcess]');
   }
 
+  get taskManager(): TaskManager {
+    return this.ext.taskManager;
+  }
+
   get isScreenPrint(): boolean {
     const { dataSource } = this.ext;
     if (dataSource?.currentDeviceData.mode !== 'SCREEN_PRINT') return false;
     const { isProcessByLayer, segmentedProcessing } = dataSource.currentModeData;
     return Boolean(isProcessByLayer && segmentedProcessing);
+  }
+
+  /** A program that is handed out is one for all layers. */
+  isLayered({ isExportGcode }: GcodeOptions = {}): boolean {
+    return this.isScreenPrint && !isExportGcode;
+  }
+
+  /** Writes the manifest of an ordinary job, or those of all layers. */
+  async buildManifest(options?: GcodeOptions): Promise<SetupResult | undefined> {
+    if (!this.isLayered(options)) return this.buildSingleManifest();
+    await this.buildManifestsByLayer();
+    return undefined;
+  }
+
+  buildSingleManifest(): Promise<SetupResult> {
+    this.ext.gcodeBuilder.generalGcodeNote();
+    return this.parser.setup();
   }
 
   async buildManifestsByLayer(): Promise<void> {
@@ -50,7 +73,8 @@ export class SegmentedProcess {
   }
 
   /** Writes the program of every layer; one that fails gives its code to the whole job. */
-  async genProcessGcode(request: GcodeRequest): Promise<GcodeReply | undefined> {
+  async genProcessGcode(request: GcodeRequest, options?: GcodeOptions): Promise<GcodeReply | undefined> {
+    if (!this.isLayered(options)) return undefined;
     const replies: GcodeReply[] = [];
     for (const [first] of this.layerOrder) {
       const reply = await this.parser.generateProgram({
@@ -79,8 +103,8 @@ export class SegmentedProcess {
   }
 
   private async estimateLayer(layer: LayerEntry, options: EstimateOptions): Promise<number> {
-    const { taskManager, deviceContext } = this.ext;
-    const path = taskManager.tempTask.gcodeRootPath + gcodeFile(layer);
+    const { deviceContext } = this.ext;
+    const path = this.taskManager.tempTask.gcodeRootPath + gcodeFile(layer);
     const { isDone, time } = await estimateProgram(deviceContext.zqm, path, options);
     this.logger.log('estimatedTimeResult =>', isDone, time);
     return isDone ? time : -1;
@@ -88,8 +112,8 @@ export class SegmentedProcess {
 
   /** Copies the programs into the task of the next run. */
   async beforeGenTaskId(previousTask: ProcessTaskFiles, newTask: ProcessTaskFiles): Promise<void> {
-    const { deviceContext, taskManager } = this.ext;
-    const source = this.isRepeated ? previousTask : taskManager.tempTask;
+    const { deviceContext } = this.ext;
+    const source = this.isRepeated ? previousTask : this.taskManager.tempTask;
     const names = this.layers.map(gcodeFile);
     await copyFilesIfPresent(deviceContext.fileHelper, names, source.gcodeRootPath, newTask.gcodeRootPath);
   }
@@ -131,10 +155,14 @@ export class SegmentedProcess {
 
   /** The program that the next run starts from, relative to the app data folder. */
   getTaskRootGcodePath(): string {
-    const { tempTask } = this.ext.taskManager;
+    const { tempTask } = this.taskManager;
     if (!this.isScreenPrint) return tempTask.gcode;
     const task = this.isRepeated ? this.deviceTask(this.ext.deviceInfo.snCode) : tempTask;
     return task.gcodeRoot + this.currentFile;
+  }
+
+  getWalkBorderData(): WalkBorderParams {
+    return this.ext.gcodeBuilder.getWalkBorderParams();
   }
 
   /** Writes a framing manifest for every layer. */
@@ -151,7 +179,7 @@ export class SegmentedProcess {
   private async buildBorderManifest(elements: ProcessElement[]): Promise<void> {
     const { ext, parser } = this;
     const { gcodeBuilder, dataSource } = ext;
-    const params = gcodeBuilder.getWalkBorderParams();
+    const params = this.getWalkBorderData();
     const layerId = elements[0]!.layer_id;
     const contour =
       params.mode === 'outline' && dataSource?.canvasManager.extractContours(elements.map(({ id }) => id!));
@@ -183,7 +211,7 @@ export class SegmentedProcess {
   }
 
   private deviceTask(snCode = ''): ProcessTaskFiles {
-    return this.ext.taskManager.getTask(snCode);
+    return this.taskManager.getTask(snCode);
   }
 }
 
