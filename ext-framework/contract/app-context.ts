@@ -35,6 +35,11 @@ export interface TipDialogOptions {
   onClose?(): void;
 }
 
+type Picture = string | HTMLImageElement;
+
+/** A picture for the canvas backdrop, or a record with the size at which it is shown. */
+export type BackdropImage = Picture | { img?: Picture; targetWidth?: number; targetHeight?: number };
+
 export interface KeyValueStorage {
   get<T = unknown>(name: string, fallback?: T): T;
   set(name: string, value: unknown): void;
@@ -142,11 +147,7 @@ export interface ExtAppContext {
   onCanvasSelected(value: unknown): void;
   selectSpecDisplays(...args: unknown[]): unknown;
   /** Places the image as canvas backdrop, unless `instanceId` names a device that is not the current one. */
-  updateBackImg(
-    image: string | { img?: string; targetWidth?: number; targetHeight?: number },
-    forceShow?: boolean,
-    instanceId?: string,
-  ): void;
+  updateBackImg(image: BackdropImage, forceShow?: boolean, instanceId?: string): void;
   updateBackVisible(visible: boolean): void;
   updateLocalImg(options: CanvasBackdrop & { option?: unknown }): void;
 

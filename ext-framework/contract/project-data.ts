@@ -86,8 +86,9 @@ export interface ProjectDataSource {
   canvasManager: {
     canvas: ProjectCanvas;
     currentCanvas: ProjectCanvas;
-    activeCanvas(canvasId: string): unknown;
-    inactiveCanvas(canvasId: string): unknown;
+    /** Both are missing while the app has no editor. */
+    activeCanvas?(canvasId: string): unknown;
+    inactiveCanvas?(canvasId: string): unknown;
     /** SVG path data in millimetres around the displays, or nothing. */
     extractContours(displayIds: string[]): string | undefined;
   };

@@ -1,6 +1,6 @@
 import { formatTime } from '@/common/local-time';
 import type { JobDataParser } from '@/gcode/job/data-parser';
-import type { ExtAppContext } from '../../contract/app-context';
+import type { BackdropImage } from '../../contract/app-context';
 import type { ExtDefinition, WorkArea } from '../../contract/definition';
 import type { DeviceInfo } from '../../contract/device-info';
 import { hostPage } from '../../contract/host-page';
@@ -74,13 +74,13 @@ export abstract class ExtProjectBase extends ExtContextBase {
     });
   }
 
-  updateCanvasBackImg(
-    image: Parameters<ExtAppContext['updateBackImg']>[0],
-    forceShow = false,
-    instanceId?: string,
-  ): void {
+  updateCanvasBackImg(image: BackdropImage, forceShow = false, instanceId?: string): void {
     this.appContext.updateBackImg(image, forceShow, instanceId);
   }
+
+  /** The editor calls these for every extension; models may follow them. */
+  onElementsAdded(): void {}
+  onElementsRemoved(): void {}
 
   // Programs.
 

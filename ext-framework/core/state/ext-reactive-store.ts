@@ -61,11 +61,11 @@ export class ExtReactiveStore extends PathStore {
     const { ext } = this;
     const manager = ext.dataSource?.canvasManager;
     if (isVisible) {
-      manager?.inactiveCanvas(ext.canvasId);
+      manager?.inactiveCanvas?.(ext.canvasId);
       return;
     }
     ext.log('enableDataSource set to true after close processing', Date.now());
-    manager?.activeCanvas(ext.canvasId);
+    manager?.activeCanvas?.(ext.canvasId);
     ext.processing.enableDataSource = true;
   }
 

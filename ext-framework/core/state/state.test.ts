@@ -155,6 +155,16 @@ describe('the state of the pages', () => {
     });
   });
 
+  it('opens and closes the page of a job without an editor', async () => {
+    const ext = createFakeExt();
+    ext.dataSource = { canvasManager: {} } as never;
+    const store = new ExtReactiveStore(ext);
+    for (const isVisible of [true, false]) {
+      await store.update('processing.visible', isVisible);
+      expect(store.data).toMatchObject({ processing: { visible: isVisible } });
+    }
+  });
+
   it('keeps the preview closed when a check refuses the job', async () => {
     const refusal = { code: -1, key: 'boundary', message: '' };
     const ext = createFakeExt({

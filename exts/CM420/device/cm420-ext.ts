@@ -13,6 +13,7 @@ import type { PageUpload } from '@/ext-framework/processing/controller/processin
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
+import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
 import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { cm420Traits } from '../api/answers';
@@ -46,7 +47,7 @@ import { Cm420FirmwareUpdater } from './firmware-updater';
 import { MachineStatus } from './machine-status';
 import { Motion, type Point } from './motion';
 import { MountedHead } from './mounted-head';
-import { publishJob } from './native-messages';
+
 import { checkIdle } from './order-checks';
 import { Readings } from './readings';
 import { UserOperation } from './user-operation';
@@ -118,7 +119,7 @@ export class Cm420Ext extends Cm420Calls {
     installAccessoryService(this);
     this.processManager = new Cm420ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);
-    publishJob(this);
+    publishJob(this, this.processManager);
   }
 
   get res() {

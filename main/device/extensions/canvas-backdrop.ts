@@ -1,13 +1,13 @@
+import { isRecord } from '@/common/records';
+import type { BackdropImage } from '@/ext-framework/contract/app-context';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { appManager } from '@/main/shell/app/app-manager';
 import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import { editorService } from './canvas-editor';
 
-export type BackdropImage = string | { img?: string; targetWidth?: number; targetHeight?: number };
-
 /** Lays a picture under the canvas, where the device's work area is. */
 export function showBackdrop(image: BackdropImage, ext: Ext): void {
-  const { img, targetWidth, targetHeight } = typeof image === 'string' ? { img: image } : image;
+  const { img, targetWidth, targetHeight } = isRecord(image) ? image : { img: image };
   if (!img) return;
   const option = placementFor(ext, targetWidth, targetHeight);
   const { setBackgroundStatus } = (appManager.appContext ?? {}) as {

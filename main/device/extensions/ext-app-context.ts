@@ -1,6 +1,11 @@
 import type { AppContext } from 'vue';
 import type { Router } from 'vue-router';
-import type { ExtAppContext as Contract, ExtAppUtils, Translate } from '@/ext-framework/contract/app-context';
+import type {
+  BackdropImage,
+  ExtAppContext as Contract,
+  ExtAppUtils,
+  Translate,
+} from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { CanvasBackdrop } from '@/ext-framework/contract/ext-events';
 import type { AppType } from '@/ext-framework/contract/platform';
@@ -14,7 +19,7 @@ import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
 import type { OnlineDeviceManager } from '../list/online-device-manager';
 import type { DeviceManager } from '../manager/device-manager';
 import { appUtils } from './app-utils';
-import { type BackdropImage, showBackdrop } from './canvas-backdrop';
+import { showBackdrop } from './canvas-backdrop';
 import { editorService, editorValue } from './canvas-editor';
 import { showTipDialog } from './tip-dialog';
 

@@ -22,7 +22,7 @@ export interface EditorStore {
   readonly backgroundImage?: unknown;
   readonly isBackgroundVisible?: boolean;
   updateCanvasArea(area: object): unknown;
-  updateCanvasBackdrop(placement: object, image: string): unknown;
+  updateCanvasBackdrop(placement: object, image: string | HTMLImageElement): unknown;
   cleanCanvasBackdrop(): unknown;
   switchBackgroundVisible(isVisible: boolean): unknown;
   updateLocalImg(image: string, placement: unknown): unknown;
