@@ -158,6 +158,14 @@ test('an area far beyond a photo gets no more pixels than a picture may have', a
   expect([oWidth, imgData!.length]).toEqual([getMaxImageSize(), 4 * getMaxImageSize()]);
 });
 
+test('what is turned gets no more pixels than the canvas of a phone holds', async () => {
+  const photo = await addPicture({ angle: 40 });
+  const area = { x: 0, y: 0, width: 1000, height: 1000 };
+  const { oWidth = 0, oHeight = 0 } = await canvas.configDisplayBitMap({}, photo, area);
+  expect(oWidth * oHeight).toBeGreaterThan(2 ** 23);
+  expect(oWidth * oHeight).toBeLessThanOrEqual(2 ** 24);
+});
+
 test('a photo is part of the job while its copies are tried out', async () => {
   const photo = await addPicture();
   canvas.selectSpecDisplays([photo.id]);

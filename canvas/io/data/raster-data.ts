@@ -28,7 +28,11 @@ function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): nu
   return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
 
-async function paintPixels(context: CanvasContext, display: Display, area: Rect, scale: number) {
+/** The canvas of an iPhone stays blank with a few more: a large photo that is turned takes twice its own ones. */
+const MOST_PIXELS = 16_000_000;
+
+async function paintPixels(context: CanvasContext, display: Display, area: Rect, wanted: number) {
+  const scale = Math.min(wanted, Math.sqrt(MOST_PIXELS / (area.width * area.height)));
   await display.asyncRenderComputeTask();
   const isPicture = display instanceof BitmapDisplay && !display.destroyed;
   const canvas =

@@ -47,9 +47,8 @@ export class CheckProcessAbility {
     canvasAvailableIdsMap.clear();
     if (!dataSource) return;
     dataSource.isMaterialGCodeGenerate = false;
-    const { pathOptions, ...exportOptions } = jobExportOptions;
     const options = {
-      ...exportOptions,
+      ...jobExportOptions,
       dataImageExport: this.configDataExportFunc(),
       ...ext.getCanvasDataConfig(dataSource.currentDeviceData.mode),
     };

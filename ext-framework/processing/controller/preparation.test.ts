@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { CanvasDriver } from '@/canvas/testing/driver';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { createFakeMachine, type FakeMachineOptions } from './fake-machine';
 
@@ -135,6 +136,23 @@ describe('the check before a job', () => {
     expect(settings).toMatchObject({ mode: 'LASER_CYLINDER' });
     const { displays } = settings as typeof dataSource.currentDeviceData;
     expect([displays.get('a'), displays.get('new')]).toEqual([asked, changed]);
+  });
+
+  it('keeps a line whole that comes back to one of its own points', async () => {
+    const { controller, parser, canvas } = createJob();
+    const driver = new CanvasDriver();
+    const points = [
+      { x: 0, y: 0 },
+      { x: 9, y: 0 },
+      { x: 9, y: 9 },
+      { x: 0, y: 0 },
+    ];
+    driver.load([{ type: 'PEN', x: 0, y: 0, isClosePath: false, points, controlPoints: {} }]);
+    canvas.getCanvasData = driver.canvas.getCanvasData as unknown as typeof canvas.getCanvasData;
+    await controller.checkProcess('process');
+    const [elements] = parser.parse.mock.calls[0] as unknown[];
+    expect(elements).toMatchObject([{ path: 'M0,0L9,0L9,9L0,0' }]);
+    driver.destroy();
   });
 
   it('goes by what was measured meanwhile, not by another design that the user has opened', async () => {
