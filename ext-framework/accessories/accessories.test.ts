@@ -107,17 +107,21 @@ test.each([
 });
 
 test.each([
-  ['A2', true],
-  ['A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
-])('whether an unanswered gear command has done anything is told by the gear: %s', async (gear, outcome) => {
-  const { accessories, commands } = createMachine();
-  commands.setPurifierGear.mockResolvedValue('');
-  commands.getPurifierInfo
-    .mockResolvedValueOnce({ purifierGear: 'A0' })
-    .mockResolvedValue({ purifierGear: gear });
-  expect(await settled(accessories.setPurifierGear(2))).toEqual(outcome);
-  expect(commands.setPurifierGear).toHaveBeenCalledTimes(2);
-});
+  ['an unanswered', '', 'A2', true],
+  ['an unanswered', '', 'A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
+  ['a refused', 'ERROR', 'A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],
+])(
+  'whether %s gear command ("%s") has done anything is told by the gear: %s',
+  async (_, answer, gear, outcome) => {
+    const { accessories, commands } = createMachine();
+    commands.setPurifierGear.mockResolvedValue(answer);
+    commands.getPurifierInfo
+      .mockResolvedValueOnce({ purifierGear: 'A0' })
+      .mockResolvedValue({ purifierGear: gear });
+    expect(await settled(accessories.setPurifierGear(2))).toEqual(outcome);
+    expect(commands.setPurifierGear).toHaveBeenCalledTimes(2);
+  },
+);
 
 test('known accessories stay listed as not linked while the dongle is gone', async () => {
   const { accessories, commands, apis } = createMachine();

@@ -21,7 +21,7 @@ import {
   PURIFIER_INFO_KEY,
 } from './accessory-timing';
 import { isFirmwareUpgradingState, type RunningStatus } from './firmware-upgrading';
-import { accessoryName } from './purifier/parsers';
+import { accessoryName, isAccepted } from './purifier/parsers';
 import { clearPurifierInfo, mergePurifierInfo, purifierOf } from './purifier/purifier-record';
 import { isDongleOnline, type PlatformAccessories } from './upgrade/presence';
 
@@ -38,9 +38,6 @@ type AccessoryExt = Pick<
   | 'logInfo'
   | 'updateDeviceInfo'
 >;
-
-/** How the dongle takes a command. */
-const isAccepted = (answer: unknown) => typeof answer === 'string' && /^\s*ok/i.test(answer);
 
 /**
  * What is linked to one machine through its Bluetooth dongle, the air purifier above all. The model installs the
@@ -153,7 +150,7 @@ export class Accessories {
     for (const pause of [PURIFIER_GEAR_RETRY_DELAY_MS, 0]) {
       const isSet = await commands.setPurifierGear(command).then(
         // Some purifiers only repeat the command, which leaves nothing, as does one that has not heard it.
-        async (answer) => Boolean(answer) || (await this.getPurifierInfo()).purifierGear === gear,
+        async (answer) => isAccepted(answer) || (await this.getPurifierInfo()).purifierGear === gear,
         (error) => isCloudOnlyTimeout(ext.connector, error),
       );
       if (isSet) return;

@@ -2,7 +2,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
 import { PURIFIER_INFO_KEY } from '../accessory-timing';
 import { debounced } from './debounced';
-import { AccessoryKind } from './parsers';
+import { AccessoryKind, isAccepted } from './parsers';
 import { purifierOf } from './purifier-record';
 import type { PurifierWatch } from './purifier-watch';
 
@@ -24,7 +24,7 @@ export class AutoGear {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       accLog(ext, PURIFIER, 'set gear (debounced) =>', gear);
       try {
-        if (await ext.accessInfo?.setPurifierGear(gear)) return;
+        if (isAccepted(await ext.accessInfo?.setPurifierGear(gear))) return;
       } catch (error) {
         accLogError(ext, PURIFIER, 'set gear (debounced) failed', error);
       }

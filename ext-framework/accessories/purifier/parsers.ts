@@ -5,6 +5,9 @@ import { accessoryImages } from '../pictures/accessory-images';
 
 // What the accessories say, in their own words. The texts are in no order that one could rely on.
 
+/** How they take a command. */
+export const isAccepted = (answer: unknown) => typeof answer === 'string' && /^\s*ok/i.test(answer);
+
 const tokensOf = (text: string) => text.trim().split(/\s+/);
 
 /** A serial number may hold anything, also what looks like a value. */

@@ -3,11 +3,13 @@ import { createFakeUvPrinter } from '../fake-printer';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { runAlone, runToEnd } from './run-alone';
 
+const createPrinter = () => createFakeUvPrinter({ getPeripheralStatus: async () => ({ lid: false }) });
+
 test.each([
   ['an extension that is given up', new Error('the extension is gone'), 'CANCELLED'],
   ['a danger', new CalibrationFailure(LID_KEY, 'the lid is open'), LID_KEY],
 ])('a run ended by %s does not count as an unknown failure', async (_, reason, code) => {
-  const { ext } = createFakeUvPrinter();
+  const { ext } = createPrinter();
   const end = runToEnd(
     ext,
     'test',
@@ -21,7 +23,7 @@ test.each([
 });
 
 test('what two printers do with scans never meets in the folder that they share', async () => {
-  const [first, second] = [createFakeUvPrinter(), createFakeUvPrinter()];
+  const [first, second] = [createPrinter(), createPrinter()];
   const steps: string[] = [];
   let finish = () => {};
   const isOver = new Promise<void>((resolve) => {
@@ -45,11 +47,14 @@ test('what two printers do with scans never meets in the folder that they share'
   expect(steps).toEqual(['first', 'moved', 'first is over', 'second']);
 });
 
-test('a lid that is opened while its printer still answers that it is closed ends a run', async () => {
+test.each<[string, { state?: boolean }, { lid?: boolean }]>([
+  ['is opened while its printer still answers that it is closed', { state: true }, { lid: false }],
+  ['nobody tells of', {}, {}],
+])('a lid that %s ends a run', async (_, report, answer) => {
   const { ext, push } = createFakeUvPrinter({
     getPeripheralStatus: async () => {
-      push('PERIPHERAL_LID', { state: true });
-      return { lid: false };
+      push('PERIPHERAL_LID', report);
+      return answer;
     },
   });
   const work = vi.fn(async () => undefined);

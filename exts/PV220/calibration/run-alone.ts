@@ -25,7 +25,8 @@ export const isLanLost = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolea
 /** What ends a run whatever it is at. */
 function findDanger(ext: UvPrinter, { mayOpenLid }: RunOptions): CalibrationFailure | undefined {
   if (isLanLost(ext)) return new CalibrationFailure(LINK_LOST_KEY, 'the link to the printer is lost');
-  const isOpen = ext.deviceInfo.lid === true && !mayOpenLid;
+  // While nobody can tell, it may be.
+  const isOpen = ext.deviceInfo.lid !== false && !mayOpenLid;
   return isOpen ? new CalibrationFailure(LID_KEY, 'the lid is open') : undefined;
 }
 

@@ -23,9 +23,13 @@ const ASLEEP = 2;
 export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]> {
   const { printerHeadParam = [] } = ext.deviceInfo;
   type Answer = { printer_head_param?: PrintHead[] };
+  const ask = async () => {
+    const { printer_head_param: heads } = await ext.apis!.getPrinterHeadInfo<Answer>();
+    if (!Array.isArray(heads)) throw new Error('the printer tells nothing of its heads');
+    return heads.filter((head) => isRecord(head));
+  };
   try {
-    const { printer_head_param: heads } = await askTwice(() => ext.apis!.getPrinterHeadInfo<Answer>());
-    return Array.isArray(heads) ? heads.filter((head) => isRecord(head)) : printerHeadParam;
+    return await askTwice(ask);
   } catch (error) {
     ext.logError(TAG, 'getPrinterHeadInfo error', error);
     return printerHeadParam;

@@ -41,6 +41,11 @@ test('a newer correction is not the older one that the web view has kept, and an
   });
   await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
+
+  // Half a result, as a full phone keeps it, doesn't take its place either.
+  Object.assign(fileHelper, { read2Buffer: async () => new TextEncoder().encode('{"shift":') });
+  await expect(syncConsistencyToCloud(ext)).rejects.toThrow('write-json');
+  expect(files.get('/App/correction.json')).toBe(correction);
   vi.unstubAllGlobals();
 });
 

@@ -72,8 +72,10 @@ function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: st
 const correctionOf = ({ appDataPath, snResourcePath }: CorrectedLaser) =>
   `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
 
-function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<void> {
+async function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<void> {
   const { fileHelper } = ext;
+  // Some networks answer in the store's place with a page of their own, and a full phone may keep half a result.
+  if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
   return replaceWhole(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
@@ -133,8 +135,6 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     const response = await fetch(record.calibrationFile, { cache: 'no-store' });
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`);
     const content = new Uint8Array(await response.arrayBuffer());
-    // Some networks answer in the store's place, with a page of their own.
-    if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
     await changeInTurn(ext, async () => {
       // Meanwhile the user may have calibrated it.
       if ((await readLocal(ext)).hash !== local.hash) return;

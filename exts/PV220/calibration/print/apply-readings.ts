@@ -69,10 +69,12 @@ export async function applyReadings(ext: UvPrinter, signal: AbortSignal, { x, y 
   signal.throwIfAborted();
   await generate(ext, readings, output);
   signal.throwIfAborted();
-  const bytes = await filesOf(ext)
-    .read2Buffer(output)
-    .catch(() => undefined);
-  if (!bytes?.byteLength) throw new PrintCaliError(PrintCaliErrorCode.FILE_READ_FAILED, output);
+  const bytes = await failAs(printFailure(PrintCaliErrorCode.FILE_READ_FAILED), async () => {
+    const written = await filesOf(ext).read2Buffer(output);
+    // A printer with half a file could never be calibrated again: its own is the base of the next one.
+    JSON.parse(new TextDecoder().decode(written));
+    return written;
+  });
   await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {
     await keepPrinterCali(ext, bytes);
     const data = new Blob([bytes], { type: 'text/plain' });

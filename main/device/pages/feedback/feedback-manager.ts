@@ -124,7 +124,7 @@ export const feedbackManager = {
     const ip = addressOf(address);
     if (!feedbackUtils.isValidIPv4(ip)) return undefined;
     const log = await deviceManager.getDeviceLogs(ip);
-    if (!(log instanceof Blob)) return null;
+    if (!(log instanceof Blob && log.size)) return null;
     return new File([log], 'orvel_firmware_log.gz', { type: 'application/gzip; charset=utf-8' });
   },
 
