@@ -36,4 +36,13 @@ export class LR360Ext extends SabloMaxDevice {
   override getBlueLaserNTC(): Promise<unknown> {
     return readBlueLaserTemperature(this);
   }
+
+  get elementUseRedLight(): boolean {
+    return Boolean(this.lightUsed.red);
+  }
+  // Each upload warms the red laser up by itself. Other pages may want it earlier.
+  preHeat = () => this.processor.preHeat();
+  setPreheat = () => this.processor.preHeat();
+  beforeRepeat = () => this.processor.preHeat();
+  setLightSource = () => this.processor.setLightSource();
 }

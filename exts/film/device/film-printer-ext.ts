@@ -282,6 +282,8 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   // A print is no program, and its tasks are in a list of their own.
   override async generateProcessingTask(): Promise<void> {}
   override async killGcodeWorker(): Promise<void> {}
+  /** The printer tells by itself what it lacks. */
+  checkDeviceMaintenance(): void {}
 
   // The pictures of the design that the page has drawn last.
   get previewImagePath(): string {

@@ -103,3 +103,17 @@ test('old firmware gets its job though it counts the frame ahead of it as one', 
   await sendJobByPhone(ext, job, { autoStart: 1 });
   expect(uploadGcode).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ['red', true],
+  ['blue', false],
+])('an LR360 is warmed up for a %s job: %s', async (light, needPreheat) => {
+  const setConfigs = vi.fn();
+  const focusControl = vi.fn();
+  const ext = createFakeLaser(LR360Ext, { apis: { setConfigs, focusControl } });
+  ext.setTaskLightUsage([light]);
+  ext.beforeRepeat();
+  await vi.waitFor(() => expect(setConfigs).toHaveBeenCalled());
+  expect(setConfigs.mock.calls).toMatchObject([[{ data: { kv: { needPreheat } } }]]);
+  expect(focusControl.mock.calls).toHaveLength(needPreheat ? 1 : 0);
+});

@@ -38,10 +38,15 @@ export class LR360Processor extends SabloMaxProcessor {
   /** The red laser is warmed up and switched on ahead of its job. */
   preHeat(): void {
     const { ext } = this;
-    const needPreheat = Boolean(ext.lightUsed.red);
-    ext.setConfigs({ data: { alias: 'config', type: 'user', kv: { needPreheat } } });
-    if (!needPreheat || !ext.connected) return;
+    const kv = { needPreheat: Boolean(ext.lightUsed.red) };
+    ext.setConfigs({ data: { alias: 'config', type: 'user', kv } });
+    this.setLightSource();
+  }
+
+  setLightSource(): void {
+    const { ext, logger } = this;
+    if (!ext.lightUsed.red || !ext.connected) return;
     const data = { action: 'light_source', switch: 'red', power: 0 };
-    ext.apis!.focusControl!({ data }).catch((error) => this.logger.error('light source', error));
+    ext.apis!.focusControl!({ data }).catch((error) => logger.error('light source', error));
   }
 }
