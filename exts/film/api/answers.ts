@@ -75,12 +75,13 @@ export interface PrinterStatus {
 }
 
 interface CloudAnswer {
-  attribute?: Record<string, { info?: unknown } | undefined>;
+  /** Null where it has heard nothing. */
+  attribute?: Record<string, { info?: unknown } | undefined> | null;
 }
 
 /** What the cloud last heard of the printer, by the topic of the report; nothing when it has not heard all. */
 export function readCloudCopy(answer: CloudAnswer, definition: FilmDefinition): CloudCopy | undefined {
-  const { attribute = {} } = answer ?? {};
+  const attribute = answer?.attribute ?? {};
   const [info, config, status] = ['/device/info', '/device/config', '/device/status'].map(
     (topic) => attribute[topic]?.info,
   );

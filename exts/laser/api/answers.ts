@@ -99,33 +99,33 @@ export const readMotionDelays = (answers: unknown) => ({
 });
 
 interface CloudCopy {
-  attribute?: Record<string, { type?: string; info?: unknown }>;
+  /** Null where it has heard nothing. */
+  attribute?: Record<string, { type?: string; info?: unknown }> | null;
 }
 
 /** What the cloud last heard of the machine, by the topic of the report. */
-export const readCloudCopy =
-  (ext: SabloMaxDevice) =>
-  ({ attribute = {} }: CloudCopy = {}) => {
-    const { '/device/info': info, '/device/config': config, '/device/status': status } = attribute;
-    if (!info || !config) {
-      ext.logInfo('getAllDeviceInfo: Missing expected keys in attribute');
-      return {};
-    }
-    try {
-      const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
-      const configInfo = isRecord(config.info)
-        ? ext.utils.convertLightFromeConfig(readSettings(ext, config.info))
-        : config.info;
-      const lock = attribute['/machine_lock/status']?.type;
-      // Machines without a lock never tell of it: a missing key would keep all jobs from them.
-      if (lock) ext.updateDeviceInfo({ UsbKeyLockStatus: lock === 'CLOSE' });
-      const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
-      return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
-    } catch (error) {
-      ext.logError('getAllDeviceInfo: Unexpected error', error);
-      return {};
-    }
-  };
+export const readCloudCopy = (ext: SabloMaxDevice) => (answer?: CloudCopy) => {
+  const attribute = answer?.attribute ?? {};
+  const { '/device/info': info, '/device/config': config, '/device/status': status } = attribute;
+  if (!info || !config) {
+    ext.logInfo('getAllDeviceInfo: Missing expected keys in attribute');
+    return {};
+  }
+  try {
+    const deviceInfo = ext.handleDeviceInfo(info.info as LaserInfo);
+    const configInfo = isRecord(config.info)
+      ? ext.utils.convertLightFromeConfig(readSettings(ext, config.info))
+      : config.info;
+    const lock = attribute['/machine_lock/status']?.type;
+    // Machines without a lock never tell of it: a missing key would keep all jobs from them.
+    if (lock) ext.updateDeviceInfo({ UsbKeyLockStatus: lock === 'CLOSE' });
+    const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
+    return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
+  } catch (error) {
+    ext.logError('getAllDeviceInfo: Unexpected error', error);
+    return {};
+  }
+};
 
 export const readInfo =
   (ext: SabloMaxDevice) =>

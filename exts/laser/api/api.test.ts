@@ -80,7 +80,7 @@ it('reads the cloud’s copy, and nothing from half of one', () => {
     configInfo: { fillLight: 100 },
   });
   expect(ext.deviceInfo.UsbKeyLockStatus).toBe(false);
-  expect(read!({ attribute: { '/device/info': { info } } })).toEqual({});
+  for (const attribute of [{ '/device/info': { info } }, null]) expect(read!({ attribute })).toEqual({});
 });
 
 it.each([
