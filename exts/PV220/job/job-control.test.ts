@@ -36,6 +36,7 @@ function createControl({
   };
   Object.assign(ext, {
     ...{ apis, taskQueue, modeWatch: new ModeWatch() },
+    processManager: { hasTask: (id: string) => id === 'task' },
     isDeviceDisconnected: () => isLost,
     isDeviceAvailable: () => !isBusy,
     resolveActionBlockReason: () => 'it is busy',
@@ -114,6 +115,18 @@ describe('a cancel', () => {
     await control.cancel('task');
     expect(taskQueue.cancelUploadRipSource).toHaveBeenCalledTimes(1);
     expect(cancels()).toHaveLength(1);
+  });
+
+  test('or a pause of a print in another printer is not told as done', async () => {
+    const { control, taskQueue } = createControl();
+    taskQueue.getProcessingTask = () => undefined as never;
+    order.mockImplementation(async (name) => {
+      if (name === 'cancelTask') throw { code: 404, message: 'no such task' };
+      return answers[name];
+    });
+    await control.cancel('task');
+    for (const halt of [control.cancel('elsewhere'), control.pause('elsewhere')])
+      await expect(halt).rejects.toMatchObject({ message: 'the printer has no such print' });
   });
 
   test('that the printer does not get is none', async () => {

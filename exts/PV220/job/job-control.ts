@@ -53,11 +53,18 @@ export class JobControl implements TaskCommands {
       this.logger.warn('Task check, Task not found', taskId);
       // Who commands it must not believe that it was for the one that the printer is at.
       if (ext.taskQueue.getProcessingTask()) this.refuse(ext.formatMsg('device.pv220.task_running_wait'));
+      this.assertKnown(taskId);
       return undefined;
     }
     if (ext.isDeviceAvailable({ action: 'print' })) return task;
     this.logger.warn('Task check, blocked', taskId);
     return this.refuse(ext.resolveActionBlockReason('print') ?? undefined);
+  }
+
+  /** A print that nobody here knows of may go on in another printer: its halt must not be told as done. */
+  private assertKnown(taskId: string): void {
+    if (this.ext.processManager.hasTask(taskId)) return;
+    raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'the printer has no such print' });
   }
 
   private refuse(msg: string = CommonError.BUSY.msg): never {
@@ -162,7 +169,12 @@ export class JobControl implements TaskCommands {
         return;
       }
       await this.dropWaiting(taskId);
+      const isKnown = ext.processManager.hasTask(taskId);
       await cancelTask(ext, taskId);
+      if (!isKnown) {
+        await taskQueue.updateTaskData();
+        this.assertKnown(taskId);
+      }
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
       const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();

@@ -151,6 +151,22 @@ test('the status word stands in for a process manager, and each state is told on
   expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
+test('the job of another machine does not pass for that of the current one', async () => {
+  const { service, connect } = await createService();
+  const ext = await connect(0);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  service.subscribeProcessingState();
+  await told('processingState');
+  const stages = async (instanceId: string) => {
+    service.distributeExtensionMessage(
+      message('ext:processing:state', { instanceId, stage: 'FINISH_PROCESS' }),
+    );
+    return (await told('processingState')).map((state) => (state as ProcessingStateSnapshot).stage);
+  };
+  expect(await stages('PV220:B')).toEqual(['FINISH_PROCESS', 'START_PROCESS']);
+  expect(await stages(ext.instanceId)).toEqual(['FINISH_PROCESS']);
+});
+
 test('the task lists of all connected devices are told together', async () => {
   const { world, connect } = await createService();
   await told('processingTaskList');

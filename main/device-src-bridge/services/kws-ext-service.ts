@@ -3,6 +3,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import { createLogger } from '@/main/bridge/logger';
 import type { ExtService } from '@/main/device-src-bridge/core/page-services';
 import type { DeviceFilter } from '../../device/list/device-filter';
@@ -176,6 +177,10 @@ export class KwsExtService implements ExtService {
       if (!SILENT_MESSAGES.includes(eventType)) logger.warn('Unknown event type', eventType);
       return undefined;
     });
+    // The screens keep one state: behind another machine's, that of the current one has to come again.
+    if (eventType !== 'ext:processing:state') return;
+    const { instanceId } = payload as ProcessingStateSnapshot;
+    if (instanceId !== this.currentInstanceId()) this.processingState.rebindProcessingStateListener();
   }
 
   currentLanguage(): string {

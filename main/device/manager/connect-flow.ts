@@ -187,6 +187,7 @@ export class ConnectFlow {
       return await this.wire(device, connector, ticket, expected);
     } catch (error) {
       logger.error('设备连接失败', failureRecord(error));
+      if (connector && this.isAnother(expected, connector) && this.isServed(device, connector)) throw error;
       connector?.disconnect(DisconnectReason.TransportError);
       if (connector && userInitiated) this.giveUp(connector);
       throw error;
@@ -203,7 +204,7 @@ export class ConnectFlow {
     const key = registrationKey(device);
     const { instanceId } = connector;
     logger.log('连接器创建完成', { connectKey: key, instanceId });
-    if (expected && !extensions.isSameInstance(expected, instanceId)) {
+    if (this.isAnother(expected, connector)) {
       logger.error('实例ID不匹配', { 连接器: instanceId, 期望: expected });
       throw new Error('设备重连失败：实例ID不匹配');
     }
@@ -244,6 +245,16 @@ export class ConnectFlow {
     logger.log('[连接完成] connector 未完全连接，触发自动重连', state);
     this.options.reconnect(ext);
     return ext;
+  }
+
+  private isAnother(expected: string | undefined, { instanceId }: DeviceConnector): boolean {
+    return Boolean(expected) && !this.options.extensions.isSameInstance(expected!, instanceId);
+  }
+
+  /** It may be at work: who has looked for another machine there must not end its connection. */
+  private isServed(device: DeviceItem, connector: DeviceConnector): boolean {
+    const ext = this.options.registry.connectedExts.get(registrationKey(device));
+    return ext?.connected === true && ext.connector === connector;
   }
 
   /** The extension that drives the device already. What else is registered there is out of date. */

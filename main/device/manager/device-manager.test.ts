@@ -784,10 +784,17 @@ test('a refusal to the machine that had the address before is none to the one th
   expect(rows.map((row) => connections.isWanted(row))).toEqual([false, true]);
 });
 
-test('refuses another machine than the one that was asked for', async () => {
-  const { manager, rows } = await createWorld(twoMachines());
-  await expect(manager.connectExt(rows[0]!, 'LR330:OTHER')).rejects.toThrow('设备重连失败：实例ID不匹配');
+test('refuses another machine than the one that was asked for, which stays connected if it was', async () => {
+  const { manager, rows, tap, wait, connections } = await createWorld(twoMachines());
+  const connectOther = () =>
+    expect(manager.connectExt(rows[0]!, 'LR330:OTHER')).rejects.toThrow('设备重连失败：实例ID不匹配');
+  await connectOther();
   expect(manager.hasConnected.value).toBe(false);
+  const atWork = await tap(rows[0]);
+  await tap(rows[1]);
+  await connectOther();
+  await wait(1000);
+  expect([atWork.connected, connections.isWanted(rows[0]!)]).toEqual([true, true]);
   await expect(manager.connectExtSimple({})).rejects.toThrow('ip 和 id 不能同时为空');
   await expect(manager.connectExtSimple({ id: 'x', ip: '' })).rejects.toThrow('设备不存在');
 });
