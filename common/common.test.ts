@@ -57,17 +57,21 @@ describe('timing', () => {
   });
 
   it.each([
-    ['waits', 500, 'answer'],
-    ['never comes', 2000, 'late'],
-  ])('after a sleep lets an answer that %s come first', async (_, delay, outcome) => {
-    vi.useFakeTimers();
-    const answer = sleep(10_000 + delay).then(() => 'answer');
-    const ended = withTimeout(answer, 10_000, 'late').catch((error) => error);
-    vi.setSystemTime(Date.now() + 70_000);
-    await vi.advanceTimersByTimeAsync(12_000);
-    expect(await ended).toBe(outcome);
-    vi.useRealTimers();
-  });
+    ['waits', 70_000, 500, 'answer'],
+    ['waits', 500, 500, 'answer'],
+    ['never comes', 70_000, 2000, 'late'],
+  ])(
+    'lets an answer that %s come first when a sleep ends %i ms behind the limit',
+    async (_, late, delay, outcome) => {
+      vi.useFakeTimers();
+      const answer = sleep(10_000 + delay).then(() => 'answer');
+      const ended = withTimeout(answer, 10_000, 'late').catch((error) => error);
+      vi.setSystemTime(Date.now() + late);
+      await vi.advanceTimersByTimeAsync(12_000);
+      expect(await ended).toBe(outcome);
+      vi.useRealTimers();
+    },
+  );
 
   it('fires a restarted time-out once, after the last start', () => {
     vi.useFakeTimers();

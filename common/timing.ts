@@ -12,8 +12,10 @@ export function sleep(ms: number): Promise<void> {
 export const hasPassed = (ms: number, since: number, now = Date.now()): boolean =>
   Math.abs(now - since) >= ms;
 
-/** A timer that is so late has slept with the phone. */
-const LATE_MS = 1000;
+/** A timer that is so late may have slept with the phone. */
+const LATE_MS = 100;
+/** The answers that wait come within this. */
+const HEARD_MS = 1000;
 
 /**
  * Calls back when the time is over, unless it is stopped before. After a sleep all timers run at once, ahead of the
@@ -22,7 +24,7 @@ const LATE_MS = 1000;
 export function startLimit(ms: number, onEnd: () => void): () => void {
   const due = Date.now() + ms;
   let timer = setTimeout(() => {
-    if (Date.now() - due > LATE_MS) timer = setTimeout(onEnd, LATE_MS);
+    if (Date.now() - due > LATE_MS) timer = setTimeout(onEnd, HEARD_MS);
     else onEnd();
   }, ms);
   return () => clearTimeout(timer);

@@ -75,7 +75,10 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
     },
     /** The user turns the focus by hand. */
     holdByHand: stop,
+    /** The power is off: what moved stands still. */
     forget() {
+      moves++;
+      isMoving = false;
       isHomed = false;
     },
   };

@@ -146,6 +146,19 @@ test('a finished job that the machine repeats by its button is told to be for an
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 
+test('a job that was begun with another head while nobody listened is told to be for another one', async () => {
+  const { ext, machine } = await connect();
+  await sendDesign(ext);
+  const begun = comesTo(ext, 'START_PROCESS');
+  machine.pressButton();
+  await begun;
+  Object.assign(machine.ways.switches!, { head: 3 });
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  await ext.head.refresh();
+  const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
+});
+
 /** Calls back before each step that the extension takes with its machine or its files. */
 function onSteps({ apis, fileHelper }: FennowMaxExt, call: () => void): void {
   for (const owner of [apis, fileHelper] as unknown as Record<string, (...args: unknown[]) => unknown>[]) {

@@ -342,10 +342,23 @@ describe('a job', () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
     ext.dispose();
-    const { ext: next } = await connect('red');
+    switchTo({ module: HEADS.red });
+    // By then the machine knows it, and tells of it no more.
+    await sleep(2000);
+    const { ext: next, messages } = await connect('red');
     await vi.waitFor(() => expect(next.job!.state).toMatchObject({ stage: 'BEFORE_START', taskId: 'T1' }));
+    await vi.waitFor(() => expect(messages('ext:native:toast')).toHaveLength(1));
     await expect(next.job!.start()).rejects.toMatchObject({ code: 'CM420_INSTALL_PROCESS_HEAD' });
     expect(machine.job.phase).toBe('ready');
+  });
+
+  test('warns of another head with which it was begun at the machine before that was known', async () => {
+    const { ext, messages } = await connect();
+    await ext.processManager.uploadGCode();
+    switchTo({ module: 3 });
+    machine.pressButton();
+    await vi.waitFor(() => expect(messages('ext:native:toast')).toHaveLength(1));
+    expect(ext.job!.state.stage).toBe('START_PROCESS');
   });
 
   test('is taken back behind a new start of the app, to which the machine does not tell its state at first', async () => {
@@ -520,6 +533,22 @@ describe('a job', () => {
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toThrow('asleep');
     expect(machine.job.phase).toBe('ready');
     await ext.processManager.start();
+    expect(machine.job.phase).toBe('running');
+  });
+
+  test('has begun when its button was pressed while the phone slept ahead of its start', async () => {
+    const { ext } = await connect();
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    machine.distort = (name, answer) => {
+      if (name === 'PUT /project/process/parameter') {
+        setTimeout(() => {
+          machine.pressButton();
+          sleepPhone(20);
+        });
+      }
+      return answer;
+    };
+    await ext.processManager.uploadGCode({ autoStart: 1 });
     expect(machine.job.phase).toBe('running');
   });
 

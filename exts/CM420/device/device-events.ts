@@ -3,7 +3,7 @@ import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import { headOf, isHeadTypeTransient } from '../heads';
-import { followNewHead, warnOfOpenLid } from '../reports/part-reports';
+import { followNewHead, warnOfOpenLid, warnOfOtherHead } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 
 /** What a Gavro does when it connects or raises an alarm. */
@@ -18,6 +18,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     ext.runQuietly('probeCameraCalibration', () => probeCameraCalibration(ext));
     // A machine that was only just switched on still looks which one it has.
     if (isHeadTypeTransient(headOf(ext).type)) ext.runQuietly('followNewHead', () => followNewHead(ext));
+    else ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
   }
 
   override onDisconnect(reason?: unknown): void {

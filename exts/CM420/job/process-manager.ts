@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { sleep, withTimeout } from '@/common/timing';
-import { endStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
+import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
@@ -189,10 +190,18 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     };
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
     if (!autoStart) return;
-    // The order that was sent is over, and lapses no more.
-    await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));
-    throwIfUploadCanceled(signal, 'startProcess 前');
-    ext.orders.assertAwake('job');
+    try {
+      // The order that was sent is over, and lapses no more.
+      await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));
+      throwIfUploadCanceled(signal, 'startProcess 前');
+      ext.orders.assertAwake('job');
+    } catch (error) {
+      // While the phone slept, somebody has pressed the machine's button: the user must not hear that nothing was started.
+      const isOwn = ['', taskId].includes(ext.status.reportedTaskId);
+      const hasBegun = isOwn && begunStages.includes(ext.deviceInfo.currentStatus ?? '');
+      if (isOrderLapsed(error) && hasBegun && !signal.aborted) return;
+      throw error;
+    }
     await this.startJob('', ignoreKeys.includes('gapClose'));
   }
 

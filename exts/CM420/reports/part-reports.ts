@@ -1,4 +1,4 @@
-import { heldStages } from '@/ext-framework/contract/job-stages';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import type { Cm420Ext } from '../device/cm420-ext';
@@ -33,9 +33,12 @@ export async function followNewHead(ext: Cm420Ext): Promise<void> {
   await probeCameraCalibration(ext);
 }
 
-/** The machine's own button may begin the job with whatever head sits there: too much power may set it on fire. */
-async function warnOfOtherHead(ext: Cm420Ext): Promise<void> {
-  if (!heldStages.includes(ext.deviceInfo.currentStatus ?? '')) return;
+/**
+ * The machine's own button may begin the job with whatever head sits there: too much power may set it on fire. It may have
+ * done so by the time the head is known.
+ */
+export async function warnOfOtherHead(ext: Cm420Ext): Promise<void> {
+  if (!jobStages.includes(ext.deviceInfo.currentStatus ?? '')) return;
   if (await ext.processManager.isForAnotherHead()) showNativeWarning(ext, 'device.cm420.otherProcessHead');
 }
 

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { heldStages } from '@/ext-framework/contract/job-stages';
+import { heldStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
@@ -81,20 +81,23 @@ export class FennowMaxProcessor {
   }
 
   /** The name of the head for which the job was made that the machine holds, if one of another power sits there now. */
-  async findMissingHead(): Promise<string | undefined> {
+  async findMissingHead(stages = heldStages): Promise<string | undefined> {
     const { ext } = this;
     const { deviceInfo, page, work } = ext;
-    if (!heldStages.includes(deviceInfo.currentStatus ?? '')) return undefined;
+    if (!stages.includes(deviceInfo.currentStatus ?? '')) return undefined;
     const sentFor = Number(await ext.tasks.headOf(work.reportedTaskId));
     const [wanted, mounted] = [laserHeadTable[sentFor], laserHeadTable[page.driving]];
     if (!wanted || !mounted || wanted.power === mounted.power) return undefined;
     return `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
   }
 
-  /** The machine's own button begins a job with whatever head sits there: too much power may set it on fire. */
+  /**
+   * The machine's own button begins a job with whatever head sits there: too much power may set it on fire. It may have done
+   * so unheard.
+   */
   warnOfOtherHead(): void {
     const { ext } = this;
-    this.findMissingHead().then(
+    this.findMissingHead(jobStages).then(
       (head) => head && showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head }),
       (error) => ext.logError('findMissingHead', failureText(error)),
     );

@@ -1,6 +1,7 @@
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
+import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
 /** In mm, around the place where the roll's plate prints. */
@@ -43,6 +44,10 @@ export async function isPalletInstalled(
   if (isBigOnly) return pallet === PalletKind.BIG;
   return !isSmallOnly || pallet === PalletKind.SMALL;
 }
+
+/** Nothing until the printer has told what is plugged on. */
+export const hasRotary = ({ extPluginData }: Pick<UvInfo, 'extPluginData'>): boolean | undefined =>
+  extPluginData?.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY);
 
 /** Whether stand and laminator are plugged on, and the plate between them is where it prints. */
 export async function isRollPlateReady(ext: UvPrinter): Promise<boolean> {

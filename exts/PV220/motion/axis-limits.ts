@@ -1,4 +1,5 @@
-import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
+import { hasRotary } from '../checks/plates';
+import { PalletKind } from '../model/hardware';
 import { AxisLimits } from '../model/limits';
 import { ROTARY_Y_MAX, Y_TRAVEL } from '../model/open-constants';
 import type { UvInfo } from '../uv-info';
@@ -23,15 +24,12 @@ const byPallet: Readonly<Partial<Record<PalletKind, Partial<Record<Axis, Limits>
 };
 const withRotary: Partial<Record<Axis, Limits>> = { y: { min: 0, max: ROTARY_Y_MAX } };
 
-export function axisLimitsFor(axis: Axis, pallet: PalletKind, hasRotary: boolean): Limits {
-  return (hasRotary && withRotary[axis]) || (byPallet[pallet]?.[axis] ?? travel[axis]);
+export function axisLimitsFor(axis: Axis, pallet: PalletKind, isRotaryIn: boolean): Limits {
+  return (isRotaryIn && withRotary[axis]) || (byPallet[pallet]?.[axis] ?? travel[axis]);
 }
 
 /** What the printer has not told may be in the way. */
-export function currentAxisLimits(
-  axis: Axis,
-  { pallet = PalletKind.DTG, extPluginData: plugged }: UvInfo,
-): Limits {
-  const mayHaveRotary = plugged?.some(({ contentId }) => contentId === AttachmentFirmwareId.ROTARY) ?? true;
-  return axisLimitsFor(axis, pallet, mayHaveRotary);
+export function currentAxisLimits(axis: Axis, info: UvInfo): Limits {
+  const { pallet = PalletKind.DTG } = info;
+  return axisLimitsFor(axis, pallet, hasRotary(info) ?? true);
 }

@@ -1,5 +1,6 @@
 import { watch, watchEffect } from 'vue';
-import { isKnownPallet } from '../checks/plates';
+import { isSameData } from '@/common/plain-data';
+import { hasRotary, isKnownPallet } from '../checks/plates';
 import { UvDeviceState } from '../model/device-states';
 import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
@@ -51,27 +52,48 @@ export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened
   );
 }
 
+/** What lies in the printer, as far as it has told that. */
+interface Bed {
+  pallet?: PalletKind;
+  hasRotary?: boolean;
+}
+
+/** What the printer has not told is no other. */
+const differs = <T>(was?: T, is?: T) => was !== undefined && is !== undefined && was !== is;
+
+function readBed({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): Bed {
+  const { pallet } = deviceInfo;
+  const isRotaryIn = hasRotary(deviceInfo);
+  return {
+    ...(isKnownPallet(pallet) && { pallet }),
+    ...(isRotaryIn !== undefined && { hasRotary: isRotaryIn }),
+  };
+}
+
 /**
- * Answers whether another plate lies there than when a print was last at work: its heads would strike a higher one. A
- * paused print may outlast the app.
+ * Answers whether another plate lies there than when a print was last at work, or the rotary attachment was put in or
+ * taken out: its heads would strike what is higher. A paused print may outlast the app.
  */
 export function watchPrintedPlate(
   ext: Pick<UvPrinter, 'deviceInfo' | 'instanceId' | 'storage' | 'logWarn'>,
 ): (taskId: string) => boolean {
-  const printed = new StoredRecords<{ id: string; pallet: PalletKind }>(ext, 'printedPlate');
+  const printed = new StoredRecords<Bed & { id: string }>(ext, 'printedPlate');
   watchEffect(
     () => {
-      const { currentDeviceMode, taskId, pallet } = ext.deviceInfo;
-      if (currentDeviceMode !== UvDeviceState.WORK_PLAY || !taskId || !isKnownPallet(pallet)) return;
+      const { currentDeviceMode, taskId } = ext.deviceInfo;
+      const bed = readBed(ext);
+      if (currentDeviceMode !== UvDeviceState.WORK_PLAY || !taskId) return;
       const [last] = printed.all;
-      if (last?.id === taskId && last.pallet === pallet) return;
+      const isSame = last?.id === taskId;
+      if (isSame && isSameData({ ...last, ...bed }, last)) return;
       if (last) printed.remove(last.id);
-      printed.put({ id: taskId, pallet });
+      printed.put({ ...(isSame && last), ...bed, id: taskId });
     },
     { flush: 'sync' },
   );
   return (taskId) => {
-    const { pallet } = ext.deviceInfo;
-    return isKnownPallet(pallet) && printed.all.some((last) => last.id === taskId && last.pallet !== pallet);
+    const last = printed.all.find(({ id }) => id === taskId);
+    const bed = readBed(ext);
+    return differs(last?.pallet, bed.pallet) || differs(last?.hasRotary, bed.hasRotary);
   };
 }

@@ -445,19 +445,24 @@ test('a print that was sent behind another one stays when the lid is opened betw
   expect(await states()).toEqual(['PAUSED']);
 });
 
-test('a paused print goes on only on the plate on which it was begun', async () => {
+test.each<[string, object, object]>([
+  ['on another plate', { plate: GARMENT }, { plate: SMALL }],
+  ['with the rotary attachment in its way', { rotary: true }, { rotary: false }],
+])('a paused print does not go on %s', async (_, change, before) => {
   const { ext, state } = await connectPrepared();
   turn({ plate: SMALL });
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
   turn({ lidOpen: true });
   await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
-  turn({ plate: GARMENT });
+  const { extPluginData } = ext.deviceInfo;
+  turn(change);
   turn({ lidOpen: false });
+  if ('rotary' in change) await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
   const message = 'device.pv220.plate_validation_failed_tip';
   await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ message });
-  turn({ plate: SMALL });
-  await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
+  turn(before);
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ pallet: SMALL, extPluginData }));
   await ext.processManager.continueProcess();
   expect(await states()).toEqual(['PRINTING']);
 });
