@@ -2,6 +2,7 @@ import { beforeEach, vi } from 'vitest';
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { type RunningStatus, runningFields } from '@/exts/film/task-list/device-status';
 import { startFastClock } from '@/sim/machines/fast-clock';
 import { startFilmPrinters } from '@/sim/machines/film/test-app';
 import type { Work } from './line';
@@ -44,10 +45,13 @@ testStops<FilmPrinterExt>('film', {
     // It asks every second.
     ext.taskController.stopTaskLoop();
     vi.spyOn(ext.taskController, 'initTaskLoop').mockReturnValue();
+    const tellStatus = () => ext.updateDeviceInfo(runningFields(machine.ways.status!() as RunningStatus));
+    const telling = setInterval(tellStatus, 1000);
     return {
       ext,
       machine,
       async close() {
+        clearInterval(telling);
         closeApp(ext);
         machine.setSwitches({ power: false, asleep: false } as object);
         const { 'POST /processing/stop': stop } = machine.ways.calls!.new!;

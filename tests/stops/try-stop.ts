@@ -14,19 +14,26 @@ export const fates = [
   'answer lost',
   'the machine is at it',
   'the phone is at it',
+  'begun late',
 ] as const;
 export type Fate = (typeof fates)[number];
 
 /** On the machine's clock. No request is held longer: its stop may wait for it. */
 const HELD_MS = 3000;
+/** A slow machine answers an order at once, and takes it up so much later. */
+const LATE_MS = 4500;
 /** From the answer until the user stops what the machine is at. */
 const MOMENT_MS = 1000;
 /** So long a kit is at it behind the stop. */
 const KIT_MS = 2000;
 /** Whoever has not ended by then never will. */
 const PATIENCE_MS = 600_000;
-/** Nothing was sent for so long: nothing follows. */
+/** Nothing was sent for so long: nothing follows. What a slow machine has begun is over by then. */
 const QUIET_MS = 4000;
+const SOON_MS = 1500;
+
+/** Their entries don't say that they have the machine act. */
+const heatOrders: readonly string[] = ['startHeating', 'startHeadCooling'];
 
 type Calls = Record<string, unknown>;
 type Take = (name: string, call: () => unknown) => unknown;
@@ -88,6 +95,7 @@ export async function tryStop<E extends DeviceExtBase>(
   };
 
   const isPhoneAtIt = fate === 'the phone is at it';
+  const isBegunLate = fate === 'begun late';
   const take: Take = (name, call) => {
     if (!isPhoneAtIt || ++count !== at) return call();
     return within(stopAt(name), HELD_MS)
@@ -96,10 +104,17 @@ export async function tryStop<E extends DeviceExtBase>(
   };
 
   const pass: Passage = async (entry, options, send) => {
-    lastSent = Date.now();
+    lastSent = Math.max(lastSent, Date.now());
     const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
     if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
-    if (isPhoneAtIt || ++count !== at) return send();
+    const isOrder = does || heatOrders.includes(entry.name);
+    if (isPhoneAtIt || (isBegunLate && !isOrder) || ++count !== at) return send();
+    if (isBegunLate) {
+      lastSent += LATE_MS;
+      void sleep(LATE_MS).then(() => send().catch(() => undefined));
+      stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
+      return {};
+    }
     if (fate === 'the machine is at it') {
       const answer = await send();
       // The work may be over by then.
@@ -127,7 +142,8 @@ export async function tryStop<E extends DeviceExtBase>(
     // What fails by itself, maybe by what the stop before has left, has fewer requests than it should.
     if (!stopped) return { faults: end && end !== 'done' ? [`the work fails: ${end}`] : [] };
     const told = await within(stopped, PATIENCE_MS);
-    while (Date.now() - lastSent < QUIET_MS) await sleep(QUIET_MS / 4);
+    const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
+    while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const activity = line.activityOf(bench.machine, stop);
     const faults = [
       ...(told === undefined ? ['the stop has no end'] : []),

@@ -55,6 +55,8 @@ it('names the device log after the archive of the device', async () => {
   expect(await ext.getDeviceLog(onProgress)).toMatchObject({ name: 'x.gz', type: 'application/gzip' });
   expect(onProgress.mock.calls).toEqual([[0.5]]);
   expect(exportLog.mock.lastCall).toMatchObject([{ params: { filename: '/tmp/x.gz' } }]);
+  exportLog.mockResolvedValue(new Uint8Array());
+  await expect(ext.getDeviceLog()).rejects.toThrow('is empty');
 });
 
 it('chooses the components of the process page by status', () => {

@@ -1,9 +1,13 @@
 import { watch } from 'vue';
-import { startLimit } from '@/common/timing';
+import { hasPassed, startLimit } from '@/common/timing';
 import { isNotTaken } from '../../processing/delivery/job-requests';
 
 /** No machine takes an order up later. */
 const LATE_MS = 15_000;
+/** Two orders that belong together follow each other so soon. */
+const TOGETHER_MS = 500;
+/** Between two stops of what may have begun unseen. */
+const UNTOLD_MS = 5000;
 
 /**
  * A machine that is slow may answer an order at once, or not at all, and begin seconds later: behind its stop, which has then
@@ -12,26 +16,38 @@ const LATE_MS = 15_000;
 export class LateWork {
   /** Until the last order has been seen to begin. */
   private endWatch = () => {};
+  private awaitedSince = 0;
   private stopAgain?: () => void;
 
   constructor(
-    private readonly isUnderWay: () => boolean,
+    /** Nothing where the machine doesn't tell: there it is stopped again and again, until it has surely begun. */
+    private readonly isUnderWay: () => boolean | undefined,
     /** Of whatever else this phone has had the machine do. */
     private readonly countOrders = () => 0,
   ) {}
 
   /** What is refused never begins: somebody else's work would be stopped in its place. */
   noteOrder(answer: Promise<unknown>): void {
+    const start = Date.now();
+    // What is seen first may be the order right before.
+    let isSecond = !hasPassed(TOGETHER_MS, this.awaitedSince);
     this.endWatch();
+    this.awaitedSince = start;
     this.stopAgain = undefined;
     const stopWatching = watch(this.isUnderWay, (isSo) => {
       // That was the end of what came before.
       if (!isSo) return;
-      end();
+      if (!isSecond) end();
+      isSecond = false;
       this.stopAgain?.();
     });
+    const stopUntold = setInterval(() => {
+      if (this.isUnderWay() === undefined && !hasPassed(LATE_MS, start)) this.stopAgain?.();
+    }, UNTOLD_MS);
     const end = () => {
+      this.awaitedSince = 0;
       stopWatching();
+      clearInterval(stopUntold);
       stopLimit();
     };
     const stopLimit = startLimit(LATE_MS, end);

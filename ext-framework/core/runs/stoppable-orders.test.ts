@@ -75,3 +75,30 @@ test.each([
   await nextTick();
   expect(stop).toHaveBeenCalledTimes(stops);
 });
+
+test('what a machine does not tell of is stopped again until it has surely begun', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const orders = new StoppableOrders(new LateWork(() => undefined));
+  await orders.send(async () => undefined);
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(stop).toHaveBeenCalledTimes(3);
+});
+
+test('of two orders that follow each other the second may begin late', async () => {
+  const isMoving = ref(false);
+  const orders = new StoppableOrders(new LateWork(() => isMoving.value));
+  for (const _ of [1, 2]) await orders.send(async () => undefined);
+  const see = async (isSo: boolean) => {
+    isMoving.value = isSo;
+    await nextTick();
+  };
+  await see(true);
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  await see(false);
+  await see(true);
+  expect(stop).toHaveBeenCalledTimes(2);
+});

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
@@ -117,12 +118,19 @@ export async function gotoWithRetry({
 
 /** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
-  private readonly vibrations = new StoppableOrders();
+  private readonly vibrations = new StoppableOrders(
+    new LateWork(
+      () => undefined,
+      () => this.ext.turns.count,
+    ),
+  );
   /** For the reports of those that are ordered. */
   private readonly vibrationWaits = new Set<AbortController>();
 
   constructor(
-    private readonly ext: PartExt<'config' | 'connector' | 'emit' | 'operation' | 'reports' | 'runs'>,
+    private readonly ext: PartExt<
+      'config' | 'connector' | 'emit' | 'operation' | 'reports' | 'runs' | 'turns'
+    >,
   ) {}
 
   private reportOf(key: AwaitedTopic): (signal: AbortSignal) => Promise<unknown> {

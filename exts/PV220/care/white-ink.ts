@@ -1,6 +1,8 @@
 import { sleep } from '@/common/timing';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { endForUser, leaveCalibrationMode } from '../calibration/calibration-mode';
+import { UvDeviceState } from '../model/device-states';
 import { CleanKind, type HeadSelector, UvSku } from '../model/hardware';
 import { setInkStackHeadCover } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
@@ -34,7 +36,8 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   onPhase('cycling');
   const inkRoad = whiteInkRoads[sku];
   const data = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
-  const orders = new StoppableOrders();
+  const isPumping = () => ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
+  const orders = new StoppableOrders(new LateWork(isPumping, () => ext.turns.count));
   try {
     // The printer may answer at once or when the pump has stopped.
     const begun = orders.send(() => ext.apis!.whiteInkCycle({ data }));

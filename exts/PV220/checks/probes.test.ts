@@ -83,15 +83,18 @@ test('the heads of the print have to be warm, the others may be cold or missing'
   expect(await isHeadSleeping(ext, 0)).toMatchObject({ sleeping: true, headIndex: 1 });
 });
 
-test('a lost answer does not make heads pass for warm that have cooled since the connection', async () => {
+test.each([
+  ['a lost', () => Promise.reject(new Error('timeout'))],
+  ['an empty', async () => ({})],
+])('%s answer does not make heads pass for warm that have cooled since the connection', async (_, answer) => {
   const head = { ink_road: 1, exit_state: true, work_state: 1 };
-  const getPrinterHeadInfo = vi.fn(() => ({ printer_head_param: [{ ...head, temp: 20 }] }));
+  const getPrinterHeadInfo = vi.fn(
+    async (): Promise<object> => ({ printer_head_param: [{ ...head, temp: 20 }] }),
+  );
   const { ext } = createFakeUvPrinter({ getPrinterHeadInfo });
   ext.updateDeviceInfo({ sku: 0, printerHeadParam: [{ ...head, temp: 32 }] });
   ext.currentModeData = { mode: 'UV_PRINT' };
-  getPrinterHeadInfo.mockImplementationOnce(() => {
-    throw new Error('timeout');
-  });
+  getPrinterHeadInfo.mockImplementationOnce(answer);
   expect(await computeHeadTempStatus(ext)).toMatchObject({ heads: [{ temp: 20 }], allReached: false });
 });
 

@@ -1,5 +1,6 @@
 import { isRecord, type PlainRecord } from '@/common/records';
 import { startLimit } from '@/common/timing';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { readSwitch } from '../checks/developer-switches';
@@ -26,7 +27,10 @@ function longestCooling(): number {
 
 /** Has the printer cool its heads, with all its doors open. */
 export class HeadCooling extends HeadHeat {
-  private readonly orders = new StoppableOrders();
+  private readonly orders = new StoppableOrders(
+    // Nothing tells that it has begun.
+    new LateWork(() => undefined),
+  );
   private stoppingCooling = false;
   private endLimit = () => {};
   /** The printer may be at a cooling from before the link was lost or the app was closed. */

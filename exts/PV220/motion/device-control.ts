@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isPrinting } from '../calibration/checks';
 import { isAtPrint } from '../checks/busy';
@@ -44,7 +45,12 @@ export class DeviceControl extends ScanControl {
   private underWay = 0;
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
-  private readonly heatOrders = new StoppableOrders();
+  private readonly heatOrders = new StoppableOrders(
+    new LateWork(
+      () => (this.hasPrint || this.ext.processManager.isStarting ? false : undefined),
+      () => this.ext.turns.count,
+    ),
+  );
   /** To a heat that no print needs, as for a test. */
   private isOverheated = false;
   /** The printer was left with warm heads that it still needed. */

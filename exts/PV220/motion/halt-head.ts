@@ -22,6 +22,9 @@ const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
   whiteInkCycle: [UvDeviceState.CLEAN],
 };
 
+/** Behind these the printer brings its heads home, though the last move may never have shown. */
+const homing: readonly Halt[] = ['cancelCalibration', 'whiteInkCycle'];
+
 type MovingPrinter = Pick<UvPrinter, 'deviceInfo' | 'turns'>;
 const headWorks = new WeakMap<MovingPrinter, LateWork>();
 
@@ -42,8 +45,7 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 
 /** Also through the cloud while the LAN keeps silent: until that shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
-  // Behind the other stops the printer may bring its head home.
-  headWorkOf(ext).noteStop(request === 'stopMotion' ? () => haltHead(ext, request) : undefined);
+  headWorkOf(ext).noteStop(homing.includes(request) ? undefined : () => haltHead(ext, 'stopMotion'));
   const road = await withTimeout(
     askByEveryRoad(ext, request, order),
     ANSWER_MS,

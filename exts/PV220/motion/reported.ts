@@ -5,7 +5,7 @@ import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
-import { headWorkOf } from './halt-head';
+import { haltHead, headWorkOf } from './halt-head';
 
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
@@ -22,7 +22,7 @@ export interface AwaitedReport {
  * order is never reported, so its wait ends with it. Of a cancelled one the report is still due: it must not end the next one.
  */
 export async function untilReported(
-  ext: Pick<UvPrinter, 'socketHandler' | 'deviceInfo' | 'apis' | 'turns'>,
+  ext: UvPrinter,
   { topic, ms, signal, work }: AwaitedReport,
   send: () => Promise<unknown>,
 ): Promise<PushData> {
@@ -54,7 +54,11 @@ export async function untilReported(
     void waitForRestAfter(ext, work, over.signal).then(giveUp);
     reported.catch(() => undefined).finally(() => over.abort());
   }
-  return unlessAborted(ended, signal);
+  return unlessAborted(ended, signal).catch((error) => {
+    // The printer may rest, and begin it only behind that.
+    if (signal?.aborted && moves.includes(topic)) headWorkOf(ext).noteStop(() => haltHead(ext, 'stopMotion'));
+    throw error;
+  });
 }
 
 /** Why the printer says that it has failed; nothing when it hasn't. */

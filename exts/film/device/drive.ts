@@ -31,13 +31,20 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
  * A print moves film and powder by itself: a stop from before would hold its film in the heat. One that waits because film
  * is fed still needs that stop.
  */
-export const isAtPrint = ({ deviceInfo }: FilmPrinter) =>
+export const isAtPrint = ({ deviceInfo }: Pick<FilmPrinter, 'deviceInfo'>) =>
   hasFilmInWork(deviceInfo) && !busyStatesOf(deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
 
 /** What has the printer busy with one of these. */
-export const lateWork = (ext: FilmPrinter, ...states: string[]): LateWork =>
+export const lateWork = (ext: Pick<FilmPrinter, 'deviceInfo' | 'turns'>, ...states: string[]): LateWork =>
   new LateWork(
     () => !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state)),
+    () => ext.turns.count,
+  );
+
+/** The same for powder, of which it tells nothing. */
+export const latePowder = (ext: FilmPrinter): LateWork =>
+  new LateWork(
+    () => (isAtPrint(ext) ? false : undefined),
     () => ext.turns.count,
   );
 
@@ -69,7 +76,7 @@ export class Drive {
   constructor(
     private readonly ext: FilmPrinter,
     private readonly speed: Borrowed<number>,
-    late?: LateWork,
+    private readonly late: LateWork,
   ) {
     this.orders = new StoppableOrders(late);
   }
@@ -81,7 +88,10 @@ export class Drive {
       this.run = undefined;
       // The print has it by now, else the printer would tell of the feed. It is stopped behind that.
       const isTakenOver = isAtPrint(this.ext) && hasPassed(TOLD_MS, this.startedAt);
-      if (!isTakenOver) return left?.giveBack(this.speed.name);
+      if (!isTakenOver) {
+        this.late.noteStop(() => this.speed.write(0));
+        return left?.giveBack(this.speed.name);
+      }
       left?.owe(this.speed.name);
       void this.ext.runs.settle();
     };

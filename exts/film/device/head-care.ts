@@ -7,6 +7,7 @@ import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
+import { lateWork } from './drive';
 
 const START_MS = 2000;
 const EXTRACTION_SECONDS = 20;
@@ -35,6 +36,7 @@ type CaredPrinter = Pick<
   | 'updateDeviceInfo'
   | 'updateReactiveData'
   | 'runs'
+  | 'turns'
   | 'wake'
   | 'storage'
   | 'formatMsg'
@@ -44,9 +46,11 @@ type CaredPrinter = Pick<
 /** Cleans the heads of a film printer and draws ink into them. */
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
-  private readonly extraction = new StoppableOrders();
+  private readonly extraction: StoppableOrders;
 
-  constructor(private readonly ext: CaredPrinter) {}
+  constructor(private readonly ext: CaredPrinter) {
+    this.extraction = new StoppableOrders(lateWork(ext, 'BUSY_INK_EXTRACTION'));
+  }
 
   /** Reads for the pages what was chosen for the last cleaning. */
   showLastChoice(): void {

@@ -3,7 +3,7 @@ import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { Drive, filmFeed, lateWork, powderFlow } from './drive';
+import { Drive, filmFeed, latePowder, lateWork, powderFlow } from './drive';
 
 /** How fast the roaster moves its powder; the second kind runs backwards. */
 const POWDER_SPEED = { loop: 380, other: -20 };
@@ -41,7 +41,8 @@ export class Peripherals {
     return this.film.stop();
   }
   powderLoop(action: string, type: string): Promise<void> {
-    const drive = this.powder.get(type) ?? new Drive(this.ext, powderFlow(this.ext, type));
+    const drive =
+      this.powder.get(type) ?? new Drive(this.ext, powderFlow(this.ext, type), latePowder(this.ext));
     this.powder.set(type, drive);
     if (action !== 'start') return drive.stop();
     return drive.start(type === 'loop' ? POWDER_SPEED.loop : POWDER_SPEED.other);

@@ -3,6 +3,7 @@ import { sleep } from '@/common/timing';
 import { createFakeClock } from '@/ext-framework/accessories/fake-clock';
 import { burnAccessoryFirmwareDirect } from '@/ext-framework/accessories/upgrade/direct-burn';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { readCloudCopy } from '../api/answers';
 import { createFakePrinter } from '../fake-printer';
 import type { FilmOperation } from '../tables/operations';
 import { FilmPrinterExt } from './film-printer-ext';
@@ -319,6 +320,11 @@ it.each([{ heater: null }, { heater: { connectState: null } }])(
     expect(ext.deviceInfo).toMatchObject(known);
   },
 );
+
+it('can be reached through a cloud that has heard nothing of it', () => {
+  const { ext } = createFakePrinter();
+  expect(readCloudCopy({ attribute: null }, ext.config)).toBeUndefined();
+});
 
 it('is at what it reports while the cloud still tells what it was at before', async () => {
   const { ext } = createFakePrinter({

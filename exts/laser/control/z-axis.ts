@@ -3,6 +3,7 @@ import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
@@ -31,7 +32,13 @@ export class ZAxis {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
   /** What sends the head on its way. */
-  readonly moves = new StoppableOrders();
+  readonly moves = new StoppableOrders(
+    new LateWork(
+      // It only tells their end. A job moves its head, too.
+      () => (this.ext.isInProcessing ? false : undefined),
+      () => this.ext.turns.count,
+    ),
+  );
   private abandon?: () => void;
 
   constructor(protected readonly ext: ControlledLaser) {

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { Ext } from '@/exts/PV220';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
-import { startTestPrinter } from './test-printer';
+import { after, startTestPrinter } from './test-printer';
 
 const { machine, connect } = await startTestPrinter({ job: 1000 });
 
@@ -132,7 +132,18 @@ test('a head that a finger keeps moving stops when its user leaves the printer',
   expect(machine.ways.phase?.()).toBe('idle');
 });
 
-test('a head that a slow printer moves only behind the lifted finger is stopped again', async () => {
+test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([
+  [
+    'the lifted finger',
+    (ext) => ext.deviceCtrlStartMove({ axis: 'y', dir: 1 }),
+    (ext) => ext.deviceCtrlStopMove(),
+  ],
+  [
+    'a user who has left it',
+    (ext) => ext.cleanPrintHead({ action: 'standard', head: 0 }),
+    (ext) => ext.endFrameAndRuns(),
+  ],
+])('a head that a slow printer moves only behind %s is stopped again', async (_, start, stop) => {
   const { ext } = await connect();
   machine.times.headMove = 3_600_000;
   const calls = machine.ways.calls!.new!;
@@ -142,13 +153,16 @@ test('a head that a slow printer moves only behind the lifted finger is stopped 
     delete machine.times.headMove;
     calls[path] = move!;
   });
-  let begin = () => {};
-  calls[path] = (...request) => {
-    begin = () => void move!(...request);
-    return {};
-  };
-  await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 });
-  expect(await ext.deviceCtrlStopMove()).toEqual({ success: true });
+  const ordered = new Promise<() => void>((resolve) => {
+    calls[path] = (...request) => {
+      resolve(() => void move!(...request));
+      return {};
+    };
+  });
+  start(ext);
+  const begin = await ordered;
+  await after(100);
+  await stop(ext);
   begin();
   expect(machine.ways.phase?.()).toBe('motion');
   await comesToRest(ext);
