@@ -871,6 +871,26 @@ test.each([
   expect(heard).toEqual(Array(pauses).fill('pause'));
 });
 
+test('a pause behind a tap to go on is not told as done with the pause before that', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  report('START_PROCESS', 'T1');
+  ext.apis = { pause: hear('pause', never) } as never;
+  const first = delivery.pause();
+  let answer = () => {};
+  const started = settled(delivery.start(hear('start', () => new Promise<void>((done) => (answer = done)))));
+  await pass();
+  const onPaused = vi.fn();
+  const second = delivery.pause().then(onPaused);
+  ext.apis = { pause: hear('pause again') } as never;
+  report('PAUSE_PROCESS', 'T1');
+  await first;
+  await pass();
+  expect(onPaused).not.toHaveBeenCalled();
+  answer();
+  await Promise.all([started, second]);
+  expect(heard.at(-1)).toBe('pause again');
+});
+
 describe('an order without an answer', () => {
   it.each([
     ['IDLE', 'stop'],

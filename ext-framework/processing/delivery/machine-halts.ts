@@ -44,6 +44,8 @@ export class MachineHalts {
   private isStopConfirmed = true;
   /** Which the machine has been sent last. */
   newest?: Order;
+  /** The last one ahead of the pause under way. */
+  private pausedBehind?: Order;
 
   constructor(
     protected readonly ext: DeviceExtBase,
@@ -77,12 +79,13 @@ export class MachineHalts {
   /** Of what is unwanted already the next report of the machine tells again what is to become. */
   protected haltAgain(halt: Halt, kind: OrderKind): Promise<void> {
     const running = this.halting.get(halt);
+    const { newest } = this;
     if (running) {
       // Who asks again wants it now, and the first request may be lost.
       this.ask(halt, kind).catch(() => undefined);
-      return running;
+      return halt === 'pause' && this.pausedBehind !== newest ? this.pauseAnew(running) : running;
     }
-    const { newest } = this;
+    if (halt === 'pause') this.pausedBehind = newest;
     const halting = this.haltBehindOrders(halt, kind)
       .then(() => {
         if (halt === 'pause' && newest === this.newest) this.holdLateStart();
@@ -93,6 +96,15 @@ export class MachineHalts {
       });
     this.halting.set(halt, halting);
     return halting;
+  }
+
+  /** Somebody has gone on since: the machine may do so behind the pause that it tells of. */
+  private async pauseAnew(running: Promise<void>): Promise<void> {
+    const { newest } = this;
+    await running.catch(() => undefined);
+    // By now he may want it to go on once more, or have cancelled it.
+    const isMeant = newest === this.newest && this.isJobWanted;
+    return isMeant ? this.haltAgain('pause', 'job') : running;
   }
 
   /** A slow machine answers the tap to go on at once, and may do so only behind the pause that follows. */
