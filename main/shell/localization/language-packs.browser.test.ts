@@ -72,6 +72,16 @@ test.each(['', '../main/lang'])('the version "%s" leads to no other folder', asy
   expect(QoApi.fileHelper.delete).not.toHaveBeenCalled();
 });
 
+test('pages hear of newer packs, also where a version begins with a "v"', async () => {
+  files[`${PACKS}/manifest.json`] = '{"version":"v1.9.0"}';
+  vi.spyOn(QoApi.app, 'getAppVersion').mockResolvedValue('3.1');
+  const latest = { version: 'v2.0.0', fileUrl: 'packs.zip' };
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(Response.json({ '3.1': latest }));
+  expect(await localization.getCurrentLangVersion()).toEqual({ version: 'v1.9.0', appVersion: '3.1' });
+  await localization.checkShouldUpdate();
+  expect(localization.latestVersionInfo).toEqual(latest);
+});
+
 test('of an update that breaks off the rest is fetched again', async () => {
   const latest = { version: '2.0.0', fileUrl: 'packs.zip' };
   Object.assign(files, {

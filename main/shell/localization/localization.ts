@@ -19,7 +19,7 @@ import {
   type SupportedLanguage,
 } from './language-packs';
 import { toReadableMessage } from './message-syntax';
-import { PackUpdater, type PackVersion } from './pack-updater';
+import { isNewer, PackUpdater, type PackVersion } from './pack-updater';
 
 const logger = createLogger('[i18n]');
 
@@ -62,6 +62,10 @@ class Localization {
   supportLangs: SupportedLanguage[] = [];
   readonly nativeLanguagePath = 'language/language.json';
   readonly defaultNativeLanguagePath = ENGLISH_COPY;
+  // Pages of others find these here.
+  readonly mapToFullLanguageCode = mapToFullLanguageCode;
+  readonly removeEmptyStringValues = removeEmptyStringValues;
+  readonly compareVersions = isNewer;
   private readonly packs = new PackUpdater();
   private basePacks: Packs = {};
   private options: LocalizationOptions = {};
@@ -199,6 +203,19 @@ class Localization {
     } catch (error) {
       logger.error('updateLanguageToNative error======>', error);
     }
+  }
+
+  getCurrentLangVersion(): Promise<{ version: string; appVersion: string }> {
+    return this.packs.getCurrentLangVersion();
+  }
+
+  /** What the last check has found. */
+  get latestVersionInfo(): PackVersion | undefined {
+    return this.packs.latestVersionInfo;
+  }
+
+  unZip(path: string): Promise<string> {
+    return this.packs.unZip(path);
   }
 
   checkShouldUpdate(isUS?: boolean): Promise<PackVersion | undefined> {

@@ -21,6 +21,12 @@ const ANY_APP_VERSION = '0.0.0';
 
 const MANIFEST = 'manifest.json';
 
+/** Versions may be written as "v1.2.0", too. */
+const numbersOf = (version = '') => version.toLowerCase().replace('v', '');
+
+export const isNewer = (current: string, candidate: string): boolean =>
+  compareVersion(numbersOf(candidate), numbersOf(current)) > 0;
+
 /** Where an archive is unpacked. */
 const folderOf = (archive: string) => archive.replace(/\.zip$/, '');
 
@@ -81,13 +87,13 @@ export class PackUpdater {
       let candidate = manifest[appVersion];
       if (!candidate) throw new Error(`no entry for app version ${appVersion}`);
       logger.log(`当前版本最新翻译版本号:${candidate.version}`, `通用版本最新翻译版本号:${generic?.version}`);
-      if (generic && compareVersion(generic.version, candidate.version) > 0) {
+      if (generic && isNewer(candidate.version, generic.version)) {
         logger.log('==========> 使用通用版本的更新');
         candidate = generic;
       }
       logger.log(`[i18n] 多语言当前真实版本: ${version}， 最新版本: ${candidate.version}`);
       const current = localStorage.getItem('mockL10nVersion') || version;
-      if (compareVersion(candidate.version, current) > 0) this.latestVersionInfo = candidate;
+      if (isNewer(current, candidate.version)) this.latestVersionInfo = candidate;
     } catch (error) {
       logger.error('[i18n] 检查更新时发生错误:', error);
     }
