@@ -19,18 +19,17 @@ export interface KeepOutLayout {
 export function computeKeepOutLayout(
   worldWidth: number,
   worldHeight: number,
-  margin: KeepOutMargin = {},
+  { left = 0, right = 0, top = 0, bottom = 0 }: KeepOutMargin = {},
   orientation = 'top',
 ): KeepOutLayout {
-  const keepOutMargin = { left: 0, right: 0, top: 0, bottom: 0, ...margin };
-  const { left, right, top, bottom } = keepOutMargin;
   const area = (pick: (margin: number, nothing: number) => number): Area => {
     // Adding to 0 keeps a -0 out.
     const [x, y] = [0 - pick(left, 0), 0 - pick(top, 0)];
     return [x, y, worldWidth + pick(right, 0) - x, worldHeight + pick(bottom, 0) - y];
   };
   return {
-    ...{ worldWidth, worldHeight, keepOutMargin, orientation },
+    ...{ worldWidth, worldHeight, orientation },
+    keepOutMargin: { left, right, top, bottom },
     worldRect: [0, 0, worldWidth, worldHeight],
     fullRect: area(Math.max),
     processRect: area(Math.min),

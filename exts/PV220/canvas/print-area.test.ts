@@ -126,3 +126,19 @@ test('labels stand at each quarter of the object in the rotary attachment', () =
     ['180°', 0],
   ]);
 });
+
+test('beside the object the symbols stand ahead of the labels at each zoom, and both go with the plugin', () => {
+  const { ext, canvas } = openProject('ROTATE_ATTACHMENT', { modelingType: 'cylinder-handle' });
+  ext.updateDeviceInfo({ rotaryOrient: 'left' });
+  showPrintArea(ext);
+  const plugin = canvas.getPluginByName('ROTATE_ATTACHMENT') as unknown as RotaryAttachmentCanvasPlugin;
+  for (const zoom of [1, 4]) {
+    canvas.setZoom(zoom);
+    const { x, width } = plugin.rect!.getLocalBounds();
+    const symbolEnd = (x + width - 314) * zoom;
+    expect(symbolEnd).toBeGreaterThan(20);
+    expect((plugin.getLabelSpecs()[0]!.worldX - 314) * zoom).toBeGreaterThan(symbolEnd);
+  }
+  plugin.destroy();
+  expect(plugin.getLabelSpecs()).toEqual([]);
+});

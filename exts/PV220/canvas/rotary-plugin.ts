@@ -16,11 +16,12 @@ import {
   type LabelSpec,
   type RotaryLabels,
   rotaryColors,
+  SYMBOL_BOX,
 } from './rotary-symbols';
 import { CUT_LINE_WIDTH, dashes, placeByMiddle, scaleOf } from './view-drawing';
 
 /** In pixels. */
-const BEARING_SYMBOL_SIZE = 20;
+const BEARING_SYMBOL_SIZE = 28;
 const SYMBOL_GAP = 4;
 
 export interface RotaryRequest extends RotaryLabels {
@@ -72,14 +73,15 @@ export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
 
     const symbol = bearingSymbols(request?.modelingType)[isTop ? 3 - at : at - 1];
     if (!symbol) return;
-    const size = BEARING_SYMBOL_SIZE / scale;
-    const icon = this.draw('PATH', { dPath: symbol.dPath, width: size, height: size, ...paint });
+    const icon = this.draw('PATH', { dPath: symbol.dPath, ...paint });
     if (!icon) return;
     placeByMiddle(icon);
+    icon.scale.set(BEARING_SYMBOL_SIZE / SYMBOL_BOX / scale);
     const { degreeLabelFontSize = DEGREE_LABEL_FONT_SIZE } = request ?? {};
-    const beside = (LABEL_GAP + degreeLabelFontSize + SYMBOL_GAP + BEARING_SYMBOL_SIZE / 2) / scale;
-    if (isTop) icon.position.set(x + (width * at) / 4, y + height + beside);
-    else icon.position.set(x + width + beside, y + (height * at) / 4);
+    const reach = SYMBOL_GAP + BEARING_SYMBOL_SIZE / 2;
+    const below = (LABEL_GAP.below + degreeLabelFontSize + reach) / scale;
+    if (isTop) icon.position.set(x + (width * at) / 4, y + height + below);
+    else icon.position.set(x + width + (LABEL_GAP.beside - reach) / scale, y + (height * at) / 4);
     icon.angle = symbol.turn - (isTop ? 0 : 90);
   }
 
@@ -92,5 +94,11 @@ export class RotaryAttachmentCanvasPlugin extends PageMarginPlugin {
     const { sceneParams: layout, request } = this;
     if (!layout || !request) return [];
     return [...degreeLabels(layout, request, this.scale), ...keepOutLabels(layout, request)];
+  }
+
+  /** Nor are there labels any more. */
+  override destroy(): void {
+    super.destroy();
+    this.request = undefined;
   }
 }

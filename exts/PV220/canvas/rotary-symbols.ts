@@ -1,6 +1,8 @@
 import type { KeepOutLayout } from './keep-out';
 
-// The object in the rotary attachment, seen along its axis, in a box of 24 units.
+// The object in the rotary attachment, seen along its axis, in a box of so many units.
+
+export const SYMBOL_BOX = 24;
 
 const ROUND = 'M5 12a7 7 0 1 1 14 0a7 7 0 1 1 -14 0Z';
 const HOLLOW = 'M7 12a5 5 0 1 0 10 0a5 5 0 1 0 -10 0Z';
@@ -56,8 +58,8 @@ export interface LabelSpec {
 
 export const DEGREE_LABEL_FONT_SIZE = 12;
 const KEEP_OUT_LABEL_FONT_SIZE = 12;
-/** Between object and label, in pixels. */
-export const LABEL_GAP = 6;
+/** Between object and label, in pixels. Beside the object the symbols stand between them. */
+export const LABEL_GAP = { below: 6, beside: 36 } as const;
 export const rotaryColors = { line: 0x8a90a0, middle: 0x3394ff } as const;
 
 export function degreeLabels(layout: KeepOutLayout, labels: RotaryLabels, scale: number): LabelSpec[] {
@@ -76,8 +78,8 @@ export function degreeLabels(layout: KeepOutLayout, labels: RotaryLabels, scale:
     if (!text) return [];
     const share = at / 4;
     const place = isTop
-      ? { worldX: x + width * (1 - share), worldY: y + height + LABEL_GAP / scale }
-      : { worldX: x + width + LABEL_GAP / scale, worldY: y + height * share };
+      ? { worldX: x + width * (1 - share), worldY: y + height + LABEL_GAP.below / scale }
+      : { worldX: x + width + LABEL_GAP.beside / scale, worldY: y + height * share };
     const anchor = isTop ? 'topCenter' : 'leftMiddle';
     const color = at === 2 ? rotaryColors.middle : rotaryColors.line;
     return [{ ...place, text, type: 'degree', anchor, fontSize, color } as const];

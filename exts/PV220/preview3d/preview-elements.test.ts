@@ -52,3 +52,11 @@ test('elements lie in the order of the canvas', () => {
   expect(shown.map(({ index }) => index)).toEqual([3, 1, 2]);
   expect(shown[0]).toMatchObject({ modeType: 3, inkMode: 'WCVr', depth: 0.7 });
 });
+
+test('a raised element with layers of its own is as high as it is printed', () => {
+  const own = { inkMode: 'SPOT_COLOR_MODE', layerInkTypes: ['W', 'C'], layerInkRepeatNums: [1, 1] };
+  const raised = { processingType: 'TEXTURE_PRINT', printThickness: 0.7 };
+  expect(buildReliefPreviewElements([recordOf({ ...own, ...raised })])).toMatchObject([
+    { modeType: 2, inkMode: 'WC', depth: 0.7 },
+  ]);
+});

@@ -1,4 +1,5 @@
 import type { UvElementRecord } from '../job/element-record';
+import { isRaisedKind } from '../job/ink-layers';
 import type { Place } from '../job/kit-pictures';
 import { numberOr } from '../job/print-settings';
 import { inkModeText, inksWithGloss } from '../model/inks';
@@ -32,7 +33,10 @@ interface PreviewLayer {
   repeatNum?: number;
 }
 
-function layersOf({ previewInkLayers, layerInkTypes, layerInkRepeatNums }: UvElementRecord): PreviewLayer[] {
+/** Of a raised element the thickness counts: its bottom layer grows until that is reached. */
+function layersOf(record: UvElementRecord): PreviewLayer[] {
+  const { processingType, previewInkLayers, layerInkTypes, layerInkRepeatNums } = record;
+  if (isRaisedKind(processingType)) return [];
   if (previewInkLayers?.length) return previewInkLayers;
   return (layerInkTypes ?? []).map((inkType, at) => ({ inkType, repeatNum: layerInkRepeatNums?.[at] }));
 }
@@ -68,7 +72,7 @@ function toPreview(record: UvElementRecord, place: number): PreviewElement[] {
   const edge = edgeChamfer && { edge: { chamfer: edgeChamfer, widthMm: numberOr(edgeWidth, 0) } };
   const layers = layersOf(record);
   if (!layers.length) {
-    const inkMode = inkModeOf([...(record.inkMode ?? '')], varnishType);
+    const inkMode = inkModeOf(record.layerInkTypes ?? [...(record.inkMode ?? '')], varnishType);
     return [{ ...common, zOrder: base, inkMode, depth: numberOr(record.printThickness, 0), ...edge }];
   }
 
