@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
-import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
 import { laserStates } from '../control/borrowed-states';
@@ -13,11 +12,24 @@ useFakePage({ isNative: true });
 it('an action with failing events only ends with the first of both', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   const failing = [{ name: 'FOCUS_STOPED', isRejectEvent: true } as const];
-  expect(await doUntilEvents(ext, async () => 'done', failing)).toEqual({});
-  const hanging = doUntilEvents(ext, () => new Promise(() => {}), failing);
+  expect(await ext.doUntilEvents(async () => 'done', failing)).toEqual({});
+  const hanging = ext.doUntilEvents(() => new Promise(() => {}), failing);
   ext.emit('FOCUS_STOPED', { info: 'Button' });
   await expect(hanging).rejects.toMatchObject({ code: 'FOCUS_STOPED', data: { info: 'Button' } });
   expect(ext.listenerCount('FOCUS_STOPED')).toBe(0);
+});
+
+it('other pages wait for the reports of a laser, and judge them, by itself', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  const paused = ext.waitEvent('WORK_PAUSED', { condition: ({ info }) => info === 'Button' }).promise;
+  const report = { level: 'notice', module: 'STATUS_CONTROLLER', type: 'WORK_PAUSED' };
+  for (const info of ['App', 'Button']) ext.deviceCmdParsing({ data: { ...report, info } });
+  expect(await paused).toEqual({ info: 'Button' });
+  const alarm = { level: 'warning', module: 'BOARD_FAN', type: 'VALUE_WARNING' };
+  ext.handleSocketInfo(alarm, false);
+  expect([ext.errorStatus.boardFan, raise.mock.calls.length]).toEqual([true, 0]);
+  expect(() => ext.ensureResetFactoryAllowed()).toThrow(expect.objectContaining({ code: 'COMMON_BUSY' }));
 });
 
 it('a pause that the machine does not report has failed', async () => {
@@ -41,6 +53,17 @@ it.each<[string, (ext: SabloMaxExt) => Promise<unknown>]>([
   await framing;
   expect(uploadWalkBorder).not.toHaveBeenCalled();
 });
+
+it.each(['cancelProcessing', 'pauseProcessing'] as const)(
+  '%s of a laser needs no callbacks',
+  async (name) => {
+    const ext = createFakeLaser(SabloMaxExt);
+    const send = vi.fn(async () => undefined);
+    Object.assign(ext.processManager, { cancel: send, pause: send });
+    await ext[name]();
+    expect(send).toHaveBeenCalledOnce();
+  },
+);
 
 it('a cancel by the native screens also ends what the process page prepares', async () => {
   const uploadWalkBorder = vi.fn();

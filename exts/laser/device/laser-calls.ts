@@ -1,11 +1,21 @@
+import type { Component } from 'vue';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { WalkBorderMode } from '@/ext-framework/contract/planning';
+import { ensureResetFactoryAllowed } from '@/ext-framework/core/base/reset-factory';
+import { extAppContextHolder } from '@/ext-framework/core/base/ui-app-context';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
+import {
+  doUntilEvents,
+  type EventWait,
+  waitEvent,
+  waitEventReject,
+} from '@/ext-framework/core/reports/event-waiter';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import type { GuardedRequest, PageUpload } from '@/ext-framework/processing/controller/processing-ext';
 import type { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import type { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { mountToBody } from '@/ext-framework/widgets/mount-to-body';
 import type { LaserApis } from '../api/requests';
 import type { LaserCamera } from '../camera/laser-camera';
 import type { DeviceCheckKey } from '../checks/check-keys';
@@ -18,6 +28,7 @@ import type { JobUsage } from '../job/job-usage';
 import type { SabloMaxProcessManager } from '../job/process-manager';
 import type { SabloMaxProcessor } from '../job/processor';
 import type { MdModeManager } from '../safety-key/md-mode-manager';
+import type { DeviceWorkEvent } from '../series/states';
 import type { Usage } from '../series/usage';
 import type { LaserSettings } from '../settings/laser-settings';
 import type { CalibrationFiles } from './calibration-files';
@@ -31,6 +42,8 @@ const restartChecks = withDeviceChecks('restartProcessing');
 const processingChecks = withDeviceChecks('checkProcessing');
 
 type OnAllowed = Parameters<GuardedRequest>[0];
+/** For who only wants it done. */
+const sendAtOnce: OnAllowed = async (request) => request?.();
 
 /** What host, native screens and other pages call on a laser itself. Each call leads to the part that does it. */
 export abstract class LaserCalls extends DeviceExt<LaserInfo> {
@@ -62,7 +75,17 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   getMachineLock = () => this.apis!.machineLock!<LaserInfo>();
   correctionProcessingTime = () => this.apis!.processing!();
   downLoadConfig = (shouldSkipExisting?: boolean) => this.calibrationFiles.downLoadConfig(shouldSkipExisting);
+  downLoadConfigFile = (name: string, target: string, shouldSkipExisting = true) =>
+    this.calibrationFiles.downLoadConfigFile(name, target, shouldSkipExisting);
   getCalibJsonPath = () => this.calibrationFiles.getCalibJsonPath();
+
+  // What it reports, for whoever waits for that.
+
+  waitEvent = (name: DeviceWorkEvent, options?: Omit<EventWait, 'name' | 'isRejectEvent'>) =>
+    waitEvent(this, name, options);
+  waitEventReject = (name: DeviceWorkEvent) => waitEventReject(this, name);
+  doUntilEvents = (action: () => Promise<unknown>, events: readonly EventWait<DeviceWorkEvent>[]) =>
+    doUntilEvents(this, action, events);
 
   // Settings.
 
@@ -120,6 +143,10 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   get axisUsed(): Usage {
     return this.jobUsage.axes;
   }
+  /** Both follow the job by themselves. Only a page that has made one elsewhere names its lights. */
+  getAccessoriesUsage = async ({ light }: { light?: Usage } = {}) => {
+    if (light) this.jobUsage.takeLights(Object.keys(light));
+  };
   setTaskLightUsage = (lights: string[]) => this.jobUsage.setTaskLightUsage(lights);
   consumeTaskLightInjection = () => this.jobUsage.consumeTaskLightInjection();
   checkUploadGCodeResult = (ignored?: readonly DeviceCheckKey[]) => checkUpload(this, ignored);
@@ -142,12 +169,12 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   startProcess = (...args: Parameters<SabloMaxProcessor['startProcess']>) =>
     this.processor.startProcess(...args);
   mdStartProcess = async () => this.md?.startProcessForBridge();
-  pauseProcessing = (onAllowed: OnAllowed) => onAllowed(() => this.processManager.pause());
+  pauseProcessing = (onAllowed = sendAtOnce) => onAllowed(() => this.processManager.pause());
   pauseProcessingCore = () => this.delivery.pause();
   /** A paused job goes on by the machine's own button. */
   restartProcessing = (...args: Parameters<GuardedRequest>): Promise<unknown> =>
     restartChecks.runSoft(this, async () => this.logInfo('点击继续加工'), ...args);
-  cancelProcessing = (onAllowed: OnAllowed) => onAllowed(() => this.processManager.cancel());
+  cancelProcessing = (onAllowed = sendAtOnce) => onAllowed(() => this.processManager.cancel());
   cancelProcessingCore = () => this.delivery.cancel();
   override estimatedTime(): Promise<number> {
     return this.processor.estimatedTime();
@@ -171,8 +198,17 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   startWalkBorder = (program: string) => this.frame.start(program);
   replaceWalkBorder = (program: string) => this.frame.replace(program);
   updateWalkBorderGcode = (program: string) => this.processor.updateWalkBorderGcode(program);
+  canvasSelectedChangedFunc = () => this.processor.walkBorderInRealTime();
   stopWalkBorderInProcess = () => this.processor.stopWalkBorderInProcess();
   override stopWalkBorder(): Promise<void> {
     return this.frame.end();
+  }
+
+  // Its pages and its reset.
+
+  ensureResetFactoryAllowed = () => ensureResetFactoryAllowed(this);
+  /** Opens a popup for this machine, until it closes itself. */
+  showModal({ component, props }: { component: Component; props?: object }): void {
+    mountToBody(extAppContextHolder.appContext, component, { ext: this, ...props });
   }
 }

@@ -11,7 +11,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { machineFolder } from '@/ext-framework/core/files/machine-folder';
 import { isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
-import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
+import { type CloudMessage, handleSocketInfo } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { ModeDataMap } from '@/ext-framework/core/state/mode-data-map';
@@ -295,6 +295,9 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   }
   deviceMqttMsgParsing(message?: CloudMessage): void {
     takeCloudMessage(this, message);
+  }
+  handleSocketInfo(report: DeviceReport, shouldRaise = true): void {
+    handleSocketInfo(this, report, shouldRaise);
   }
   getError(): Promise<void> {
     return takeKeptAlarms(this);

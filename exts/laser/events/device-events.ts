@@ -71,7 +71,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override async onActive(): Promise<void> {
     const { ext } = this;
     ext.appContext.canvasSelectedChanged = () => {
-      ext.processor.walkBorderInRealTime().catch((error) => this.logger.error('walkBorderInRealTime', error));
+      ext.canvasSelectedChangedFunc().catch((error) => this.logger.error('walkBorderInRealTime', error));
     };
     await super.onActive();
   }

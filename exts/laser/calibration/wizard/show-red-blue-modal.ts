@@ -1,5 +1,3 @@
-import { extAppContextHolder } from '@/ext-framework/core/base/ui-app-context';
-import { mountToBody } from '@/ext-framework/widgets/mount-to-body';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import { V2_UV_BLUE_CALIBRATION_ENABLED } from '../red-blue-calibration-v2';
 
@@ -11,5 +9,5 @@ export function showRedBlueModal(ext: SabloMaxDevice): void {
   open.add(ext);
   const looksTwice = V2_UV_BLUE_CALIBRATION_ENABLED && Boolean(ext.config.lightCalibrationV2Txt);
   const onClose = () => open.delete(ext);
-  mountToBody(extAppContextHolder.appContext, ext.uiApp.RedBlueModal, { ext, looksTwice, onClose });
+  ext.showModal({ component: ext.uiApp.RedBlueModal, props: { looksTwice, onClose } });
 }
