@@ -64,7 +64,10 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   }
 
   hasTask(taskId: string): boolean {
-    return this.isOwnTask(taskId) || Boolean(this.ext.taskQueue.findKnownTask(taskId));
+    const { taskQueue } = this.ext;
+    // The printer tells what it prints, also while it doesn't tell its queue.
+    const isPrinted = taskQueue.reportedTask?.id === taskId;
+    return isPrinted || this.isOwnTask(taskId) || Boolean(taskQueue.findKnownTask(taskId));
   }
 
   isOwnTask(taskId: string): boolean {

@@ -180,7 +180,7 @@ export class KwsExtService implements ExtService {
     // The screens keep one state: behind another machine's, that of the current one has to come again.
     if (eventType !== 'ext:processing:state') return;
     const { instanceId } = payload as ProcessingStateSnapshot;
-    if (instanceId !== this.currentInstanceId()) this.processingState.rebindProcessingStateListener();
+    if (instanceId !== this.ext()?.instanceId) this.processingState.rebindProcessingStateListener();
   }
 
   currentLanguage(): string {

@@ -176,8 +176,10 @@ export class ConnectFlow {
     ticket: ClaimTicket,
     { expected, intent }: { expected?: string; intent?: ConnectIntent },
   ): Promise<Ext> {
-    const { connections } = this.options;
+    const { connections, registry } = this.options;
     const userInitiated = ticket.seq > 0;
+    const present = registry.connectedExts.get(registrationKey(device));
+    const isInUse = present?.connected && !present.isVisited;
     logger.log('开始连接', { instanceId: expected, id: device.id, ip: device.ip });
     let connector: DeviceConnector | undefined;
     try {
@@ -187,9 +189,11 @@ export class ConnectFlow {
       return await this.wire(device, connector, ticket, expected);
     } catch (error) {
       logger.error('设备连接失败', failureRecord(error));
-      if (connector && this.isAnother(expected, connector) && this.isServed(device, connector)) throw error;
-      connector?.disconnect(DisconnectReason.TransportError);
-      if (connector && userInitiated) this.giveUp(connector);
+      if (!connector) throw error;
+      // The one that is there may be at work: who has looked for another machine must not end its connection.
+      if (isInUse && present.connector === connector && this.isAnother(expected, connector)) throw error;
+      connector.disconnect(DisconnectReason.TransportError);
+      if (userInitiated) this.giveUp(connector);
       throw error;
     }
   }
@@ -249,12 +253,6 @@ export class ConnectFlow {
 
   private isAnother(expected: string | undefined, { instanceId }: DeviceConnector): boolean {
     return Boolean(expected) && !this.options.extensions.isSameInstance(expected!, instanceId);
-  }
-
-  /** It may be at work: who has looked for another machine there must not end its connection. */
-  private isServed(device: DeviceItem, connector: DeviceConnector): boolean {
-    const ext = this.options.registry.connectedExts.get(registrationKey(device));
-    return ext?.connected === true && ext.connector === connector;
   }
 
   /** The extension that drives the device already. What else is registered there is out of date. */

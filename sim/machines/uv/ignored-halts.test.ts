@@ -60,6 +60,21 @@ test('a printer that refuses a cancel and says nothing of its queue prints on, a
   expect([await states(), state().stage]).toEqual([['PRINTING'], 'START_PROCESS']);
 });
 
+test("another phone's print is cancelled, though the printer says nothing of its queue", async () => {
+  const path = 'GET /project/task/list';
+  const { [path]: tell } = calls;
+  const restore = () => Object.assign(calls, { [path]: tell });
+  onTestFinished(() => void restore());
+  calls[path] = () => ({});
+  const { ext } = await connectPrepared();
+  onTestFinished(() => printer.turn({ otherPhonePrints: false }));
+  printer.turn({ otherPhonePrints: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.processManager.tasks.cancel(ext.deviceInfo.taskId!);
+  restore();
+  expect(await states()).toEqual([]);
+});
+
 test('a cancel that a lost link cuts off is not told as done, though the printer has just reported itself', async () => {
   const { ext, state, pullCable } = await connectPrepared();
   await ext.processManager.startTask();
