@@ -13,6 +13,7 @@ import {
   type Attributes,
   applyTextAnchorFixup,
   keepPartLayers,
+  rootOf,
   type UpdateOptions,
   updateDisplayProcessParams,
   updateDisplays,
@@ -143,7 +144,8 @@ export function attributesApi(context: CanvasContext) {
           needEmit: false,
           needRecordOperationLog,
         });
-        for (const display of updated ?? []) changed.add(display);
+        // The host keeps the component as a whole.
+        for (const display of updated ?? []) changed.add(rootOf(display));
       }
       const records = [...changed].map((display) => scene.record(display));
       log.log('[updateMultiDisplayConfig]', records);
@@ -158,7 +160,8 @@ export function attributesApi(context: CanvasContext) {
       Object.assign(scene.layerMap, merged.originLayerData);
       config.displayConfig = merged;
       if (merged.updateCanvasDisplay === false) return;
-      for (const display of scene.query()) display.parseJSON(config.displayConfig);
+      // Not what was set for new ones only, such as the layer that the user draws on.
+      for (const display of scene.query()) display.parseJSON(merged);
     },
     updateLayerMapByInteractiveElements(): void {
       const create = (tag: string, order: number) => ({

@@ -111,7 +111,9 @@ export function getBoolInfo(
   return info;
 }
 
-export type BoolResultInfo = Partial<BoolInfo> & { selectedIDs?: string[]; fillRule?: FillRule };
+/** What is no answer to the operands' questions belongs to the result's record. */
+export type BoolResultInfo = DisplayPatch &
+  Partial<BoolInfo> & { selectedIDs?: string[]; fillRule?: FillRule };
 
 /** Puts the result in the place of its operands. An empty one leaves nothing. */
 export function drawBoolResult(
@@ -124,13 +126,13 @@ export function drawBoolResult(
   const { config } = context;
   const old = resolveWhole(context, selectedIDs ?? selectedIds ?? []);
   const { fillColor, lineColor } = config.displayConfig;
-  const { layerTag, layerColor, visible, isFill = judgeIsFill(op, old) } = info;
+  const { pointsList: _points, skiaData: _paths, bottomIndex: _index, ...own } = info;
   const record: DisplayPatch = {
     ...{ dPath: pathText, fillRule, graphicX: 0, graphicY: 0, fillColor, lineColor },
-    ...{ layerTag, layerColor, visible },
+    ...own,
     ...inheritAttr,
     // The lowest operand may be filled, and the result not.
-    isFill,
+    isFill: own.isFill ?? judgeIsFill(op, old),
   };
   const isEmpty = !pathText || pathText === 'M0,0';
   const result = isEmpty ? undefined : createDisplayFn(DisplayType.PATH, record);

@@ -46,6 +46,9 @@ type Updated = Transformed & {
     | undefined;
 };
 
+/** The component that a part belongs to, or the display itself. */
+export const rootOf = (display: Updated): Display => display.getRoot?.() ?? display;
+
 /** An emptied field of a panel may be read as NaN, which would take the displays out of the world. */
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 

@@ -62,9 +62,9 @@ export class Changes implements CanvasChanges {
   }
 
   private announceAndRecord(change: Change, displays: Display[], actionTag: string): void {
-    const { attributes, needEmit = true, needRecord = true, transform } = change;
+    const { attributes, effectData, needEmit = true, needRecord = true, transform } = change;
     const isAnnounced = needEmit && attributes !== undefined;
-    const records = () => this.records(displays);
+    const records = () => this.records(displays, { texture: !!effectData?.texture });
     if (isAnnounced && !transform) {
       this.announceStep(attributes, records, change.commit);
       this.commit(attributes, records, change.commit);
@@ -127,7 +127,7 @@ export class Changes implements CanvasChanges {
     });
   }
 
-  private records(displays: readonly Display[]): DisplayJSON[] {
-    return displays.map((display) => this.context.scene.record(display));
+  private records(displays: readonly Display[], options?: { texture: boolean }): DisplayJSON[] {
+    return displays.map((display) => this.context.scene.record(display, options));
   }
 }

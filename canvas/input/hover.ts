@@ -37,10 +37,11 @@ export class Hover implements CanvasHover {
   }
 
   private isWanted({ isInView = true }: PointerInput): boolean {
-    const { config, modes } = this.context;
+    const { config, modes, view } = this.context;
     const { enableHover = true } = modes.curSubEditMode?.curPlugin?.globalConf?.() ?? {};
     return (
       isInView &&
+      !view.isDragMode &&
       enableHover &&
       config.pointer.hoverEnabled &&
       SELECTING_TOOLS.includes(modes.curMode) &&

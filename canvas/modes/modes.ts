@@ -77,6 +77,8 @@ export class Modes implements CanvasModes {
     if (mode === this.curMode) return;
     if (this.manager.willFinishWhenEditModeChange(mode)) this.finishCurMode({ resetEditMode: false });
     this.manager.curMode = mode;
+    const { view } = this.context;
+    if (mode !== ToolMode.DRAG && view.isDragMode) view.toWheelMode();
     this.updateEditModeCursor(mode);
     if (mode !== ToolMode.SELECT) this.context.selection.clear();
     if (mode === ToolMode.PEN)

@@ -217,3 +217,65 @@ test.each([
   for (const { x, y, angle, zOrder } of records)
     expect([x, y, angle, zOrder].every(Number.isFinite)).toBe(true);
 });
+
+test('the host lets the user move the view for a while: tool and selection stay', () => {
+  const before = driver.load(squares('a', 'b')).records();
+  const { canvas } = driver;
+  canvas.selectSpecDisplays(['a']);
+  const { x } = canvas.viewport;
+  const left = canvas.viewport.toWorld({ x: 100, y: 100 });
+  canvas.toDragMode();
+  driver.press(left.x, left.y);
+  canvas.pointers.handle({ phase: 'up', pointerId: 1, pointerType: 'mouse', button: 0 } as never, {
+    x: 160,
+    y: 100,
+  });
+  expect(canvas.viewport.x).toBeCloseTo(x + 60);
+  canvas.toWheelMode();
+  expect([canvas.transformer.selectedIDs, canvas.modeManager.curMode]).toEqual([['a'], 'SELECT']);
+  expect(driver.records()).toEqual(before);
+  driver.tap(25, 5);
+  expect(canvas.transformer.selectedIDs).toEqual(['b']);
+  canvas.toDragMode();
+  driver.tool('RECT');
+  expect(canvas.isDragMode).toBe(false);
+});
+
+test('plugins follow a press on the selection, and none beside it', () => {
+  const heard: string[] = [];
+  const hear = (name: string) => () => void heard.push(name);
+  driver.load(squares('a')).canvas.registerPlugin({
+    name: 'follower',
+    onTransformerPointerDown: hear('down'),
+    onTransformerPointerMove: hear('move'),
+    onTransformerPointerMoved: hear('moved'),
+    onTransformerPointerUp: hear('up'),
+  });
+  driver.press(5, 5).move(50, 50).frame().cancel();
+  driver.press(100, 100).move(150, 150).frame().release();
+  expect(heard).toEqual(['down', 'move', 'moved', 'up']);
+});
+
+test('settings of all displays leave what was set for new ones only', () => {
+  const before = driver.load(squares('a')).records();
+  const { canvas } = driver;
+  const forNew = { layerTag: '#fe0002', layerColor: '#fe0002', isFill: false, updateCanvasDisplay: false };
+  canvas.updateDisplayConfig(forNew);
+  canvas.updateDisplayConfig({ hoverColor: 0 });
+  expect(driver.records()).toEqual(before);
+});
+
+test('a result that comes with a record of its own has what that says', () => {
+  const { canvas } = driver.load(squares('a', 'b'));
+  const own = { lockRatio: false, sourceId: 'a', enableTransform: false };
+  const result = canvas.drawBoolResult('union', 'M0,0L9,0L9,9Z', { selectedIDs: ['a', 'b'], ...own });
+  expect(result).toMatchObject({ ...own, isFill: true });
+});
+
+test('the host hears of a new picture with the picture', () => {
+  const { canvas } = driver.load([{ id: 'photo', type: 'BITMAP', originWidth: 9, originHeight: 9 }]);
+  let heard: unknown;
+  canvas.on('SELECTED_TRANSFORM_COMMIT', (_payload, { selectedJSON }) => (heard = selectedJSON));
+  canvas.updateSelectedAttributes({ base64: 'data:image/png;base64,AA' }, ['photo']);
+  expect(heard).toMatchObject([{ id: 'photo', base64: 'data:image/png;base64,AA' }]);
+});

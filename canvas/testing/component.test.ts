@@ -426,3 +426,12 @@ test.each<[string, (canvas: CanvasDriver['canvas']) => unknown]>([
   while (canvas.canRedo) canvas.redo();
   expect(driver.records()).toEqual(end);
 });
+
+test('a part that is set up is told to the host as its component', () => {
+  const component = load({ template: [RECT] });
+  const { canvas } = driver;
+  let heard: unknown;
+  canvas.on('SELECTED_TRANSFORM_COMMIT', (_payload, { selectedJSON }) => (heard = selectedJSON));
+  canvas.updateMultiDisplayConfig([{ id: component.resultDisplay[0]!.id, config: { lockRatio: true } }]);
+  expect(heard).toMatchObject([{ id: 'component', type: 'COMPONENT' }]);
+});

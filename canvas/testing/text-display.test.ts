@@ -5,6 +5,7 @@ import { sleep } from '@/common/timing';
 import { TextDisplay } from '../displays/text/text-display';
 import { BoolComputeService } from '../geometry/bool-op';
 import { pathArea } from '../geometry/path-area';
+import { TextLayout } from '../index';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import type { DisplayPatch } from '../vocab/display-json';
 import { CanvasDriver } from './driver';
@@ -41,6 +42,12 @@ describe('a text', () => {
     expect(signsOf(text)).toEqual(['A', ' ', 'e\u0301', '\u{1f192}', 'q\u0303']);
     expect(text.missingSigns).toEqual(['\u{13000}']);
     expect(text.lines).toHaveLength(2);
+  });
+
+  it('asks the host, which knows only the entry of the library, for its font', () => {
+    const { glyphData, ...font } = show({ text: 'A' }).fontData!;
+    vi.spyOn(TextLayout, 'measureText').mockReturnValue({ ...font, glyphData: { B: glyphData!.A! } });
+    expect(signsOf(show({ text: 'AB' }))).toEqual(['B']);
   });
 
   it('shows the others when a damaged font has lost one letter', async () => {

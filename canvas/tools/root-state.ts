@@ -25,6 +25,10 @@ function toolState(mode: ToolMode | undefined): string {
 export class RootState extends StateNode {
   static override readonly id = 'root';
   static override readonly children = [SelectTool, DrawTool, DragViewTool, WriteTextTool];
+  /** Moves the view while the host lets it, whatever the tool is. */
+  private readonly hand = new DragViewTool(this.context, this);
+  private isByHand = false;
+  private isPressed = false;
 
   override onEnter(): void {
     this.context.modes.cancelPress = () => this.cancel();
@@ -41,12 +45,23 @@ export class RootState extends StateNode {
   }
 
   override handlePointer(input: PointerInput): void {
-    const mode = this.context.modes.curSubEditMode;
-    mode?.handlePointer(input);
-    if (!mode?.takesPointer) super.handlePointer(input);
-    const { plugins, view } = this.context;
+    const { modes, plugins, view } = this.context;
+    const mode = modes.curSubEditMode;
+    // Whoever took a press also gets its end.
+    if (!this.isPressed) this.isByHand = view.isDragMode && modes.curMode !== ToolMode.DRAG;
+    this.isPressed = input.phase === 'down' || (input.phase === 'move' && this.isPressed);
+    if (this.isByHand) {
+      this.hand.handlePointer(input);
+    } else {
+      mode?.handlePointer(input);
+      if (!mode?.takesPointer) super.handlePointer(input);
+    }
     const isOutside = input.phase === 'up' && input.isInView === false;
     plugins.call(isOutside ? 'onViewportPointerupoutside' : HOOKS[input.phase], input, view);
+  }
+
+  override onCancel(): void {
+    this.hand.cancel();
   }
 
   override handleKey(input: KeyInput): void {

@@ -58,9 +58,17 @@ export function viewApi(context: CanvasContext) {
     get isDragMode(): boolean {
       return view.isDragMode;
     },
-    toDragMode: () => modes.updateEditMode(ToolMode.DRAG),
+    /** For as long as the host wants, such as while a key is held: tool and selection stay. */
+    toDragMode(): void {
+      if (view.isDragMode) return;
+      view.toDragMode();
+      modes.updateEditModeCursor(ToolMode.DRAG);
+    },
     toWheelMode(): void {
-      if (view.isDragMode) modes.updateEditMode(ToolMode.SELECT);
+      if (!view.isDragMode) return;
+      view.toWheelMode();
+      if (modes.curMode === ToolMode.DRAG) modes.updateEditMode(ToolMode.SELECT);
+      else modes.updateEditModeCursor(modes.curMode ?? ToolMode.SELECT);
     },
     /** Hosts call it; there is no such mode. */
     toZoomMode(): void {},

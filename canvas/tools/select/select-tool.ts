@@ -1,3 +1,4 @@
+import type { PointerInput } from '../../core/pointer-input';
 import { StateNode } from '../../input/state-node';
 import { Brushing } from './brushing';
 import { Idle } from './idle';
@@ -20,4 +21,28 @@ export class SelectTool extends StateNode {
     Rotating,
     Brushing,
   ];
+
+  /** The press that holds the selection's box or one of its handles: the plugins follow it to its end. */
+  private press: PointerInput | undefined;
+
+  override handlePointer(input: PointerInput): void {
+    const { plugins } = this.context;
+    if (this.press && input.phase === 'move') plugins.call('onTransformerPointerMove', input);
+    super.handlePointer(input);
+    if (input.phase === 'up') this.endPress(input);
+    const isHeld = this.current instanceof PressingHandle || this.current instanceof PressingDisplay;
+    if (input.phase !== 'down' || !isHeld) return;
+    this.press = input;
+    plugins.call('onTransformerPointerDown', input);
+  }
+
+  override onCancel(): void {
+    if (this.press) this.endPress({ ...this.press, phase: 'cancel' });
+  }
+
+  private endPress(input: PointerInput): void {
+    if (!this.press) return;
+    this.press = undefined;
+    this.context.plugins.call('onTransformerPointerUp', input);
+  }
 }

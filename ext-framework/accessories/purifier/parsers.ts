@@ -21,6 +21,8 @@ export const AccessoryType = { PURIFIER: 'purifier' } as const;
 /** By what a model's events hear which accessory has been linked. */
 export const AccessoryKind = { other: AccessoryType.PURIFIER } as const;
 
+const NAME_KEY = 'device.plugin.purifierName';
+
 /** The dongle's lists: "number,address,type,linked;" for each accessory. Only purifiers are known. */
 export function parsePartList(text: string): AccessoryEntry[] {
   return text.split(';').flatMap((entry, sort) => {
@@ -28,7 +30,7 @@ export function parsePartList(text: string): AccessoryEntry[] {
     if (type.length <= 4 || !type.startsWith(PURIFIER_TYPE)) return [];
     return {
       id,
-      name: '',
+      name: NAME_KEY,
       cover: accessoryImages.devicePurifier,
       type: AccessoryType.PURIFIER,
       infoKey: PURIFIER_INFO_KEY,
@@ -40,7 +42,7 @@ export function parsePartList(text: string): AccessoryEntry[] {
 
 /** The last characters of its address tell one purifier from another. */
 export const accessoryName = ({ id = '' }: Partial<AccessoryEntry>, translate: Translate): string =>
-  translate('device.plugin.purifierName', { mask: id.replaceAll(':', '').slice(-4) });
+  translate(NAME_KEY, { mask: id.replaceAll(':', '').slice(-4) });
 
 /** The number behind the letter. */
 export function parseTaggedNumber(text: string, letter: string): number | undefined {
