@@ -1,6 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
 import { crc16 } from './crc16';
 import { failureText } from './failure-text';
+import { HttpClient } from './http-client';
 import { isSafePathPart, uuid } from './ids';
 import { pageState } from './page-state';
 import { AsyncQueue } from './queue';
@@ -102,6 +103,11 @@ describe('timing', () => {
 
 it('computes CRC-16/ARC', () => {
   expect(crc16(new TextEncoder().encode('123456789'))).toBe(0xbb3d);
+});
+
+it('a question that was given data gets its answer', async () => {
+  const reply = await new HttpClient().send({ url: 'data:,{"code":0}', data: { id: 1 } });
+  expect(reply.data).toEqual({ code: 0 });
 });
 
 it('makes ids and refuses path tricks', () => {

@@ -83,7 +83,9 @@ export class HttpClient {
   async send<T = unknown>(config: HttpRequest): Promise<HttpResponse<T>> {
     const merged = { ...this.defaults, ...config, headers: { ...this.defaults.headers, ...config.headers } };
     const request = this.interceptors.reduce<HttpRequest>((last, intercept) => intercept(last), merged);
-    const { method = 'GET', data, headers = {}, timeout = 0, signal } = request;
+    const { method = 'GET', headers = {}, timeout = 0, signal } = request;
+    // `fetch` refuses such a request with a body, where callers share their data among all methods.
+    const data = /^(get|head)$/i.test(method) ? undefined : request.data;
     const isJson = Array.isArray(data) || isRecord(data);
     const aborter = new AbortController();
     const cancel = () => aborter.abort();

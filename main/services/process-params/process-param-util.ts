@@ -8,10 +8,18 @@ const logger = createLogger('[ProcessParamUtil]');
 /** One saved set; its fields are the callers'. */
 type ParamSet = Record<string, unknown>;
 
-function requireFileService(operation: string) {
+type FileOperation = 'readProcessParam' | 'writeProcessParam' | 'read2JSON';
+
+/** Nothing where there is no phone. */
+function fileOperation<Name extends FileOperation>(name: Name) {
   const files = getFileService();
-  if (!files) throw new Error(`ProcessParamUtil.${operation} is not a function`);
-  return files;
+  return files && (files[name].bind(files) as (typeof files)[Name]);
+}
+
+function required<Name extends FileOperation>(name: Name) {
+  const operation = fileOperation(name);
+  if (!operation) throw new Error(`ProcessParamUtil.${name} is not a function`);
+  return operation;
 }
 
 /** Logs how the task ended and passes it on. */
@@ -33,6 +41,18 @@ export const ProcessParamUtil = {
   LOCAL_KEY: 'MY_PROCESSING_TYPE_DATA',
   SUPPORT_LINK: `${import.meta.env.VITE_CLOUD_URL}/project/custom-parameter`,
   FILE_NAME: 'process_param.json',
+
+  // The phone's files, for extensions that read and write sets themselves.
+  get readProcessParam() {
+    return fileOperation('readProcessParam');
+  },
+  get writeProcessParam() {
+    return fileOperation('writeProcessParam');
+  },
+  get read2JSON() {
+    return fileOperation('read2JSON');
+  },
+  saveFile: saveFileContent,
 
   /** The name of an exported file. */
   get savePath(): string {
@@ -59,8 +79,7 @@ export const ProcessParamUtil = {
 
   /** An empty record for a missing file. */
   async getFileProcessParam(): Promise<unknown> {
-    const files = requireFileService('readProcessParam');
-    return logged('getFileProcessParam', files.readProcessParam(this.FILE_NAME));
+    return logged('getFileProcessParam', required('readProcessParam')(this.FILE_NAME));
   },
 
   /** Never fails its caller. */
@@ -77,6 +96,6 @@ export const ProcessParamUtil = {
   },
 
   async readFileData(path: string): Promise<unknown> {
-    return logged('readFileData', requireFileService('read2JSON').read2JSON(path));
+    return logged('readFileData', required('read2JSON')(path));
   },
 };

@@ -37,7 +37,9 @@ test('takes the saved parameters from the phone, and from the page where the pho
 
   const files = {
     content: {} as unknown,
-    readProcessParam: async () => files.content,
+    async readProcessParam() {
+      return this.content;
+    },
     replaceJSON: async (_path: string, data: unknown) => {
       files.content = data;
     },
@@ -46,6 +48,8 @@ test('takes the saved parameters from the phone, and from the page where the pho
   expect(await ProcessParamUtil.getProcessParam()).toEqual(local);
   await ProcessParamUtil.setProcessParam([{ id: 'saved' }]);
   expect(await ProcessParamUtil.getProcessParam()).toEqual([{ id: 'saved' }]);
+  const { readProcessParam } = ProcessParamUtil;
+  expect(await readProcessParam!(ProcessParamUtil.FILE_NAME)).toEqual([{ id: 'saved' }]);
 
   for (const damaged of ['{}', '[{"id":']) {
     localStorage.setItem(ProcessParamUtil.LOCAL_KEY, damaged);
