@@ -95,6 +95,16 @@ test('the top bar centres its title on the whole bar; a disabled side is silent'
   page.unmount();
 });
 
+test('a title that a page has drawn itself can be read in full, too', async () => {
+  const titleTooltipOptions = { show: true, pressTime: 1 };
+  const page = mountForTest(TopBar, { titleTooltipOptions }, { title: () => h('b', 'Long title') });
+  const title = page.find('.ovd-top-bar__title')!;
+  title.dispatchEvent(new TouchEvent('touchstart'));
+  await vi.waitFor(() => expect(document.querySelector('.ovd-tooltip')?.textContent).toBe('Long title'));
+  title.dispatchEvent(new TouchEvent('touchend'));
+  page.unmount();
+});
+
 test('a fixed top bar covers no content, also when the phone is turned and its notch adds to the bar', async () => {
   const page = mountForTest(TopBar, { title: 'Settings', fixed: true, placeholder: true });
   const bar = page.find('.ovd-top-bar--fixed')!;

@@ -45,6 +45,7 @@ test.each<[string, DialogOptions, () => void]>([
   ['no: close', {}, () => window.dispatchEvent(new Event('popstate'))],
   ['yes: confirm', {}, () => press('Enter', dialog())],
   ['no: cancel', { closeOnClickOverlay: true }, () => press('Escape', dialog())],
+  ['no: cancel', { overlay: false }, () => press('Escape', dialog())],
 ])('a dialog ends with "%s"', async (expected, options, act) => {
   const ended = outcome(showConfirmDialog({ title: 'Stop?', ...options }));
   act();

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type ComputedRef, computed, defineComponent, h, ref } from 'vue';
 import { mountForTest } from '@/ui/mount-for-test';
 import { extUi } from '../ext-ui';
+import type { FloatingKeyboardOptions } from '../number-entry/keyboard-inputs';
 import { find, findAll, preparePage, texts } from '../page-for-test';
 import { WidgetBuilder } from './widget-builder';
 import type { WidgetRecord } from './widget-props';
@@ -204,4 +205,17 @@ test('a slider’s number keyboard stands at its box', () => {
   box.click();
   const [{ targetEle }] = open.mock.lastCall as [{ targetEle: string }];
   expect(document.querySelector(targetEle)).toBe(box);
+});
+
+test('a range of which nothing is known is asked for both ends, and reported only whole', () => {
+  const open = vi.spyOn(extUi, 'showNumberKeyboard').mockReturnValue(undefined);
+  const change = vi.fn();
+  const settings = { labelProps: { title: 'Area' }, value: null, range: true, min: 0, max: 100, change };
+  show(() => [WidgetBuilder.Slider(settings)]);
+  find('.ovd-slider__number').click();
+  const [{ inputs, confirmCallback }] = open.mock.lastCall as [FloatingKeyboardOptions];
+  expect(inputs).toHaveLength(2);
+  confirmCallback!([{ value: 80 }]);
+  confirmCallback!([{ value: 80 }, { value: 20 }]);
+  expect(change.mock.calls).toEqual([[[20, 80]]]);
 });

@@ -14,7 +14,8 @@ export class GlobalMessageRegistry {
   constructor(private readonly ui: ExtUiService) {}
 
   addIgnoreGlobalShowKeys(...keys: string[]): void {
-    this.ignoreGlobalShowKeys.push(...keys.filter((key) => !this.ignoreGlobalShowKeys.includes(key)));
+    const known = this.ignoreGlobalShowKeys;
+    for (const key of keys) if (!known.includes(key)) known.push(key);
   }
 
   addMessageCallback(key: string, callback: MessageCallback): void {

@@ -28,13 +28,21 @@ const text = (selector: string) =>
   [...page.container.querySelectorAll<HTMLElement>(selector)].map((element) => element.textContent);
 
 test('a closed tab has no title, and panels are built when they are first needed', async () => {
-  const props = await mount();
+  const onRendered = vi.fn();
+  const props = await mount({ onRendered });
   expect(titles().map((title) => title.textContent)).toEqual(['a', 'b', 'd', 'e']);
   expect(text('.ovd-tab__panel').filter(Boolean)).toEqual(['Panel b']);
   titles()[0]!.click();
   await nextTick();
   expect(props.active).toBe('a');
   expect(text('.ovd-tab__panel').filter(Boolean)).toEqual(['Panel a', 'Panel b']);
+  props.active = 'b';
+  await nextTick();
+  await nextTick();
+  expect(onRendered.mock.calls).toEqual([
+    ['b', 'b'],
+    ['a', 'a'],
+  ]);
 });
 
 test('dividers keep away from the active segment and the end', async () => {
