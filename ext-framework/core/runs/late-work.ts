@@ -26,19 +26,21 @@ export class LateWork {
     private readonly countOrders = () => 0,
   ) {}
 
-  /** What is refused never begins: somebody else's work would be stopped in its place. */
-  noteOrder(answer: Promise<unknown>): void {
+  /**
+   * What is refused never begins, and what is reported to have ended may have begun unseen: somebody else's work would be
+   * stopped in its place, or the machine on its way home.
+   */
+  noteOrder(answer: Promise<unknown>, report?: Promise<unknown>): void {
     const start = Date.now();
     // What is seen first may be the order right before.
-    let isSecond = !hasPassed(TOGETHER_MS, this.awaitedSince);
+    let unseen = hasPassed(TOGETHER_MS, this.awaitedSince) ? 1 : 2;
     this.endWatch();
     this.awaitedSince = start;
     this.stopAgain = undefined;
     const stopWatching = watch(this.isUnderWay, (isSo) => {
       // That was the end of what came before.
       if (!isSo) return;
-      if (!isSecond) end();
-      isSecond = false;
+      if (--unseen === 0) end();
       this.stopAgain?.();
     });
     const stopUntold = setInterval(() => {
@@ -53,13 +55,17 @@ export class LateWork {
     const stopLimit = startLimit(LATE_MS, end);
     this.endWatch = end;
     answer.catch((error) => isNotTaken(error) && end());
+    // Behind a stop it may be the report of that.
+    report?.then(
+      () => !this.stopAgain && end(),
+      () => undefined,
+    );
   }
 
-  /** Without `tell` it is the last stop: behind that the machine may move by itself, such as home. */
-  noteStop(tell?: () => Promise<unknown>): void {
+  noteStop(tell: () => Promise<unknown>): void {
     const orders = this.countOrders();
     this.stopAgain = () => {
-      if (orders === this.countOrders()) tell?.().catch(() => undefined);
+      if (orders === this.countOrders()) tell().catch(() => undefined);
     };
   }
 }

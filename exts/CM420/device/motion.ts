@@ -120,7 +120,7 @@ export async function gotoWithRetry({
 export class Motion {
   private readonly vibrations = new StoppableOrders(
     new LateWork(
-      () => undefined,
+      () => (isAtWork(this.ext) ? false : undefined),
       () => this.ext.turns.count,
     ),
   );

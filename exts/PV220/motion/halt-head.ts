@@ -22,7 +22,7 @@ const ended: Readonly<Partial<Record<Halt, readonly string[]>>> = {
   whiteInkCycle: [UvDeviceState.CLEAN],
 };
 
-/** Behind these the printer brings its heads home, though the last move may never have shown. */
+/** Behind these the printer may bring its heads home, which a stop of the head would end. */
 const homing: readonly Halt[] = ['cancelCalibration', 'whiteInkCycle'];
 
 type MovingPrinter = Pick<UvPrinter, 'deviceInfo' | 'turns'>;
@@ -45,7 +45,8 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 
 /** Also through the cloud while the LAN keeps silent: until that shows, the head would go on. */
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
-  headWorkOf(ext).noteStop(homing.includes(request) ? undefined : () => haltHead(ext, 'stopMotion'));
+  const again = homing.includes(request) ? request : 'stopMotion';
+  headWorkOf(ext).noteStop(() => haltHead(ext, again, order));
   const road = await withTimeout(
     askByEveryRoad(ext, request, order),
     ANSWER_MS,

@@ -5,6 +5,7 @@ import { createFakeUvPrinter } from '../fake-printer';
 import type { UvTask } from '../queue/uv-task';
 import type { UvInfo } from '../uv-info';
 import { absoluteMoveAndWait, type MoveTarget } from './absolute-move';
+import { haltHead } from './halt-head';
 import { getLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from './lift-height';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -16,9 +17,9 @@ afterEach(() => {
 const LONGEST_MS = 600_000;
 
 /** Its end, in the time that the printer takes. */
-async function ended<T>(task: Promise<T>): Promise<T | Error> {
+async function ended<T>(task: Promise<T>, ms = LONGEST_MS): Promise<T | Error> {
   const outcome = task.catch((error: Error) => error);
-  await vi.advanceTimersByTimeAsync(LONGEST_MS);
+  await vi.advanceTimersByTimeAsync(ms);
   return outcome;
 }
 const coordinatesOf = (orders: string[]) =>
@@ -271,6 +272,15 @@ test('a head that still moves when the link is lost is not told as stopped, nor 
 test('a printer that slowly leaves its scan and then its measurement has stopped', async () => {
   const ext = createSlowPrinter(['Scan', 'Measure', 'Idle'], 5500);
   expect(await ended(ext.cancelCisScan())).toBe(false);
+});
+
+test('a printer that never showed its scan goes home behind it', async () => {
+  const { ext, orders } = createMovingPrinter({ stopScan: () => ({}) });
+  await ended(ext.deviceControl.scanStaticImage(), 3000);
+  void haltHead(ext, 'stopScan');
+  ext.updateDeviceInfo({ currentDeviceMode: 'Motion' });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(orders).toEqual([expect.stringContaining('scanStart')]);
 });
 
 test.each<[string, string[]]>([

@@ -42,7 +42,7 @@ export async function untilReported(
     () => undefined,
   );
   const answer = (async () => send())();
-  if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer);
+  if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer, reported);
   const sent = answer.catch((error) => {
     const isAtWork = work !== undefined && ext.deviceInfo.currentDeviceMode === work;
     if (isNotTaken(error) || !(isReported || isAtWork)) throw error;

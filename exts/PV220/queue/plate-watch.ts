@@ -81,13 +81,15 @@ export function watchPrintedPlate(
   watchEffect(
     () => {
       const { currentDeviceMode, taskId } = ext.deviceInfo;
-      const bed = readBed(ext);
       if (currentDeviceMode !== UvDeviceState.WORK_PLAY || !taskId) return;
       const [last] = printed.all;
-      const isSame = last?.id === taskId;
-      if (isSame && isSameData({ ...last, ...bed }, last)) return;
+      const before = last?.id === taskId ? last : undefined;
+      const now = { ...before, ...readBed(ext), id: taskId };
+      // Unplugged while it turns, the attachment still lies there.
+      if (before?.hasRotary) now.hasRotary = true;
+      if (isSameData(now, before)) return;
       if (last) printed.remove(last.id);
-      printed.put({ ...(isSame && last), ...bed, id: taskId });
+      printed.put(now);
     },
     { flush: 'sync' },
   );

@@ -152,6 +152,17 @@ test('a printer that is calibrated once more finds what it has found before', as
   expect(found).toEqual(['M2919 S0.120', 'M2919 S0.120']);
 });
 
+test('how far the lights are adjusted is not told of the steps behind them', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const { initCalibration: service } = ext;
+  const reached = next('ext:initCali:state', { phase: 'basePlateLeveling' });
+  await service.startCalibration();
+  await reached;
+  expect(service.state.hdr).toEqual({ channel: '', step: 0, totalSteps: 0, power: 0 });
+  service.reset();
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+});
+
 test('a printer that does not tell the tilt of its plate keeps it', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const motionCaliZPlaneDegree = 'M2919 S0.300';

@@ -1,6 +1,7 @@
 import { zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { measureBoard, measureHeight } from '@/exts/PV220/checks/height-rules';
+import { hasRotary } from '@/exts/PV220/checks/plates';
 import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import { EMPTY_DTG_PLATE_Z, EMPTY_PLATE_Z } from '@/exts/PV220/model/open-constants';
 import { deviceStateHandler } from '@/exts/PV220/state/device-state';
@@ -479,6 +480,23 @@ test('nor does it go on upon another plate after a new start of the app', async 
   const message = 'device.pv220.plate_validation_failed_tip';
   await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ message });
   expect(await states()).toEqual(['PAUSED']);
+});
+
+test('a print goes on with the rotary attachment that was unplugged while it ran', async () => {
+  const { ext, state } = await connectPrepared();
+  const plug = async (rotary: boolean) => {
+    turn({ rotary });
+    await vi.waitFor(() => expect(hasRotary(ext.deviceInfo)).toBe(rotary));
+  };
+  await plug(true);
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await plug(false);
+  await ext.processManager.pause();
+  await plug(true);
+  await ext.processManager.continueProcess();
+  expect(await states()).toEqual(['PRINTING']);
+  turn({ rotary: false });
 });
 
 test('behind a held print that is cancelled the next one does not begin on another plate', async () => {

@@ -143,6 +143,11 @@ test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([
     (ext) => ext.cleanPrintHead({ action: 'standard', head: 0 }),
     (ext) => ext.endFrameAndRuns(),
   ],
+  [
+    'the end of a calibration',
+    (ext) => ext.nozzleInspection({ head: 0, plate: 'big' }),
+    (ext) => ext.cancelNozzleInspection(),
+  ],
 ])('a head that a slow printer moves only behind %s is stopped again', async (_, start, stop) => {
   const { ext } = await connect();
   machine.times.headMove = 3_600_000;
@@ -163,6 +168,7 @@ test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([
   const begin = await ordered;
   await after(100);
   await stop(ext);
+  await after(2000);
   begin();
   expect(machine.ways.phase?.()).toBe('motion');
   await comesToRest(ext);
