@@ -10,8 +10,8 @@ const text = (...lines: string[]) => `${lines.join('\n')}\n`;
 const element = {
   planningMode: 'Default',
   type: 'Vector',
-  x: 108.299,
-  y: 95.299,
+  x: 108.00000000000001,
+  y: 95.00000000000003,
   power: 474,
   speed: 960_000,
   layer_id: 1,
@@ -122,22 +122,22 @@ export function passThroughManifest({ correctionFile, power }: PassThroughJob): 
 
 const SIDE = 5.4017642238258645;
 
-/** Its middle lies where the mark of the blue light is looked for. */
+/** Its middle lies 0.3 mm before the mark that the blue light burns, on both axes. */
 const plus = [
-  [111.145, 95.199],
-  [111.145, 97.8549],
-  [113.801, 97.8549],
-  [113.801, 98.1449],
-  [111.145, 98.1449],
-  [111.145, 100.801],
-  [110.855, 100.801],
-  [110.855, 98.1449],
-  [108.199, 98.1449],
-  [108.199, 97.8549],
-  [110.855, 97.8549],
-  [110.855, 95.199],
-  [111.145, 95.199],
-  [111.145, 95.199],
+  [110.846, 94.9],
+  [110.846, 97.5559],
+  [113.502, 97.5559],
+  [113.502, 97.8459],
+  [110.846, 97.8459],
+  [110.846, 100.502],
+  [110.556, 100.502],
+  [110.556, 97.8459],
+  [107.9, 97.8459],
+  [107.9, 97.5559],
+  [110.556, 97.5559],
+  [110.556, 94.9],
+  [110.846, 94.9],
+  [110.846, 94.9],
 ];
 
 const pathData = `M ${plus.map((point) => point.map((value) => value.toFixed(5)).join(',')).join(' L ')}`;
