@@ -30,7 +30,7 @@ interface SkiaData {
   pathInfos: PathInfo[];
 }
 
-export interface BoolInfo {
+export type BoolInfo = {
   pointsList?: Point[][][];
   selectedIds: string[];
   isFill: boolean;
@@ -41,7 +41,7 @@ export interface BoolInfo {
   visible: boolean;
   skiaData?: SkiaData;
   inheritAttr: DisplayPatch;
-}
+};
 
 const FILLED_TOGETHER: readonly string[] = [BoolOp.UNION, BoolOp.INTERSECTION, BoolOp.XOR];
 

@@ -3,7 +3,7 @@ import { topOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
-import { collectDisplayPathStrings } from '../displays/outline-texts';
+import { collectDisplayPathStrings, type OutlineTexts } from '../displays/outline-texts';
 import { boolService } from '../geometry/bool-service';
 import { getOutlinePath, type OutlineOptions, type Outlines } from '../geometry/path-outline';
 import { DisplayType } from '../vocab/display-types';
@@ -26,6 +26,8 @@ export function outlineApi(context: CanvasContext) {
   const { changes, config, plugins, scene, selection, view } = context;
   const results = new Map<string, Outlines>();
   let shown: Display[] | undefined;
+  /** The host gives the texts again with the next distance, and knows no fill rules. */
+  let collected: Pick<OutlineTexts, 'pathStrings' | 'fillRules'> | undefined;
   /** Counts what makes a computation obsolete: a newer one, and the end of the preview. */
   let turn = 0;
 
@@ -67,15 +69,18 @@ export function outlineApi(context: CanvasContext) {
     turn++;
     const own = turn;
     let found: Omit<GeneratedOutlines, 'outlinePath'> = {};
-    let { fillRules, pathOrigin } = options;
+    let { pathOrigin } = options;
     if (!options.dataSource) {
       const displays = resolveDisplays(context, options.query ?? 'selected');
       await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
-      const { pathStrings, hasBitmap, hasVector, ...sources } = displaysToPathString(displays);
+      const { pathStrings, fillRules, hasBitmap, hasVector, ...sources } = displaysToPathString(displays);
       options.dataSource = pathStrings;
-      ({ fillRules, pathOrigin } = sources);
+      collected = { pathStrings, fillRules };
+      ({ pathOrigin } = sources);
       found = { hasBitmap, hasVector };
     }
+    const isCollected = String(options.dataSource) === String(collected?.pathStrings);
+    const { fillRules = isCollected ? collected?.fillRules : undefined } = options;
     const { query: _query, toSaveResult, ...outline } = options;
     const result = await (toSaveResult ? computeOnce : compute)({ ...outline, fillRules, pathOrigin });
     if (own === turn) drawOutline(result.outlinePath);
@@ -89,11 +94,16 @@ export function outlineApi(context: CanvasContext) {
     results.clear();
     if (outlines.length === 0) return;
     const ids = outlines.map(({ id }) => id);
+    // Undo selects again what several were made around; a single one counts as selected before.
+    const before = outlines.length > 1 && {
+      prevSelectedIDs: selection.ids,
+      prevSelectedGroupTags: [...selection.groupTags],
+    };
     const change = {
       type: 'generate_outline',
       displays: outlines,
       needEmit: false,
-      record: { selectedIDs: ids },
+      record: { selectedIDs: ids, ...before },
     } as const;
     changes.run(change, (actionTag) => {
       let top = topOrder(scene.query());

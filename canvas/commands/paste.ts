@@ -72,7 +72,7 @@ export function pasteRecords(
   } = {},
 ): DisplayJSON[] {
   if (!Array.isArray(records) || records.length === 0) return [];
-  const { changes, plugins, scene, selection, surface, view } = context;
+  const { changes, history, plugins, scene, selection, surface, view } = context;
   const groupsBefore = new Set(Object.keys(scene.groupMap));
   let displays: Display[] = [];
   const change = { type: 'display_parse', displays: () => displays, needRecord, effectData } as const;
@@ -87,6 +87,10 @@ export function pasteRecords(
     plugins.notify({ eventName: 'DISPLAY_PARSE', data: { addEles, actionTag, effectData } });
     if (autoSelected) selection.select(displays, newGroups(scene.groupMap, groupsBefore));
   });
+  // They belong to the beginning then, or undoing the first step would take them away for good.
+  if (!needRecord && !history.canUndo && !history.canRedo) {
+    history.record(displays, {}, { type: 'display_parse', needRecord, effectData });
+  }
   return displays.map((display) => scene.record(display));
 }
 

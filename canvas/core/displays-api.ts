@@ -1,6 +1,7 @@
 import { createTaggedLogger } from '@/common/log';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
+import { SetMultiMap } from '../kit/multi-map';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { TargetContainer } from '../vocab/layout';
@@ -143,14 +144,10 @@ export function displaysApi(context: CanvasContext) {
         ? options.scope
         : resolveDisplays(context, 'all', options as DisplayQueryOptions),
     /** By id, in the order in which they are drawn. */
-    queryInteractiveDisplayObjects(query: DisplayQuery): Map<string, Display[]> {
-      const found = new Map<string, Display[]>();
+    queryInteractiveDisplayObjects(query: DisplayQuery): SetMultiMap<string, Display> {
       const wanted = query === 'all' ? undefined : new Set<unknown>(query);
-      for (const display of scene.all()) {
-        if (wanted && !wanted.has(display.id) && !wanted.has(display)) continue;
-        found.set(display.id, [...(found.get(display.id) ?? []), display]);
-      }
-      return found;
+      const isWanted = (display: Display) => !wanted || wanted.has(display.id) || wanted.has(display);
+      return new SetMultiMap(scene.all().filter(isWanted), ({ id }) => id);
     },
     getDisplayJSON: (display: Display, options = { texture: false }) => scene.record(display, options),
     getMultiDisplayJSON,

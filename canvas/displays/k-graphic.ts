@@ -56,7 +56,10 @@ export abstract class KGraphic extends Display {
   originHeight = 0;
   isHighlight = false;
   /** The gradient editor that lies over the display, while there is one. */
-  scaleLine?: { updateEndPoints(rotation: number): void };
+  scaleLine?: {
+    updateEndPoints(rotation: number): void;
+    replaceAttachedDisplay(newDisplay: KGraphic, oldDisplay: KGraphic): void;
+  };
   protected shape?: DrawnShape;
   private readonly view = new GraphicView(this);
   private readonly box = new Bounds(0, 0, 0, 0);

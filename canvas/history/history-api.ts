@@ -25,7 +25,7 @@ export function historyApi(context: CanvasContext) {
     recordOperationLog: (displays: Display[], options?: RecordOptions) =>
       history.record(displays, {}, options),
     recordOperationLogWithProps: (displays?: Display[], props?: RecordProps, options?: RecordOptions) =>
-      history.record(displays ?? [], props, options),
+      history.record(displays ?? [], props ?? {}, options),
     recordVectorEditorOperationLog: (record: RecordProps) => history.recordFinal(record),
     recordFinalOperationLog: (record: RecordProps, options?: RecordOptions) =>
       history.recordFinal(record, options),

@@ -41,6 +41,16 @@ test('a new beginning that tells of one display forgets nothing of the others', 
   expect(driver.records()).toEqual(before);
 });
 
+test('what is pasted without a step of its own outlives the undo of the first one', () => {
+  const { canvas } = driver.load([square('a', 0)]);
+  canvas.importCopyPasteData([square('b', 20)], { needRecord: false });
+  const before = driver.records();
+  expect(canvas.canUndo).toBe(false);
+  canvas.importDisplayJSON([square('c', 40)]);
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
+});
+
 test('steps in which displays were only moved share all but their places', async () => {
   const fonts = createTestFonts();
   const uninstall = fonts.install();

@@ -120,33 +120,38 @@ export class EditModeManager extends EventEmitter<ManagerEvents> {
     // First: what asks to leave the mode while it ends finds none.
     this.curSubEditMode = null;
     const entering = this.getSubMode(name);
+    const report = this.startReport();
     const options = nextOptions || undefined;
     const prev: SubModeSide = { subEditMode: leaving?.name, options: leavingOptions };
     const next: SubModeSide = { subEditMode: name, options };
     if (leaving) {
       const editorDisplay = editedBy(leaving);
-      this.report({ ...prev, editorDisplay }, next, 'before');
+      report({ ...prev, editorDisplay }, next, 'before');
       leaving.exit();
       leaving.endMode(leavingOptions);
-      this.report({ ...prev, editorDisplay }, next, 'after');
+      report({ ...prev, editorDisplay }, next, 'after');
     }
     this.curSubEditMode = entering;
     if (!entering) return;
-    this.report(prev, next, 'before');
+    report(prev, next, 'before');
     entering.startMode(options ?? {});
     entering.enter(options);
-    this.report(prev, { ...next, editorDisplay: editedBy(entering) }, 'after');
+    report(prev, { ...next, editorDisplay: editedBy(entering) }, 'after');
   }
 
   private update(mode: EditMode, options: ModeOptions, previousOptions?: ModeOptions): void {
+    const report = this.startReport();
     mode.updateMode(options, previousOptions);
     const side = { subEditMode: mode.name };
-    this.report({ ...side, options: previousOptions }, { ...side, options }, 'after');
+    report({ ...side, options: previousOptions }, { ...side, options }, 'after');
   }
 
-  private report(prev: SubModeSide, next: SubModeSide, phase: 'before' | 'after'): void {
+  /** All that is told of one change bears the tag of its record, also what is told behind that. */
+  private startReport() {
     const actionTag = this.generateRecordId();
-    this.emit('SUB_EDIT_MODE_CHANGED', { prev, next, phase, editMode: this.mode, actionTag });
+    return (prev: SubModeSide, next: SubModeSide, phase: 'before' | 'after'): void => {
+      this.emit('SUB_EDIT_MODE_CHANGED', { prev, next, phase, editMode: this.mode, actionTag });
+    };
   }
 
   generateRecordId(): string {

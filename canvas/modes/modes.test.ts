@@ -51,6 +51,10 @@ test('the contours of a path are moved, deleted and pasted, and every step can b
   const copied = canvas.exportSelectedJSON();
   canvas.removeSelected();
   canvas.onPaste(copied.map((record) => ({ ...record, y: 60 })));
+  const pasted = canvas.selected;
+  canvas.undo();
+  canvas.redo();
+  expect(canvas.selected.map(({ id }) => id)).toEqual(pasted.map(({ id }) => id));
   canvas.onEsc();
   expect(canvas.selected.map(({ id }) => id)).toEqual(['path']);
   expect(pathOf()).toMatchObject({ x: 5, y: 5, zOrder: 1, isFill: true, isCompoundPath: true });
@@ -108,6 +112,18 @@ test('a path whose contours an undo brings back is not selected itself: it can b
   canvas.undo();
   canvas.toPath('selected');
   expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['other', 'path']);
+});
+
+test('all that is told of a way into or out of an edit bears the tag of its record', () => {
+  const { canvas } = driver.load(DESIGN);
+  const tags: string[] = [];
+  canvas.on('SUB_EDIT_MODE_CHANGED', ({ actionTag }) => tags.push(actionTag));
+  canvas.on('HISTORY_ADD', ({ actionTag }) => tags.push(actionTag));
+  enter();
+  canvas.onEsc();
+  const [into, out] = [tags[0], tags[3]];
+  expect(tags).toEqual([into, into, into, out, out, out]);
+  expect(into).not.toBe(out);
 });
 
 /** Two parts of one process and one of another. */

@@ -6,6 +6,8 @@ import { defaultSelectorStyle } from '../vocab/defaults';
 
 /** A scale of 0 can't be undone. */
 const NO_LENGTH = 0.01;
+/** Screen pixels: a rectangle that is no longer than this on either side was not meant as one. */
+const SMALLEST = 5;
 
 /** The rectangle that a drag over empty space draws, to select what lies in it. */
 export class Selector extends Graphics {
@@ -31,6 +33,15 @@ export class Selector extends Graphics {
     // Drawn once and stretched: a new drawing would have all shapes of the view sorted again at each move.
     this.position.set(x, y);
     this.scale.set(width || NO_LENGTH, height || NO_LENGTH);
+  }
+
+  /** Ends at the point. Answers whether the rectangle selects what lies in it. */
+  end(point: Point): boolean {
+    this.update(point);
+    const side = Math.min(this.scale.x, this.scale.y) * this.canvas.view.zoom;
+    const isMeant = this.visible && side > SMALLEST;
+    this.done();
+    return isMeant;
   }
 
   done(): void {

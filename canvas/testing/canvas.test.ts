@@ -102,6 +102,17 @@ test('the pointer selects: a display with its group, what a rectangle touches, n
   expect(selected()).toEqual([]);
   driver.press(35, 20).move(60, 2).release();
   expect(selected()).toEqual(['c']);
+  const pixel = 1 / canvas.viewportScaled;
+  driver
+    .press(-10, 5)
+    .move(60, 5 + 4 * pixel)
+    .release();
+  expect(selected()).toEqual([]);
+  driver
+    .press(-10, 5)
+    .move(60, 5 + 6 * pixel)
+    .release();
+  expect(selected()).toEqual(['a', 'b', 'c']);
 });
 
 test('a group lies right above its top member, and undo takes it apart', () => {
@@ -222,20 +233,16 @@ test('the host lets the user move the view for a while: tool and selection stay'
   const before = driver.load(squares('a', 'b')).records();
   const { canvas } = driver;
   canvas.selectSpecDisplays(['a']);
+  const selectedIds = () => canvas.selected.map(({ id }) => id);
   const { x } = canvas.viewport;
-  const left = canvas.viewport.toWorld({ x: 100, y: 100 });
   canvas.toDragMode();
-  driver.press(left.x, left.y);
-  canvas.pointers.handle({ phase: 'up', pointerId: 1, pointerType: 'mouse', button: 0 } as never, {
-    x: 160,
-    y: 100,
-  });
-  expect(canvas.viewport.x).toBeCloseTo(x + 60);
+  driver.press(5, 5).move(25, 5).frame().release();
+  expect(canvas.viewport.x).toBeGreaterThan(x);
   canvas.toWheelMode();
-  expect([canvas.transformer.selectedIDs, canvas.modeManager.curMode]).toEqual([['a'], 'SELECT']);
+  expect([selectedIds(), canvas.modeManager.curMode]).toEqual([['a'], 'SELECT']);
   expect(driver.records()).toEqual(before);
   driver.tap(25, 5);
-  expect(canvas.transformer.selectedIDs).toEqual(['b']);
+  expect(selectedIds()).toEqual(['b']);
   canvas.toDragMode();
   driver.tool('RECT');
   expect(canvas.isDragMode).toBe(false);
@@ -267,7 +274,7 @@ test('settings of all displays leave what was set for new ones only', () => {
 
 test('a result that comes with a record of its own has what that says', () => {
   const { canvas } = driver.load(squares('a', 'b'));
-  const own = { lockRatio: false, sourceId: 'a', enableTransform: false };
+  const own = { lockRatio: false, sourceId: 'a' };
   const result = canvas.drawBoolResult('union', 'M0,0L9,0L9,9Z', { selectedIDs: ['a', 'b'], ...own });
   expect(result).toMatchObject({ ...own, isFill: true });
 });

@@ -23,16 +23,29 @@ it('tries outlines out, and takes the last one into the design as one step', asy
   expect(canvas.tempOutline).toHaveLength(2);
   expect(driver.records()).toHaveLength(2);
 
+  canvas.selectSpecDisplays(['square-1']);
   canvas.confirmOutline();
   const [, , inner, outer] = driver.records();
   expect(inner).toMatchObject({ x: 2, y: 2, width: 66, height: 16 });
   expect(outer).toMatchObject({ x: -2, y: -2, width: 74, height: 24 });
   expect(canvas.selected).toHaveLength(2);
   canvas.undo();
+  expect(canvas.selected.map(({ id }) => id)).toEqual(['square-1']);
   expect(driver.records()).toHaveLength(2);
   canvas.redo();
   expect(driver.records()).toHaveLength(4);
   driver.destroy();
+});
+
+it('keeps the holes when the host asks for another distance with the same options', async () => {
+  // The hole runs with the square.
+  const frame = { type: 'PATH', id: 'frame', dPath: 'M0,0H100V100H0ZM20,20H80V80H20Z', fillRule: 'evenodd' };
+  const { canvas } = new CanvasDriver().load([{ ...frame, x: 0, y: 0 }]);
+  const options = { query: 'all', offset: 2, join: 'miter' } as const;
+  await canvas.generateOutline(options);
+  const { outlinePath } = await canvas.generateOutline({ ...options, offset: 5 });
+  expect(pathArea(outlinePath[0]!)).toBeCloseTo(110 ** 2 - 50 ** 2);
+  canvas.destroy();
 });
 
 it('shows nothing that arrives after it was cleared', async () => {

@@ -42,6 +42,10 @@ export function svgApi(context: CanvasContext) {
       generateSvgTextAsync(context, withDefaults(defaultSvgExportOptions, options)),
     /** In the way that `outputType` names; nothing for any other name. */
     _generateSVG: generate,
+    _generateSVGString: (options: SvgGenerationOptions = {}) => generateSvgText(context, options),
+    _generateSVGStringAsync: (options: SvgGenerationOptions = {}) => generateSvgTextAsync(context, options),
+    _generateSVGAsCanvas: (options: SvgGenerationOptions = {}) => generateSvgCanvas(context, options),
+    _generateSVGAsCanvasNew: (options: SvgGenerationOptions = {}) => generatePlainCanvas(context, options),
     exportObjThumbnail: (options: GenerateOptions = {}) =>
       generate(withDefaults(objectThumbnailOptions, options)),
     exportCanvasThumbnail(options: GenerateOptions = {}) {

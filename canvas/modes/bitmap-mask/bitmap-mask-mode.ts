@@ -96,7 +96,7 @@ export class BitmapMaskMode extends EditMode {
   override endMode({ willRecord = true, autoSelected = true, isReleased }: BitmapMaskOptions = {}): void {
     const { bitmapMaskEditing: editing, context } = this;
     if (!editing) return;
-    const { changes, modes, plugins, selection } = context;
+    const { changes, events, id: canvasId, modes, plugins, scene, selection } = context;
     // A drag that is under way is taken back while the mask still lies where it began.
     modes.cancelPress();
     const { bitmap, mask } = editing;
@@ -112,6 +112,7 @@ export class BitmapMaskMode extends EditMode {
       this.light.restore();
       return;
     }
+    const own = scene.record(mask);
     let isFree = false;
     const work = () => {
       isFree = this.putTogether(editing, () => this.light.restore(), isReleased);
@@ -127,6 +128,8 @@ export class BitmapMaskMode extends EditMode {
       data: this.describe(isFree, editing),
     });
     changes.run({ displays, attributes: 'all', needRecord: willRecord, record }, work);
+    // For the host it is no display of the design any more.
+    if (!isFree) events.emit('DISPLAYS_REMOVED', [own], { canvasId });
   }
 
   /** The mask goes into the picture. Beside it, it would hide all of it: then it becomes a display of its own. */

@@ -77,6 +77,19 @@ test('a shape becomes a mask, is moved, edited again and released; each step com
   expectReplay(states);
 });
 
+test('the host hears that a shape is no display of its own any more, and when it is one again', () => {
+  const { canvas } = driver;
+  const heard: string[] = [];
+  canvas.on('DISPLAYS_REMOVED', ([record]) => heard.push(`${record!.id} removed`));
+  canvas.on('NEW_DISPLAYS_ADDED', ([record]) => heard.push(`${record!.id} added`));
+  canvas.selectSpecDisplays(['photo', 'shape']);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.endEditMaskAction();
+  expect(heard).toEqual(['shape removed']);
+  canvas.selectedReleaseMaskAction();
+  expect(heard).toEqual(['shape removed', 'shape added']);
+});
+
 test('the end of the edit takes back a drag that is under way', () => {
   const { canvas } = driver;
   const before = driver.records();

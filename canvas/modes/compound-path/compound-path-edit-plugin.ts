@@ -163,7 +163,9 @@ export class CompoundPathEditPlugin implements CanvasPlugin {
     const added = displays.filter(isPath);
     if (!target || added.length === 0) return;
     const record = this.describe(CompoundPathEditCommand.ADD, target, added);
-    this.context.changes.run({ displays: added, needRecord: willRecord, record }, () => {
+    const selectedIDs = added.map(({ id }) => id);
+    const change = { displays: added, needRecord: willRecord, record: { ...record, selectedIDs } };
+    this.context.changes.run(change, () => {
       let top = Math.max(0, ...paths.map(({ zOrder }) => zOrder));
       for (const contour of added) {
         dressContour(contour, 'Coutour');

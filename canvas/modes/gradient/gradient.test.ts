@@ -99,6 +99,17 @@ test.each([
   );
 });
 
+test('the line that a host shows goes on over the path that its display becomes', () => {
+  const { canvas } = driver;
+  const line = canvas.initScaleLine([{ ratio: 0 }, { ratio: 1 }])!;
+  const before = line.getDistanceInfo()[0];
+  canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'rect' });
+  canvas.updateCurEditorPath({ path: 'M100,100L300,100L300,150L100,150Z' });
+  canvas.updateSubEditMode(null);
+  expect(line.attachedDisplay).toBe(canvas.selected[0]);
+  expect(line.getDistanceInfo()[0]).toBeCloseTo(2 * before);
+});
+
 test('a canvas destroyed in the middle of a pull breaks nothing', () => {
   drag(open().colorScales[0]!, 30, 0, 'nothing');
   driver.destroy();

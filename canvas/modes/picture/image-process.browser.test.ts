@@ -370,10 +370,10 @@ test('a turned photo is as large after an edit as before', async () => {
   expect(size()).toEqual(before.map((side) => expect.closeTo(side, 3)));
 });
 
-test('what is left of a photo stays where it was', async () => {
+test('what is left of a photo begins at its old top left corner', async () => {
   await open();
   canvas.updateImageProcessTool('eraser', { size: 100 });
   drag([0, 0], [0, 150], [0, 300]);
   await canvas.saveImageProcess();
-  expect(records()).toMatchObject([{ x: expect.closeTo(75, 0), width: expect.closeTo(175, 0), y: 60 }]);
+  expect(records()).toMatchObject([{ x: 50, width: expect.closeTo(175, 0), y: 60 }]);
 });

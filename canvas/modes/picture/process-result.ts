@@ -38,8 +38,8 @@ export async function createResult(
     throw new Error('The edited picture could not be written');
   }
   result.scale.copyFrom(scale);
-  // What is left stays where it was.
-  result.position.set(at.x + box.x * scale.x, at.y + box.y * scale.y);
+  // Cropped or erased, what is left begins where the picture began.
+  result.position.copyFrom(at);
   result.emit(DrawEvent.DRAW_DONE, result);
   return result;
 }

@@ -6,6 +6,7 @@ import { removeDisplays } from '../../core/remove-displays';
 import type { Display } from '../../displays/display';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { createDisplayFn } from '../../displays/factory';
+import { KGraphic } from '../../displays/k-graphic';
 import { HANDED_ON_KEYS } from '../../displays/style-record';
 import { matrixIn } from '../../displays/transforms';
 import { type AnchorList, type AnchorLists, toAnchorLists, toContour } from '../../geometry/anchors';
@@ -116,7 +117,17 @@ export function replaceByPath(
     plugins.notify({ eventName: 'DISPLAYS_REMOVED', data: { removeEles: [removed] } });
   }
   scene.add([path], { autoSelected: false, ignoreUpdateZOrder: !!old });
+  if (old instanceof KGraphic && path instanceof KGraphic) handOverLine(old, path);
   return path;
+}
+
+/** The line of a gradient that a host shows over the display goes on over the path. */
+function handOverLine(old: KGraphic, path: KGraphic): void {
+  const { scaleLine } = old;
+  if (!scaleLine) return;
+  scaleLine.replaceAttachedDisplay(path, old);
+  path.scaleLine = scaleLine;
+  scaleLine.updateEndPoints(0);
 }
 
 /**

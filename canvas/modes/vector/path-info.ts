@@ -1,5 +1,6 @@
 import {
   type AnchorData,
+  type AnchorList,
   type AnchorLists,
   type NodeLog,
   nodeLogs,
@@ -41,8 +42,12 @@ export function readPathInfo(lists: AnchorLists): EditorPathInfo {
   };
 }
 
+/** Simplifying may leave nothing of a contour but a dot. */
+const isDot = ({ anchors }: AnchorList) => anchors.length === 1 && !anchors[0]!.controlPoints;
+
 /** A text goes before points. */
 export function readEditorPath({ path, points = [] }: EditorPath, newId: () => string): AnchorLists {
-  const contours = path ? new PathContours().fromPathData(parsePathString(path)).getPoints() : points;
-  return toAnchorLists(contours, newId);
+  if (!path) return toAnchorLists(points, newId);
+  const contours = new PathContours().fromPathData(parsePathString(path)).getPoints();
+  return toAnchorLists(contours, newId).filter((list) => !isDot(list));
 }

@@ -1,5 +1,5 @@
 import type { PointerInput } from '../../core/pointer-input';
-import type { AnchorData, AnchorPlace } from '../../geometry/anchors';
+import type { AnchorData, AnchorLists, AnchorPlace } from '../../geometry/anchors';
 import { AnchorType } from '../../geometry/path-contours';
 import { pointDistance } from '../../geometry/points';
 import type { Point } from '../../geometry/types';
@@ -7,7 +7,7 @@ import { RIGHT_BUTTON } from '../../input/press';
 import { VectorCursor, VectorEditModel } from '../../vocab/tools';
 import { DrawingAnchor } from './drawing-anchor';
 import { segmentLine } from './segment-lines';
-import { openEnd } from './vector-state';
+import { NOTHING_SELECTED, openEnd, restingPositions } from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
 /** Screen pixels to the other end of the contour, which closes it. */
@@ -28,9 +28,11 @@ export interface PenAim {
 /** Shows where the next segment would run. A finger has nothing to point with. */
 class PointingWithPen extends VectorToolState {
   static override readonly id = 'pointing';
+  /** Those to whose anchors the pen is drawn; undo and redo bring others. */
+  private seen: AnchorLists | undefined;
 
   override onEnter(): void {
-    this.host.snapping.begin([{ x: 0, y: 0 }]);
+    this.seen = undefined;
   }
 
   override onPointerMove(input: PointerInput): void {
@@ -53,8 +55,18 @@ class PointingWithPen extends VectorToolState {
     const other = from && (from.index === 0 ? anchors.at(-1) : anchors[0]);
     const closes = anchors.length > 1 && isNear(other);
     const isOnEnd = !closes && isNear(anchors[from?.index ?? 0]);
-    const point = closes ? other!.position : this.host.snapping.snap(world, input);
+    const point = closes ? other!.position : this.snap(input);
     return { point, from, closes, isOnEnd };
+  }
+
+  private snap(input: PointerInput): Point {
+    const { editor, host } = this;
+    const { lists } = editor.state;
+    if (this.seen !== lists) {
+      this.seen = lists;
+      host.snapping.begin([{ x: 0, y: 0 }], restingPositions({ lists, selection: NOTHING_SELECTED }));
+    }
+    return host.snapping.snap(input.world, input);
   }
 
   override onPointerDown(press: PointerInput): void {

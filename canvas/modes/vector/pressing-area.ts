@@ -30,7 +30,7 @@ export class PressingArea extends VectorToolState {
 
   override onPointerUp({ world }: PointerInput): void {
     const { editor, press, selector } = this;
-    if (selector?.visible) {
+    if (selector?.end(world)) {
       const area = pointsBounds([press.world, world]);
       const { lists, selection } = editor.state;
       const kept = selection.slot === undefined ? selection.ids : [];

@@ -1,7 +1,13 @@
 import type { PointerInput } from '../../core/pointer-input';
 import { pointDistance } from '../../geometry/points';
 import { VectorCursor } from '../../vocab/tools';
-import { moveSelected, type NodeSelection, selectedPositions, type VectorState } from './vector-state';
+import {
+  moveSelected,
+  type NodeSelection,
+  restingPositions,
+  selectedPositions,
+  type VectorState,
+} from './vector-state';
 import { VectorToolState } from './vector-tool-state';
 
 /** Screen pixels until a press becomes a drag: a finger never keeps still, a mouse does. */
@@ -39,7 +45,7 @@ export class PressingPoint extends VectorToolState {
     if (!this.isDragging) {
       if (pointDistance(screen, input.screen) <= DRAG_START[input.pointerType]) return;
       this.isDragging = true;
-      host.snapping.begin(selectedPositions(pressed));
+      host.snapping.begin(selectedPositions(pressed), restingPositions(pressed));
       this.context.surface.setCursor(VectorCursor.vectorMove);
     }
     const offset = host.snapping.snap({ x: input.world.x - world.x, y: input.world.y - world.y }, input);

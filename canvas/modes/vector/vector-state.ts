@@ -114,6 +114,17 @@ export function selectedPositions({ lists, selection: { ids, slot } }: VectorSta
   });
 }
 
+/** Where the anchors lie that stay when the selected points move. */
+export function restingPositions({
+  lists,
+  selection: { ids, slot },
+}: Pick<VectorState, 'lists' | 'selection'>): Point[] {
+  const moved = new Set(slot === undefined ? ids : []);
+  return lists.flatMap(({ anchors }) =>
+    anchors.filter(({ id }) => !moved.has(id)).map(({ position }) => position),
+  );
+}
+
 /** Anchors of one contour are selected together; those of others can't join them. */
 export function sameContours(
   lists: AnchorLists,

@@ -134,7 +134,8 @@ const CASES: Case[] = [
   {
     name: 'the path is simplified',
     display: 'line',
-    act: () => driver.canvas.updateCurEditorPath({ path: 'M20,100L110,100' }, { needRecord: true }),
+    act: () =>
+      driver.canvas.updateCurEditorPath({ path: 'M20,100L110,100M50,90L50,90' }, { needRecord: true }),
     contours: ['20,100 110,100'],
   },
 ];
@@ -232,6 +233,21 @@ test('a pen that has drawn nothing leaves nothing', () => {
   driver.canvas.onEsc();
   expect(mode()).toBeNull();
   expect(driver.records()).toEqual(start);
+});
+
+test('points are drawn to the other anchors of their path, with the pen, too', () => {
+  const { zoom } = driver.canvas.viewport;
+  const near = 4 / zoom;
+  driver.with({ ctrlKey: false });
+  edit('wave');
+  drag(80, 150, 50 + near, 173);
+  expect(contours()).toEqual(['20,150 50,150 50,173']);
+  driver.canvas.onEsc();
+  driver.tool('PEN').tap(210, 131).tap(243, 187).tap(290, 205);
+  driver.canvas.undo();
+  tap(281, 187 + near);
+  tap(210 + near, 205 + near);
+  expect(contours()).toEqual(['210,131 243,187 281,187 210,207']);
 });
 
 test('a selected open end is handed to the pen after a moment, unless a press comes first', () => {

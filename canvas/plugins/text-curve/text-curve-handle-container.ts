@@ -72,7 +72,7 @@ export class TextCurveHandleContainer extends Container {
 
   /** The text has been changed elsewhere, or lies elsewhere. */
   follow(): void {
-    if (!this.start) this.reachable = this.findReachable();
+    if (!this.start && this.options.autoAdjustOnSelect) this.reachable = this.findReachable();
   }
 
   draw(): void {
@@ -189,6 +189,9 @@ export class TextCurveHandleContainer extends Container {
     if (target && start && isDragging && !target.destroyed) {
       if (isCancelled) this.updateTextCurveHandle(target, start);
       else this.commit(target, start);
+      // Also of a drag that was taken back: its begin was told.
+      this.tell('onDragEnd');
+      this.emit(TextCurveEvent.END as never);
     }
     this.tell('onPointerUp');
   }
@@ -197,8 +200,6 @@ export class TextCurveHandleContainer extends Container {
     const reachable = this.options.autoAdjustOnDragEnd && this.findReachable();
     if (reachable) this.updateTextCurveHandle(target, reachable);
     if (!isSamePoint(start, this.offsetOf(target))) this.record(target, 'text_curve');
-    this.tell('onDragEnd');
-    this.emit(TextCurveEvent.END as never);
   }
 
   private record(text: TextDisplay, type: 'text_curve' | 'update'): void {

@@ -79,9 +79,25 @@ test.each([
   expect(curve()).toEqual(expected);
 });
 
+test('a host can have the handle stay where it was pulled to', () => {
+  const { canvas } = driver;
+  Object.assign(canvas.textCurve!.options, { autoAdjustOnSelect: false, autoAdjustOnDragEnd: false });
+  canvas.selectSpecDisplays(['text']);
+  const { x } = handle().position;
+  drag(200, 56);
+  expect(curve()).toEqual([256, 56]);
+  canvas.textCurve!.draw();
+  expect(handle().position.x - x).toBeCloseTo(200 * canvas.viewportScaled, 0);
+});
+
 test('a second finger and another selection take back what a drag has begun; a double tap makes it straight', () => {
   const { canvas } = driver;
   const start = driver.records();
+  const told: string[] = [];
+  canvas.textCurve!.options.lifecycle = {
+    onDragStart: () => told.push('start'),
+    onDragEnd: () => told.push('end'),
+  };
   canvas.selectSpecDisplays(['text']);
   for (const end of ['pointercancel', 'nothing', 'select']) {
     drag(4, 30, end);
@@ -90,6 +106,7 @@ test('a second finger and another selection take back what a drag has begun; a d
     expect(driver.records()).toEqual(start);
     canvas.selectSpecDisplays(['text']);
   }
+  expect(told.join()).toBe('start,end,start,end,start,end');
   drag(4, 30);
   handle().emit('DOUBLE_CLICK' as never);
   expect(curve()).toEqual([56, 0]);

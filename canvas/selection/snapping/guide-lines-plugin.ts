@@ -42,32 +42,44 @@ export class GuideLinesPlugin implements CanvasPlugin {
     } else if (eventName === 'CLEAR_LINE') this.end();
   }
 
-  /** The selection is about to move: what lies still now are its neighbours. */
-  begin(): void {
-    this.lines = this.isEnabled ? snapLinesOf(this.targets()) : { x: [], y: [] };
+  /** The selection is about to move: what lies still now are its neighbours, as are the points. */
+  begin(points: readonly Point[] = []): void {
+    this.lines = this.isEnabled ? snapLinesOf(this.targets(points)) : { x: [], y: [] };
   }
 
-  private targets(): Bounds[] {
-    const { scene, selection, view } = this.context;
+  private targets(points: readonly Point[]): Bounds[] {
+    const { view } = this.context;
     const area = { minX: 0, minY: 0, maxX: view.worldWidth, maxY: view.worldHeight };
     const extra = [...this.extraTargets]
       .filter(({ destroyed }) => !destroyed)
       .map((display) => worldBoundsOf(display, view));
+    const dots = points.map(({ x, y }) => ({ minX: x, minY: y, maxX: x, maxY: y }));
+    return [area, ...extra, ...this.fewInSight(this.neighbours()), ...this.fewInSight(dots)];
+  }
+
+  private *neighbours(): Generator<Bounds> {
+    const { scene, selection, view } = this.context;
     const moved = new Set(selection.displays);
-    const neighbours: Bounds[] = [];
-    const from = view.toWorld({ x: 0, y: 0 });
-    const to = view.toWorld({ x: view.screenWidth, y: view.screenHeight });
     for (const display of scene.all()) {
       if (moved.has(display) || !display.visible || (display as { snapAble?: boolean }).snapAble === false) {
         continue;
       }
-      const bounds = worldBoundsOf(display, view);
-      const { minX, minY, maxX, maxY } = bounds;
-      if (maxX < from.x || maxY < from.y || minX > to.x || minY > to.y) continue;
-      if (neighbours.length === MOST_NEIGHBOURS) return [area, ...extra];
-      neighbours.push(bounds);
+      yield worldBoundsOf(display, view);
     }
-    return [area, ...extra, ...neighbours];
+  }
+
+  private fewInSight(boxes: Iterable<Bounds>): Bounds[] {
+    const { view } = this.context;
+    const from = view.toWorld({ x: 0, y: 0 });
+    const to = view.toWorld({ x: view.screenWidth, y: view.screenHeight });
+    const seen: Bounds[] = [];
+    for (const box of boxes) {
+      const { minX, minY, maxX, maxY } = box;
+      if (maxX < from.x || maxY < from.y || minX > to.x || minY > to.y) continue;
+      if (seen.length === MOST_NEIGHBOURS) return [];
+      seen.push(box);
+    }
+    return seen;
   }
 
   /** The offset that brings the box onto the lines near it. */

@@ -22,11 +22,15 @@ export class Brushing extends StateNode {
 
   override onPointerUp(input: PointerInput): void {
     const { context, press, selector } = this;
-    const isActive = selector!.visible;
+    const isMeant = selector!.end(input.world);
     this.transition('idle');
-    const selects = isActive && context.selection.area.selects;
+    if (!isMeant) {
+      if (!isAdding(context, press)) context.selection.clear();
+      return;
+    }
+    const selects = context.selection.area.selects;
     if (selects) selectAreaElements(context, press.world, input.world, isAdding(context, press));
-    else if (isActive) context.selection.clear();
+    else context.selection.clear();
     context.plugins.call('onSelectorEnd', press.world, input.world, { enableSelectElements: selects });
   }
 
