@@ -33,9 +33,12 @@ test('measures the material, and takes its thickness for the job', async () => {
 
   // One that is cut off leaves the head beside its place.
   const { measure } = ext.apis!;
-  const measured = vi.fn(() => Promise.reject({ code: 'ECONNABORTED' }));
-  Object.assign(ext.apis!, { measure: measured });
-  for (const _ of [1, 2]) await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'ECONNABORTED' });
+  const told = vi.spyOn(ext, 'emitError');
+  for (const code of ['ECONNABORTED', 'timeout']) {
+    Object.assign(ext.apis!, { measure: () => Promise.reject({ code, message: 'what was asked' }) });
+    await expect(ext.autoFocus()).rejects.toMatchObject({ code });
+    expect(told).toHaveBeenLastCalledWith('device.fennowmini.measure_timeout', 'error');
+  }
   Object.assign(ext.apis!, { measure });
   expect(await ext.autoFocus()).toBe(3);
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });

@@ -458,6 +458,16 @@ test('a job that waits is taken back at the first tap after a new start of the a
   expect(machine.job.phase).toBe('idle');
 });
 
+test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
+  'pages of others end a job by `%s` of the machine itself',
+  async (call) => {
+    const { ext, machine } = await connect();
+    expect(await sendDesign(ext)).toBe('success');
+    await ext[call]();
+    expect(machine.job.phase).toBe('idle');
+  },
+);
+
 test('the end of a job is not that of the one before, which was cancelled', async () => {
   const { ext, machine, link } = await connect();
   const states: unknown[] = [];

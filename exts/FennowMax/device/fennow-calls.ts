@@ -7,6 +7,7 @@ import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { FennowApis } from '../api/requests';
 import type { CalibrationSource, HeadSerial } from '../calibration/head-serial';
 import type { LaserCalibration } from '../calibration/laser-calibration';
+import type { FittedParts } from '../checks/fitted-parts';
 import type { Flames } from '../checks/flames';
 import { actionGuards, type CheckAnswers, processGuards } from '../checks/guards';
 import type { Focus } from '../focus/focus';
@@ -15,6 +16,8 @@ import type { OffsetQuery } from '../heads/head-table';
 import type { LaserPower } from '../heads/laser-power';
 import type { MountedHead } from '../heads/mounted-head';
 import type { FennowJob } from '../job/fennow-job';
+import type { JobPreview } from '../job/job-preview';
+import type { JobSteps } from '../job/job-steps';
 import type { FennowMaxProcessor, UploadOptions } from '../job/processor';
 import type { FennowMaxWalkBorder } from '../job/walk-border';
 import type { MachineWork } from '../reports/machine-work';
@@ -33,6 +36,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   declare apis: FennowApis | null;
   declare firmware: FennowMaxFirmware;
   declare md?: undefined;
+  abstract readonly fitted: FittedParts;
   abstract readonly head: MountedHead;
   abstract readonly power: LaserPower;
   abstract readonly serial: HeadSerial;
@@ -41,22 +45,31 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   abstract readonly focus: Focus;
   abstract readonly settings: MachineSettings;
   abstract readonly flames: Flames;
+  abstract readonly steps: JobSteps;
+  abstract readonly preview: JobPreview;
   abstract readonly delivery: JobDelivery;
   abstract readonly processor: FennowMaxProcessor;
   abstract readonly work: MachineWork;
   abstract override get job(): FennowJob;
   abstract override get frame(): FennowMaxWalkBorder;
 
+  // What is fitted.
+
+  updateConnectInfo = () => this.fitted.updateConnectInfo();
+  updateBoardInfo = () => this.fitted.updateBoardInfo();
+
   // The head and its power.
 
   getHeadType = (options?: { checkHeadError?: boolean }) => this.head.getHeadType(options);
   getCurrentHeadCache = () => this.head.getCurrentHeadCache();
   updateHeadParams = (key: string) => this.head.updateHeadParams(key);
+  checkHeadError = (headCode: number) => this.head.checkHeadError(headCode);
   refreshHead = () => actionGuards.getProcessingHead.runPaired(this, () => this.head.refresh());
   getLaserPowerCache = () => this.power.getLaserPowerCache();
   getDevicePower = () => this.power.getDevicePower();
   applyLaserPower = () => this.power.applyLaserPower();
   checkDefaultParam = (elements: readonly { id: string }[]) => this.power.checkDefaultParam(elements);
+  laserChangeFn = () => this.power.laserChangeFn();
   checkLaserTip = (headCode: number, persist?: boolean) => this.power.checkLaserTip(headCode, persist);
 
   // Its calibration.
@@ -95,6 +108,8 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     this.runs.move(({ signal }) => this.focusSteps.goTo(place, signal));
   moveRelative = (delta: Position) => this.runs.move(() => this.moves.moveRelative(delta));
   checkResetInterrupt = () => this.moves.checkResetInterrupt();
+  homingStatus = () => this.moves.homingStatus();
+  resetOriginHomeStatus = () => this.moves.resetOriginHomeStatus();
   resetHome = () =>
     this.runs.move((run) =>
       actionGuards.resetHome.run(this, () => {
@@ -147,6 +162,9 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     };
     return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options);
   }
+  cancelUploadGCode = () => this.job.cancelUpload();
+  cancelProcessing = (onAllowed: GuardedCall[0] = async (cancel) => cancel?.()): Promise<unknown> =>
+    onAllowed(() => this.job.cancel());
   pauseProcessing = (...args: GuardedCall): Promise<unknown> =>
     actionGuards.pauseProcessing.runSoft(this, () => this.job.pause(), ...args);
   /** A paused job goes on by the machine's own button. */
@@ -173,6 +191,28 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     return isFrame ? undefined : this.apis!.getTaskId!<string | undefined>();
   }
   correctionProcessingTime = (): Promise<unknown> => this.apis!.processing!();
+
+  /** What accessories need ahead of a program. */
+  getAccessoriesHeadCmd = async () => (await this.getAccessoriesGcode()).head;
+
+  // What the prepared job consists of, for pages and the viewer of its programs.
+
+  get currentTask(): number[] {
+    return this.steps.currentTask;
+  }
+  isLaserTask = () => this.steps.isLaserTask();
+  get isNotLaserTask(): boolean {
+    return this.steps.isNotLaserTask;
+  }
+  initProcessTask = () => this.steps.initProcessTask();
+  updateTaskFinish = () => this.steps.updateTaskFinish();
+  get processWorkspaceData() {
+    return this.preview.processWorkspaceData;
+  }
+  getCurrentManifestPath = () => this.preview.getCurrentManifestPath();
+  postOriginGcode2GcodeViewer = () => this.preview.postOriginGcode2GcodeViewer();
+  updatePreviewData = () => this.preview.updatePreviewData();
+  onGcodePreviewShow = () => this.preview.onGcodePreviewShow();
 
   // Its page.
 
@@ -205,6 +245,8 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   setBeepEnable = (isOn: boolean) => this.settings.setBeepEnable(isOn);
   setPurifierSpeed = (gear: number) => this.settings.setPurifierSpeed(gear);
   setFlameAlarm = (level: number) => this.flames.setAlarm(level);
+  handleControlFlame = (level?: number) => this.flames.setAlarm(level);
+  setFireRange = () => this.flames.setFireRange();
   override openFlameAlarm(): Promise<void> {
     return this.flames.setAlarm();
   }

@@ -5,6 +5,7 @@ import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
+import { shownFailure } from '@/ext-framework/widgets/shown-failure';
 import { round3 } from '@/gcode/job/element-values';
 import type { PartExt } from '../device/fennow-max-ext';
 import { laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -34,7 +35,8 @@ const outOfRange: readonly unknown[] = [MeasureError.OUT_OF_MAX_RANGE, MeasureEr
 /** The probe may find the bed so far below its zero. */
 const MIN_THICKNESS = -1;
 const TILTED = [1, 2];
-const TIMED_OUT = 'ECONNABORTED';
+/** The old protocol and the new one name it differently. */
+const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 /** In mm. */
 const SAME_PLACE = 0.5;
 /** Not every board is flat, in mm. */
@@ -118,11 +120,8 @@ export class Focus {
     const reason = typeof error === 'string' ? error : failureText(error);
     track('distanceMeasureFailed', { fail_reason: reason });
     if (isRecord(error) || error instanceof Error) {
-      const { code, message } = error as { code?: unknown; message?: string };
-      this.ext.emitError(
-        code === TIMED_OUT ? MeasureError.NO_DATA_TIME : message || 't7k_app.failed_please_try',
-        'error',
-      );
+      const isLate = TIMED_OUT.includes((error as { code?: unknown }).code);
+      this.ext.emitError(isLate ? MeasureError.NO_DATA_TIME : shownFailure(error), 'error');
     } else if (error !== MeasureError.BREAK_MEASURE) {
       this.ext.emitError(reason, 'error');
     }

@@ -137,7 +137,7 @@ export class InitCalibrationService {
   }
 
   private onPhase(phase: MeasuringPhase): void {
-    this.state.phase = phase;
+    Object.assign(this.state, { phase, hdr: initialState().hdr });
     this.emitState({ phase });
     this.ext.logInfo(`${TAG} phase start`, phase);
   }
