@@ -1,5 +1,4 @@
 import type { PlainRecord } from '@/common/records';
-import { hasPassed } from '@/common/timing';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
@@ -68,9 +67,6 @@ interface FilmContexts extends ExtContexts {
   config: FilmDefinition;
 }
 
-/** Screens that ask so often do it by themselves, and would bring back a question that the user has answered. */
-const POLL_MS = 5000;
-
 const borrowedStates = (ext: FilmPrinterExt) => [calibrationMode(ext), filmFeed(ext), powderFlow(ext)];
 
 /** One film printer. What it can do is in its parts; who calls it from outside finds all of it here. */
@@ -108,7 +104,6 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Since it was last asked how it stands. */
   private reported: FilmInfo = {};
-  private busyAskedAt = 0;
 
   // Its parts.
 
@@ -255,13 +250,13 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Those of all phones count. */
   async checkDeviceIsBusy(isShown = true): Promise<boolean> {
-    const isOrdered = isShown || hasPassed(POLL_MS, this.busyAskedAt);
-    this.busyAskedAt = Date.now();
     const { printTasks, tasks } = await this.taskController.getDeviceAllTasks();
     // Through the cloud it tells no list.
     const isBusy = printTasks?.some(({ status }) => status !== 'FINISHED') ?? this.isInPVProcessing;
-    if (isBusy && isShown) this.message.warning('device.process.device_is_working');
-    if (isBusy && isOrdered) offerToEndLeft(this, tasks.find(isAtPrinter));
+    if (isBusy && isShown) {
+      this.message.warning('device.process.device_is_working');
+      offerToEndLeft(this, tasks.find(isAtPrinter));
+    }
     return isBusy;
   }
   hasDeviceProcessingTask = () => this.checkDeviceIsBusy(false);

@@ -163,7 +163,10 @@ export class ProcessingTaskListHost {
   async updatePVTasks(patches: readonly TaskPatch[]): Promise<void> {
     if (patches.length === 0) return;
     for (const patch of patches) this.updateTask(patch);
-    this.trimHistory();
+    const dropped = this.trimHistory();
+    if (dropped.length > 0) {
+      void this.removePersistedTask(...dropped.map(({ id }) => id)).then(() => this.removeOldPreviews());
+    }
     this.notify();
   }
 
@@ -219,8 +222,8 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
-  /** The last ones of each printer stay, and all that have not ended. */
-  trimHistory(): void {
+  /** The last ones of each printer stay, and all that have not ended. Answers the others, which stay stored. */
+  trimHistory(): FilmTaskRecord[] {
     const counts = new Map<string, number>();
     const isDropped = (task: FilmTaskRecord) => {
       if (!isEnded(task)) return false;
@@ -230,9 +233,8 @@ export class ProcessingTaskListHost {
       return count > MAX_HISTORY_TASKS;
     };
     const dropped = this.historyTasks.filter(isDropped);
-    if (dropped.length === 0) return;
-    this.historyTasks = this.historyTasks.filter((task) => !dropped.includes(task));
-    void this.removePersistedTask(...dropped.map(({ id }) => id)).then(() => this.removeOldPreviews());
+    if (dropped.length > 0) this.historyTasks = this.historyTasks.filter((task) => !dropped.includes(task));
+    return dropped;
   }
 
   private async removeOldPreviews(): Promise<void> {

@@ -363,13 +363,9 @@ test('who is held up by a print that another phone has left waiting can end it, 
   const end = () => ask.mock.lastCall![0].onPositiveClick!();
   const isBusy = { code: 'COMMON_BUSY' };
   await send(other);
-  // The native screens send nothing then, and may go on asking.
-  vi.useFakeTimers({ toFake: ['Date'] });
   expect(await ext.hasDeviceProcessingTask()).toBe(true);
-  ask.mock.lastCall![0].onNegativeClick!('cancel');
-  expect(await ext.hasDeviceProcessingTask()).toBe(true);
-  vi.useRealTimers();
-  expect(ask).toHaveBeenCalledOnce();
+  expect(ask).not.toHaveBeenCalled();
+  expect(await ext.checkDeviceIsBusy()).toBe(true);
   end();
   await vi.waitFor(async () => expect(await tasks()).toEqual([]));
   ask.mockClear();
