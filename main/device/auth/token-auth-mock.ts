@@ -54,11 +54,9 @@ export async function mockAnswer(
   return answer.data;
 }
 
-let isSessionRejected = false;
-
-/** True once in the run of the page: the reconnect that follows the rejection must succeed. */
+/** True once: the scenario ends with it, so that the reconnect asks the machine itself. */
 export function takeMockSessionRejection(): boolean {
-  if (isSessionRejected || mockScenario() !== 'session-403') return false;
-  isSessionRejected = true;
+  if (mockScenario() !== 'session-403') return false;
+  globalThis.localStorage.removeItem(MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY);
   return true;
 }

@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY } from '../auth/token-auth-mock';
 import type { Authenticator } from '../wire/connector-context';
 import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from '../wire/disconnect';
 import { buildFrame } from '../wire/frame';
@@ -124,6 +125,27 @@ test('a refused session token ends the connection; the caller still gets the ref
   machine.answers['/job'] = ({ sessionToken }) => ({ code: 403, message: String(sessionToken) });
   await expect(connector.request({ url: '/job' })).rejects.toMatchObject({ code: 403, message: 'session-1' });
   expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`);
+});
+
+test('a refusal that is only tried out comes once, and can be chosen again', async () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    removeItem: (key: string) => stored.delete(key),
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  machine.answers['/job'] = () => ({ code: 0, data: 'done' });
+  const ask = async () => {
+    const { connector } = createConnector();
+    await connector.connect();
+    return connector.request({ url: '/job' });
+  };
+  for (const _ of ['first', 'again']) {
+    stored.set(MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY, 'session-403');
+    await expect(ask()).rejects.toMatchObject({ code: 403 });
+    expect(stored.size).toBe(0);
+    await expect(ask()).resolves.toBe('done');
+  }
 });
 
 describe('reports', () => {
