@@ -277,6 +277,12 @@ describe('an update', () => {
     expect(made.firmware.lock.isHeld).toBe(false);
   });
 
+  test('of which nobody tells what is newer has not failed at its download', async () => {
+    const made = createMachine();
+    vi.spyOn(made.firmware, 'checkHasUpdate').mockRejectedValue(new Error('no answer'));
+    expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
+  });
+
   test.each([
     { sent: 12, step: 'success' },
     { sent: 11, step: 'failed' },

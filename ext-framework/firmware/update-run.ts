@@ -60,8 +60,8 @@ export class UpdateRun {
   private async install(): Promise<void> {
     const { firmware } = this;
     const { way } = firmware;
-    this.show({ step: DOWNLOAD, progress: way.download.from });
     if (!firmware.checkResult?.shouldUpdate) await firmware.checkHasUpdate();
+    this.show({ step: DOWNLOAD, progress: way.download.from });
     const files = await this.download();
     // Since the update began, no other move does.
     await firmware.ext.runs.whenOver(MOVE);
@@ -99,7 +99,7 @@ export class UpdateRun {
    * Only the machine's own word counts: it must tell the new version, or have told the cloud when it lets the phone in no
    * more. While the phone sleeps nobody asks it, so that time doesn't count.
    */
-  private async verify(): Promise<void> {
+  async verify(): Promise<void> {
     const { firmware } = this;
     const { limitMs } = firmware.way;
     let fail!: () => void;

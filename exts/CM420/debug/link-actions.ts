@@ -9,7 +9,8 @@ export function connectionGroup({
   values,
   make: { action },
 }: GavroDebugPage): DebugGroupRecord {
-  const calls = connectionCalls(history, values);
+  // One field names the machine for both.
+  const calls = connectionCalls(history, values, 'reconnectInstanceId');
   const connect = () =>
     String(values.connectIp ?? '').trim() ? calls.connect() : history.refuse('connectExtSimple', '请输入 IP');
   return {

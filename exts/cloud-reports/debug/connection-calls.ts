@@ -17,7 +17,11 @@ export function chooseDevice(values: DebugValues, { usbIp, ip, id }: FoundDevice
 }
 
 /** The calls to the host's service about finding, connecting and leaving machines. */
-export function connectionCalls({ run, runNow, refuse }: CallHistory, values: DebugValues) {
+export function connectionCalls(
+  { run, runNow, refuse }: CallHistory,
+  values: DebugValues,
+  closeKey: keyof typeof connectionValues = 'closeConnectInstanceId',
+) {
   const typed = (key: keyof typeof connectionValues) => String(values[key] ?? '').trim();
   const withService = (method: string, work: (service: HostExtService) => unknown) => () => {
     const service = extService();
@@ -54,7 +58,7 @@ export function connectionCalls({ run, runNow, refuse }: CallHistory, values: De
       if (!ip) return refuse('disconnectDevice', '请输入 IP');
       return run('disconnectDevice', { ip }, () => service.disconnectDevice(ip));
     }),
-    close: withInstance('closeConnect', 'closeConnectInstanceId', (service, instanceId) =>
+    close: withInstance('closeConnect', closeKey, (service, instanceId) =>
       runNow('closeConnect', { instanceId }, () => service.closeConnect(instanceId)),
     ),
     clear: withService('clearDevice', (service) =>
