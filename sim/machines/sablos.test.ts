@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
@@ -142,6 +143,17 @@ test('a head that another phone has moved unheard is not shown where it was', as
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:laserHead:z', { z: 28.5, thickness: 5 }));
 });
 
+test('a head that another phone has homed on the way to its focus is shown there', async () => {
+  const { ext, machine, told } = await connect();
+  const other = await connect();
+  loseWork(machine);
+  for (const { origin } of [ext, other.ext]) origin.update(false, false);
+  told.mockClear();
+  await other.ext.focus.focusToThickness(5);
+  await vi.waitFor(() => expect(ext.origin.state).toBe('homed'));
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith('ext:laserHead:z', { z: 28.5, thickness: 5 }));
+});
+
 test('a head whose user leaves while the machine is asked stays where it is', async () => {
   const { ext, machine } = await connect();
   const moves = vi.fn();
@@ -178,6 +190,20 @@ test('a homing that is lost with the machine is not told as begun', async () => 
     throw new Error('device disconnected');
   });
   await expect(ext.focus.initOrigin()).rejects.toMatchObject({ code: 'LR310_FOCUS_CONTROL_FAILED' });
+});
+
+test('a machine that is lost right behind its homing does not count as homed', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.apis!, 'focusControl').mockResolvedValue({} as never);
+  const asked = vi.spyOn(ext.apis!, 'getFocusInfo').mockImplementation(async () => {
+    ext.onDisconnect();
+    throw new Error('device disconnected');
+  });
+  await ext.focus.initOrigin();
+  ext.origin.followEnd('finished');
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await sleep(0);
+  expect(ext.origin.state).toBe('notHomed');
 });
 
 test.each([0, '0', '1'])('a machine that tells %j has homed its head, or not', async (state) => {

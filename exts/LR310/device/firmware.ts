@@ -30,6 +30,11 @@ export class Lr310FirmwareUpdateRunner {
     return this.ext.firmware.run.start();
   }
 
+  /** Fails when the machine does not come to tell its new version. */
+  waitForVerify(): Promise<void> {
+    return this.ext.firmware.run.verify();
+  }
+
   snapshot(): UpdateStatus {
     return { ...this.ext.firmware.run.status };
   }

@@ -56,7 +56,10 @@ export class Lr310FocusCoordinator {
     const outcome = await wait.outcome;
     this.log('initOrigin ended', outcome);
     if (outcome === 'aborted') return;
+    const { device } = this.ext;
     const reached = outcome === 'finished' ? await this.verifyZ(PLANE_Z) : { ok: false };
+    // One that is lost meanwhile may come back without its home.
+    if (this.ext.device !== device) return;
     const established = reached.ok || wait.sawStarted || wait.homeFinished;
     this.hooks.onOriginSettled(reached.ok, established, reached.ok ? undefined : reached.z);
   }

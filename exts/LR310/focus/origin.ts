@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { startLimit } from '@/common/timing';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { Lr310FocusCoordinator } from './focus-coordinator';
@@ -93,7 +94,13 @@ export class Lr310Origin {
   }
 
   followEnd(outcome: 'finished' | 'stopped'): void {
-    if (this.follower.noteSecondStageDone(outcome)) return;
+    if (this.follower.noteSecondStageDone(outcome)) {
+      // Another phone may have had it homed on the way to a height of its own.
+      if (outcome === 'finished') {
+        this.renewHeight().catch((error) => this.ext.logInfo('[focus] height not told', failureText(error)));
+      }
+      return;
+    }
     const isLost = outcome === 'stopped' && this.isInitiating && !this.follower.isFollowing;
     if (isLost && !this.focus.isInitOriginInFlight()) this.settle(false, false);
     this.focus.resolveFocusCmd(outcome);
