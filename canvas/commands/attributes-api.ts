@@ -154,14 +154,14 @@ export function attributesApi(context: CanvasContext) {
 
     /** Settings that every display takes, now and when it enters the canvas. */
     updateDisplayConfig({ enableFill, ...patch }: DisplayConfigPatch): void {
-      const merged: DisplayConfigPatch =
+      const settings: DisplayConfigPatch =
         enableFill === undefined ? patch : { ...patch, enableShowFill: enableFill };
-      Object.assign(scene.groupMap, merged.groupData);
-      Object.assign(scene.layerMap, merged.originLayerData);
-      config.displayConfig = merged;
-      if (merged.updateCanvasDisplay === false) return;
+      Object.assign(scene.groupMap, settings.groupData);
+      Object.assign(scene.layerMap, settings.originLayerData);
+      config.displayConfig = settings;
+      if (settings.updateCanvasDisplay === false) return;
       // Not what was set for new ones only, such as the layer that the user draws on.
-      for (const display of scene.query()) display.parseJSON(merged);
+      for (const display of scene.query()) display.parseJSON(settings);
     },
     updateLayerMapByInteractiveElements(): void {
       const create = (tag: string, order: number) => ({

@@ -123,13 +123,15 @@ export function drawBoolResult(
   // The contours of a result never cross, but may run the same way round: only so do its holes stay open.
   { selectedIDs, selectedIds, inheritAttr, fillRule = FillRule.EVENODD, ...info }: BoolResultInfo = {},
 ): Display | null {
-  const { config } = context;
+  const { config, scene } = context;
   const old = resolveWhole(context, selectedIDs ?? selectedIds ?? []);
   const { fillColor, lineColor } = config.displayConfig;
-  const { pointsList: _points, skiaData: _paths, bottomIndex: _index, ...own } = info;
+  const { pointsList: _points, skiaData: _paths, bottomIndex: _index, id, ...own } = info;
   const record: DisplayPatch = {
     ...{ dPath: pathText, fillRule, graphicX: 0, graphicY: 0, fillColor, lineColor },
     ...own,
+    // That of an operand belongs to it: undo brings it back.
+    ...(id && !scene.find(id) && { id }),
     ...inheritAttr,
     // The lowest operand may be filled, and the result not.
     isFill: own.isFill ?? judgeIsFill(op, old),

@@ -3,7 +3,7 @@ import { topOrder } from '../core/display-order';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
-import { collectDisplayPathStrings, type OutlineTexts } from '../displays/outline-texts';
+import { collectDisplayPathStrings } from '../displays/outline-texts';
 import { boolService } from '../geometry/bool-service';
 import { getOutlinePath, type OutlineOptions, type Outlines } from '../geometry/path-outline';
 import { DisplayType } from '../vocab/display-types';
@@ -26,8 +26,6 @@ export function outlineApi(context: CanvasContext) {
   const { changes, config, plugins, scene, selection, view } = context;
   const results = new Map<string, Outlines>();
   let shown: Display[] | undefined;
-  /** The host gives the texts again with the next distance, and knows no fill rules. */
-  let collected: Pick<OutlineTexts, 'pathStrings' | 'fillRules'> | undefined;
   /** Counts what makes a computation obsolete: a newer one, and the end of the preview. */
   let turn = 0;
 
@@ -74,15 +72,13 @@ export function outlineApi(context: CanvasContext) {
       const displays = resolveDisplays(context, options.query ?? 'selected');
       await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
       const { pathStrings, fillRules, hasBitmap, hasVector, ...sources } = displaysToPathString(displays);
-      options.dataSource = pathStrings;
-      collected = { pathStrings, fillRules };
+      // The host gives both again with the next distance.
+      Object.assign(options, { dataSource: pathStrings, fillRules });
       ({ pathOrigin } = sources);
       found = { hasBitmap, hasVector };
     }
-    const isCollected = String(options.dataSource) === String(collected?.pathStrings);
-    const { fillRules = isCollected ? collected?.fillRules : undefined } = options;
     const { query: _query, toSaveResult, ...outline } = options;
-    const result = await (toSaveResult ? computeOnce : compute)({ ...outline, fillRules, pathOrigin });
+    const result = await (toSaveResult ? computeOnce : compute)({ ...outline, pathOrigin });
     if (own === turn) drawOutline(result.outlinePath);
     return { ...result, ...found };
   }

@@ -87,8 +87,9 @@ export function pasteRecords(
     plugins.notify({ eventName: 'DISPLAY_PARSE', data: { addEles, actionTag, effectData } });
     if (autoSelected) selection.select(displays, newGroups(scene.groupMap, groupsBefore));
   });
+  const { redoStack, undoStack } = history.stack;
   // They belong to the beginning then, or undoing the first step would take them away for good.
-  if (!needRecord && !history.canUndo && !history.canRedo) {
+  if (!needRecord && undoStack.length === 0 && redoStack.length === 0) {
     history.record(displays, {}, { type: 'display_parse', needRecord, effectData });
   }
   return displays.map((display) => scene.record(display));

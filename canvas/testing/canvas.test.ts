@@ -273,10 +273,13 @@ test('settings of all displays leave what was set for new ones only', () => {
 });
 
 test('a result that comes with a record of its own has what that says', () => {
-  const { canvas } = driver.load(squares('a', 'b'));
+  const before = driver.load(squares('a', 'b')).records();
+  const { canvas } = driver;
   const own = { lockRatio: false, sourceId: 'a' };
-  const result = canvas.drawBoolResult('union', 'M0,0L9,0L9,9Z', { selectedIDs: ['a', 'b'], ...own });
-  expect(result).toMatchObject({ ...own, isFill: true });
+  const info = { selectedIDs: ['a', 'b'], id: 'a', ...own };
+  expect(canvas.drawBoolResult('union', 'M0,0L9,0L9,9Z', info)).toMatchObject({ ...own, isFill: true });
+  canvas.undo();
+  expect(driver.records()).toEqual(before);
 });
 
 test('the host hears of a new picture with the picture', () => {

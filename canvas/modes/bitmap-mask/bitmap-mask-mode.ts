@@ -128,8 +128,9 @@ export class BitmapMaskMode extends EditMode {
       data: this.describe(isFree, editing),
     });
     changes.run({ displays, attributes: 'all', needRecord: willRecord, record }, work);
-    // For the host it is no display of the design any more.
-    if (!isFree) events.emit('DISPLAYS_REMOVED', [own], { canvasId });
+    // To the host a mask is no display of the design.
+    if (isFree) scene.announceAdded([mask], { formHistory: !willRecord });
+    else events.emit('DISPLAYS_REMOVED', [own], { canvasId });
   }
 
   /** The mask goes into the picture. Beside it, it would hide all of it: then it becomes a display of its own. */

@@ -86,8 +86,13 @@ test('the host hears that a shape is no display of its own any more, and when it
   canvas.selectedBuildAndStartEditMaskAction();
   canvas.endEditMaskAction();
   expect(heard).toEqual(['shape removed']);
-  canvas.selectedReleaseMaskAction();
+  canvas.undo();
+  canvas.undo();
   expect(heard).toEqual(['shape removed', 'shape added']);
+  canvas.redo();
+  canvas.redo();
+  canvas.selectedReleaseMaskAction();
+  expect(heard.slice(2)).toEqual(['shape removed', 'shape added']);
 });
 
 test('the end of the edit takes back a drag that is under way', () => {

@@ -82,6 +82,17 @@ test('pages hear of newer packs, also where a version begins with a "v"', async 
   expect(localization.latestVersionInfo).toEqual(latest);
 });
 
+test.each([
+  ['1.2.9', '1.2.10', true],
+  ['1.2.10', '1.3.0', false],
+  ['v1.2.9', '1.2.9', false],
+])(
+  'packs are published by the digits of their versions: behind %s comes %s: %s',
+  (current, next, isNewer) => {
+    expect(localization.compareVersions(current, next)).toBe(isNewer);
+  },
+);
+
 test('of an update that breaks off the rest is fetched again', async () => {
   const latest = { version: '2.0.0', fileUrl: 'packs.zip' };
   Object.assign(files, {

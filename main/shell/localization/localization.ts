@@ -19,7 +19,7 @@ import {
   type SupportedLanguage,
 } from './language-packs';
 import { toReadableMessage } from './message-syntax';
-import { isNewer, PackUpdater, type PackVersion } from './pack-updater';
+import { isNewer, PackUpdater, type PackVersion, versionToNumber } from './pack-updater';
 
 const logger = createLogger('[i18n]');
 
@@ -65,6 +65,7 @@ class Localization {
   // Pages of others find these here.
   readonly mapToFullLanguageCode = mapToFullLanguageCode;
   readonly removeEmptyStringValues = removeEmptyStringValues;
+  readonly versionToNumber = versionToNumber;
   readonly compareVersions = isNewer;
   private readonly packs = new PackUpdater();
   private basePacks: Packs = {};

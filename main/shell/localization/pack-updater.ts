@@ -1,6 +1,5 @@
 import { isSafePathPart } from '@/common/ids';
 import { singleFlight } from '@/common/timing';
-import { compareVersion } from '@/common/versions';
 import { replaceWhole } from '@/common/whole-file';
 import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
@@ -21,11 +20,12 @@ const ANY_APP_VERSION = '0.0.0';
 
 const MANIFEST = 'manifest.json';
 
-/** Versions may be written as "v1.2.0", too. */
-const numbersOf = (version = '') => version.toLowerCase().replace('v', '');
+/** All digits are one number, by which the packs are published: "v1.2.10" counts as 1210, and so more than "1.3.0". */
+export const versionToNumber = (version = ''): number =>
+  Number.parseInt(version.toLowerCase().replace('v', '').replaceAll('.', ''), 10) || 0;
 
 export const isNewer = (current: string, candidate: string): boolean =>
-  compareVersion(numbersOf(candidate), numbersOf(current)) > 0;
+  versionToNumber(candidate) > versionToNumber(current);
 
 /** Where an archive is unpacked. */
 const folderOf = (archive: string) => archive.replace(/\.zip$/, '');

@@ -19,9 +19,9 @@ function frameOf(svg: string) {
 
 test.each([
   [4, [50, 20, 'translate(-10,25) scale(1,-1)']],
+  [10, [50, 20, 'translate(-10,25) scale(1,-1)']],
   [99, [50, 20, 'translate(-10,25) scale(1,-1)']],
   [1, [1270, 508, 'translate(-254,635) scale(25.4,-25.4)']],
-  [9, [1.27, 0.508, 'translate(-0.254,0.635) scale(0.0254,-0.0254)']],
 ])('a drawing in units %i fills a document in millimetres', (units, frame) => {
   expect(frameOf(toSvg({ units, entities: [line(10, 5, 60, 25)] }))).toEqual(frame);
 });

@@ -1,11 +1,9 @@
-/** Millimetres of a drawing unit, by the code that the header's $INSUNITS has; any other code is 1. */
+/** Millimetres of a drawing unit, by the header's $INSUNITS. Drawings in any other unit, yards too, come in as they are. */
 const MILLIMETRES: Record<number, number> = {
   1: 25.4,
   2: 304.8,
   5: 10,
   6: 1000,
-  9: 0.0254,
-  10: 914.4,
   13: 0.001,
   14: 100,
 };
