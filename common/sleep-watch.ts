@@ -1,4 +1,4 @@
-import { sleep } from './timing';
+import { HEARD_MS, sleep } from './timing';
 
 const TICK_MS = 1000;
 
@@ -39,9 +39,6 @@ export interface SleepWatch {
   check(): void;
   end(): void;
 }
-
-/** What has happened during a sleep is heard within this. */
-const HEARD_MS = 1000;
 
 const watching = new Set<() => void>();
 let wokenAt = Number.NEGATIVE_INFINITY;

@@ -14,8 +14,8 @@ export const hasPassed = (ms: number, since: number, now = Date.now()): boolean 
 
 /** A timer that is so late may have slept with the phone. */
 const LATE_MS = 100;
-/** The answers that wait come within this. */
-const HEARD_MS = 1000;
+/** What has happened during a sleep is heard within this, the answers that wait included. */
+export const HEARD_MS = 1000;
 
 /**
  * Calls back when the time is over, unless it is stopped before. After a sleep all timers run at once, ahead of the

@@ -95,12 +95,15 @@ test('the top bar centres its title on the whole bar; a disabled side is silent'
   page.unmount();
 });
 
-test('a title that a page has drawn itself can be read in full, too', async () => {
-  const titleTooltipOptions = { show: true, pressTime: 1 };
-  const page = mountForTest(TopBar, { titleTooltipOptions }, { title: () => h('b', 'Long title') });
+test.each([
+  ['text', h('b', 'Long title'), 'Long title'],
+  ['a component', h(() => h('b')), 'Its name'],
+])('a title that a page has drawn itself as %s can be read in full, too', async (_, drawn, text) => {
+  const props = { title: 'Its name', titleTooltipOptions: { show: true, pressTime: 1 } };
+  const page = mountForTest(TopBar, props, { title: () => drawn });
   const title = page.find('.ovd-top-bar__title')!;
   title.dispatchEvent(new TouchEvent('touchstart'));
-  await vi.waitFor(() => expect(document.querySelector('.ovd-tooltip')?.textContent).toBe('Long title'));
+  await vi.waitFor(() => expect(document.querySelector('.ovd-tooltip')?.textContent).toBe(text));
   title.dispatchEvent(new TouchEvent('touchend'));
   page.unmount();
 });

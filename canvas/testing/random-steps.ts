@@ -388,7 +388,9 @@ export function createSteps(driver: CanvasDriver, roll: Roll): Record<string, ()
     'add a project': () => {
       const project = canvas.exportCanvasProjectJSON();
       const displays = project.displays.slice(0, 2);
-      const options = { createNewID: true, needRecord: roll(2) === 0, fromProjectInit: false };
+      // Ahead of all steps, one without a step of its own belongs to the start.
+      const needRecord = roll(2) === 0 || !(canvas.canUndo || canvas.canRedo);
+      const options = { createNewID: true, needRecord, fromProjectInit: false };
       canvas.importCanvasProjectJSON({ ...project, displays }, options);
     },
     'add a text': () =>

@@ -41,7 +41,7 @@ export function orderEndOf(error: unknown, ordered: AbortSignal): unknown {
 interface StandingOrder {
   controller: AbortController;
   /** Whoever has begun it last has not come to the machine yet. */
-  isPrepared: boolean;
+  isUnsent: boolean;
   /** The phone has slept since it was begun last. */
   hasSlept: boolean;
 }
@@ -68,7 +68,7 @@ export class Orders {
   begin(kind: OrderKind): AbortSignal {
     this.withdrawn.delete(kind);
     const order = this.orderOf(kind);
-    order.isPrepared = true;
+    order.isUnsent = true;
     order.hasSlept = false;
     if (this.describeLapse) this.watch ??= watchForSleep(() => this.lapse());
     return order.controller.signal;
@@ -88,7 +88,7 @@ export class Orders {
   private orderOf(kind: OrderKind): StandingOrder {
     const order = this.standing.get(kind) ?? {
       controller: new AbortController(),
-      isPrepared: false,
+      isUnsent: false,
       hasSlept: false,
     };
     this.standing.set(kind, order);
@@ -104,7 +104,7 @@ export class Orders {
     signal.throwIfAborted();
     const order = this.standing.get(kind);
     if (!order) return () => {};
-    order.isPrepared = false;
+    order.isUnsent = false;
     const transfer = { kind, signal: order.controller.signal };
     this.transfers.add(transfer);
     this.endIdleWatch();
@@ -138,7 +138,7 @@ export class Orders {
 
   /** Something is being checked, made or sent. Of printers also what was sent last. */
   get isOpen(): boolean {
-    return this.isSending() || [...this.standing.values()].some(({ isPrepared }) => isPrepared);
+    return this.isSending() || [...this.standing.values()].some(({ isUnsent }) => isUnsent);
   }
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
@@ -149,21 +149,21 @@ export class Orders {
   }
 
   /** The same for a pause: what the machine has or is being sent stands. Answers whether there was anything else. */
-  withdrawPrepared(kind: OrderKind): boolean {
-    const isPrepared = this.prepared.includes(kind);
-    if (isPrepared) this.withdraw(kind);
-    return isPrepared;
+  withdrawUnsent(kind: OrderKind): boolean {
+    const isUnsent = this.unsent.includes(kind);
+    if (isUnsent) this.withdraw(kind);
+    return isUnsent;
   }
 
   private lapse(): void {
     for (const order of this.standing.values()) order.hasSlept = true;
-    this.end(this.prepared, () => new OrderLapsed(this.describeLapse!()));
+    this.end(this.unsent, () => new OrderLapsed(this.describeLapse!()));
   }
 
   /** The kinds of which nothing is on its way to the machine yet. */
-  private get prepared(): OrderKind[] {
+  private get unsent(): OrderKind[] {
     return [...this.standing]
-      .filter(([kind, { isPrepared }]) => isPrepared && !this.isSending(kind))
+      .filter(([kind, { isUnsent }]) => isUnsent && !this.isSending(kind))
       .map(([kind]) => kind);
   }
 

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { startLimit } from '@/common/timing';
-import { isNotTaken } from '../processing/delivery/job-requests';
+import { isNotTaken } from '../core/errors/order-failures';
 import type { DownloadedFirmware } from './accessory-hooks';
 import { FirmwareService, type OnShare } from './firmware-service';
 import { uploadToMachine } from './machine-upload';

@@ -2,12 +2,12 @@ import { type ShallowRef, shallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 

@@ -3,10 +3,10 @@ import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { singleFlight } from '@/common/timing';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
+import { orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
 import { FirmwareService, type OnShare } from '@/ext-framework/firmware/firmware-service';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
-import { orderFailure, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import type { CloudStatus, UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Ext } from './ew550-ext';
 

@@ -1,7 +1,7 @@
 import { measureAwake } from '@/common/sleep-watch';
 import { withTimeout } from '@/common/timing';
+import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
-import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 
 /** Sends a start or a pause, where it still counts. */
 export type Send = <T>(order: () => Promise<T>) => Promise<T>;
@@ -27,7 +27,7 @@ export class LastWord {
     /** The printer has told that it is at a print of this phone. */
     isPrinting = () => false,
   ) {
-    this.late = new LateWork(isPrinting);
+    this.late = new LateWork(isPrinting, undefined, false);
   }
 
   /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused or the phone has slept since. */

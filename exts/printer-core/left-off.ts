@@ -1,5 +1,5 @@
 import { sleep, startLimit, withTimeout } from '@/common/timing';
-import { isRefusal, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { isRefusal, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { Road } from '@/ext-framework/processing/delivery/roads';
 
 const LOOK_MS = 500;

@@ -145,6 +145,28 @@ test.each([
   },
 );
 
+test('a height that was measured with the riser in is not taken for a new job without it', async () => {
+  const { ext, set } = await connect();
+  onTestFinished(() => set({ riser: false }));
+  set({ riser: true, baseboard: false, thickness: 30 });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+  await ext.autoFocus();
+  set({ riser: false, baseboard: true, thickness: 3 });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: false, drawerStatus: true }));
+  await prepare(ext);
+  expect(await send(ext)).toBe('support');
+  await ext.autoFocus();
+  await prepare(ext);
+  expect(await send(ext)).toBe('success');
+  await ext.job.cancel();
+  set({ riser: true, baseboard: false });
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
+  await prepare(ext);
+  expect(await send(ext)).toBe('support');
+  expect(await ext.measure({ x: 100, y: 100 })).toBe(3);
+  expect(await send(ext)).toBe('success');
+});
+
 test.each([
   ['ahead of', 'support', 'idle'],
   ['during', undefined, 'ready'],

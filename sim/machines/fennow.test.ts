@@ -380,11 +380,14 @@ test('a job of before a calibration would be burnt beside its place: it is refus
   expect(await sendDesign(ext)).toBe('success');
 });
 
-test('a job that waits for its button warns of a head with another power', async () => {
+test.each([
+  ['a job', sendDesign],
+  ['the cross of a calibration', (ext: FennowMaxExt) => ext.uploadCalibLaserGcode(3)],
+])('%s that waits for its button warns of a head with another power', async (_, order) => {
   const { ext, set } = await connect();
   const told = vi.spyOn(ext, 'emitExtMsg');
   const warnings = () => told.mock.calls.filter(([type]) => type === 'ext:native:toast').length;
-  expect(await sendDesign(ext)).toBe('success');
+  await order(ext);
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
   set({ head: 3 });
   await vi.waitFor(() => expect(warnings()).toBe(1));
@@ -406,6 +409,17 @@ test('so does one whose head is changed while it is on its way', async () => {
   await vi.waitFor(() =>
     expect(told.mock.calls.filter(([type]) => type === 'ext:native:toast')).toHaveLength(1),
   );
+});
+
+test('a cross that was refused warns of no other head behind it', async () => {
+  const { ext, set } = await connect();
+  vi.spyOn(ext.apis!, 'uploadGcode').mockRejectedValueOnce({ code: 500 });
+  await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 500 });
+  set({ head: 3 });
+  const other = await connect();
+  await other.ext.uploadCalibLaserGcode(3);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  expect(await ext.job.start()).toBeUndefined();
 });
 
 test('a job is not sent when another head is put in behind its checks', async () => {
@@ -459,10 +473,14 @@ test('a job that waits is taken back at the first tap after a new start of the a
 });
 
 test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
-  'pages of others end a job by `%s` of the machine itself',
+  'pages of others pause a job and end it by `%s` of the machine itself',
   async (call) => {
     const { ext, machine } = await connect();
     expect(await sendDesign(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await ext.pauseProcessing();
+    expect(machine.job.phase).toBe('paused');
     await ext[call]();
     expect(machine.job.phase).toBe('idle');
   },

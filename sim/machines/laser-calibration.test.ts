@@ -135,6 +135,13 @@ describe.each([
 
     await engrave(ext, machine);
     for (const miss of Object.values(await misses(ext))) expect(Math.abs(miss)).toBeLessThan(0.06);
+
+    // Native screens begin anew with a cancel, and store what they measure then in place of the old offsets.
+    await ext.redBlueCalibration.clearCalibration();
+    await engrave(ext, machine);
+    const { redX, redY } = await misses(ext);
+    expect(Math.hypot(redX - offsets.redX, redY - offsets.redY)).toBeLessThan(0.06);
+    await ext.redBlueCalibration.clearCalibration();
   });
 });
 
@@ -524,7 +531,7 @@ async function connectBehindHeldFrame() {
   await ext.focusCalibration.walkBorder();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
   sablo.setSwitches({ lidOpen: true });
-  await vi.waitFor(() => expect(ext.delivery.isFrameHeld).toBe(true));
+  await vi.waitFor(() => expect(ext.delivery.frames.isHeld).toBe(true));
   sablo.setSwitches({ lidOpen: false });
   return ext;
 }
@@ -584,10 +591,10 @@ test('both lights meet below a camera that is corrected and looks through the le
   expect(lr390.job.phase).toBe('idle');
   const blue = await service.autoAlign('blue');
   const offsets = ({ offsetX, offsetY }: typeof uv) => ({ x: offsetX, y: offsetY });
-  // By so much the simulated lights miss; the photo has whole pixels.
+  // By so much the simulated lights miss; the traced cross begins 0.3 mm before its place, and the photo has whole pixels.
   expect([offsets(uv), offsets(blue)]).toEqual([
     { x: 0.4, y: -0.25 },
-    { x: -0.2, y: 0.5 },
+    { x: -0.45, y: 0.25 },
   ]);
   await service.save({ uv: offsets(uv), blue: offsets(blue) });
   expect(lr390.configs.laserOffsetUv).toBe(`M531X${-uv.offsetX}Y${-uv.offsetY}P`);

@@ -259,7 +259,7 @@ async function leaveFrame(name: string): Promise<Connection> {
   const connection = await connect(name);
   const { ext, link } = connection;
   await ext.frame!.start(PROGRAM);
-  await vi.waitFor(() => expect(ext.delivery.isAtOwnFrame).toBe(true));
+  await vi.waitFor(() => expect(ext.delivery.frames.isAtWork).toBe(true));
   link.loseLink();
   ext.onInactivate();
   return connection;

@@ -459,10 +459,11 @@ describe('a job', () => {
     expect(machine.program?.motion).toBe(JOB);
   });
 
-  test.each(['for the first time', 'again behind a frame'])(
+  test.each(['for the first time', 'again behind a frame', 'again behind a cancel without a link'])(
     'of another phone goes on when somebody connects to it %s and ends a frame',
     async (time) => {
       const machine = machineOf('QB7');
+      machine.configs.taskId = '';
       const beginOthers = () => {
         machine.configs.taskId = 'others';
         machine.program = { motion: JOB };
@@ -476,11 +477,14 @@ describe('a job', () => {
         await ext.frame.start(JOB);
         await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
         link.loseLink();
+        if (time.includes('cancel'))
+          await expect(ext.processManager.cancelProcessing()).rejects.toBeDefined();
         machine.job.stop();
         beginOthers();
         await link.findLink();
       }
       await ext.frame.end();
+      await ext.stopWalkBorder();
       expect(machine.job.phase).toBe('running');
     },
   );

@@ -7,6 +7,7 @@ import type { Line, Work } from './line';
 /**
  * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
  * answer, and at "the phone is at it" while the phone's kits or files are at work, which hear of no stop.
+ * At "stopped late" the machine answers that stop at once, and obeys it seconds later.
  */
 export const fates = [
   'answered late',
@@ -15,12 +16,13 @@ export const fates = [
   'the machine is at it',
   'the phone is at it',
   'begun late',
+  'stopped late',
 ] as const;
 export type Fate = (typeof fates)[number];
 
 /** On the machine's clock. No request is held longer: its stop may wait for it. */
 const HELD_MS = 3000;
-/** A slow machine answers an order at once, and takes it up so much later. */
+/** A slow machine answers an order or a stop at once, and takes it up so much later. */
 const LATE_MS = 4500;
 /** From the answer until the user stops what the machine is at. */
 const MOMENT_MS = 1000;
@@ -34,6 +36,9 @@ const SOON_MS = 1500;
 
 /** Their entries don't say that they have the machine act. */
 const heatOrders: readonly string[] = ['startHeating', 'startHeadCooling'];
+
+/** What a request behind the user's stop is called or says if it ends something. Heads cool down by an order to heat less. */
+const STOPS = /stop(?!First)|cancel|close|startHeating|"value":0\b/i;
 
 type Calls = Record<string, unknown>;
 type Take = (name: string, call: () => unknown) => unknown;
@@ -108,6 +113,11 @@ export async function tryStop<E extends DeviceExtBase>(
     const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
     if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
     const isOrder = does || heatOrders.includes(entry.name);
+    if (fate === 'stopped late' && request && !does && STOPS.test(entry.name + JSON.stringify(options))) {
+      lastSent = Date.now() + LATE_MS;
+      void sleep(LATE_MS).then(() => send().catch(() => undefined));
+      return {};
+    }
     if (isPhoneAtIt || (isBegunLate && !isOrder) || ++count !== at) return send();
     if (isBegunLate) {
       lastSent += LATE_MS;
@@ -115,7 +125,7 @@ export async function tryStop<E extends DeviceExtBase>(
       stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
       return {};
     }
-    if (fate === 'the machine is at it') {
+    if (fate === 'the machine is at it' || fate === 'stopped late') {
       const answer = await send();
       // The work may be over by then.
       stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
@@ -147,8 +157,10 @@ export async function tryStop<E extends DeviceExtBase>(
     const activity = line.activityOf(bench.machine, stop);
     const faults = [
       ...(told === undefined ? ['the stop has no end'] : []),
-      // Whether the machine has begun what it did not answer may stay open, and is told so.
-      ...(told && told !== 'done' && fate !== 'answer lost' ? [`the stop fails: ${told}`] : []),
+      // Whether the machine has begun what it did not answer, or has left off in time, may stay open, and is told so.
+      ...(told && told !== 'done' && !['answer lost', 'stopped late'].includes(fate)
+        ? [`the stop fails: ${told}`]
+        : []),
       ...(end === undefined ? ['the work has no end'] : []),
       ...behind.map((name) => `${name} is sent behind the stop`),
       ...(activity && told === 'done' ? [`${activity}, though the stop was told as done`] : []),

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import '../../displays/all-displays';
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import type { PathDisplay } from '../../displays/path-display';
@@ -285,11 +286,14 @@ test('the layer is that of the stroke, else of the fill, and nothing is filled',
   expect(plain!.layerTag).toBeUndefined();
 });
 
+function blackPicture(width: number, height: number): string {
+  const { canvas, context } = createCanvas({ width, height });
+  context.fillRect(0, 0, width, height);
+  return imageToDataURL(canvas);
+}
+
 test('pictures fill their box as the drawing says; broken ones are gone', async () => {
-  const { canvas } = Object.assign(new OffscreenCanvas(20, 10).getContext('2d')!);
-  const blob = await (canvas as OffscreenCanvas).convertToBlob();
-  const bytes = String.fromCharCode(...new Uint8Array(await blob.arrayBuffer()));
-  const href = `data:image/png;base64,${btoa(bytes)}`;
+  const href = blackPicture(20, 10);
   const box = 'width="40" height="40"';
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { displays } =
@@ -302,6 +306,14 @@ test('pictures fill their box as the drawing says; broken ones are gone', async 
     { y: 0, width: 40, height: 40 },
   ]);
   expect(displays[0]!.displayStyle!.stroke!.visible).toBe(false);
+});
+
+test('a picture shows through as the drawing says', async () => {
+  const image = `<image width="40" height="40" opacity=".5" href="${blackPicture(20, 10)}"/>`;
+  const { displays } = await open(`${image}<g opacity=".5">${image}</g><g opacity="0">${image}</g>`);
+  const pictures = displays as BitmapDisplay[];
+  expect(pictures.map(({ originTextureData }) => originTextureData.data[3])).toEqual([128, 64]);
+  expect(pictures[0]!.getBounds().rectangle).toMatchObject({ width: 40, height: 20 });
 });
 
 test('without a view box, the units of its shapes say how large a drawing is', async () => {

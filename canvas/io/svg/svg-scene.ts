@@ -1,6 +1,7 @@
 import { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { createCanvas, imageSize, toStoredPicture } from '../../displays/bitmap/image-conversion';
 import { Display } from '../../displays/display';
 import { calcObjsBounds } from '../../displays/display-bounds';
 import { KGraphic } from '../../displays/k-graphic';
@@ -211,12 +212,13 @@ export class SVGScene {
     display: BitmapDisplay,
     element: SVGImageElement,
     matrix: Matrix,
-    { clip, matrix: whole }: Surroundings,
+    { clip, matrix: whole, opacity }: Surroundings,
   ): void {
     const place = async () => {
       await display.ready;
+      if (opacity < 1) await fade(display, opacity);
       const { width, height } = display.getLocalBounds();
-      if (display.isPictureMissing || !(width > 0 && height > 0)) return display.destroy();
+      if (display.isPictureMissing || opacity === 0 || !(width > 0 && height > 0)) return display.destroy();
       const toElement = imageMatrix(element, { width, height });
       setTransformFromMatrix(display, multiplyMatrices(matrix, toElement));
       const seen =
@@ -284,6 +286,17 @@ function prepareLook(display: Display): void {
     fill: { ...defaultDisplayStyle.fill },
     stroke: { ...defaultDisplayStyle.stroke, visible: false },
   };
+}
+
+/** Records of pictures tell no opacity: their pixels have to. */
+async function fade(display: BitmapDisplay, opacity: number): Promise<void> {
+  const picture = display.getTextureImageSource();
+  if (!picture) return;
+  const { canvas, context } = createCanvas(imageSize(picture));
+  context.globalAlpha = opacity;
+  context.drawImage(picture, 0, 0);
+  display.parseJSON({ base64: toStoredPicture(canvas).base64 });
+  await display.ready;
 }
 
 /** A picture that fills its element hides what reaches beyond it. */

@@ -338,6 +338,17 @@ test('what one sees of a turned and masked photo is edited', async () => {
   expect(pixelAt(150, 100)).toEqual([0, 0, 200, 255]);
 });
 
+test('a crop box that a host has taken away can be drawn anew', async () => {
+  await open();
+  canvas.updateImageProcessTool('cutter');
+  const { cutter } = canvas.imageProcess!;
+  drag([50, 50], [150, 150]);
+  canvas.removeElements('selected', true);
+  expect(cutter.selector).toBeUndefined();
+  drag([100, 50], [200, 150]);
+  expect(cutter.getSelectorAreaByBitmap()!.flat().map(Math.round)).toEqual([100, 50, 200, 150]);
+});
+
 test('a photo that is stretched along one side is edited as it is seen', async () => {
   await open({}, { width: 400, height: 75 });
   canvas.updateImageProcessTool('eraser', { size: 40 });

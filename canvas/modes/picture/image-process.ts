@@ -63,7 +63,8 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
   readonly picture: WorkingPicture;
   readonly processController: ImageProcessController;
   readonly cutter: CutterTool;
-  private readonly layer = new Container({ label: 'ImageProcess' });
+  /** Never empty: it would go with the crop box that a host deletes. */
+  private readonly layer = new Container({ label: 'ImageProcess', children: [new Container()] });
   private readonly tools: Record<ImageProcessToolName, ImageProcessTool>;
   private readonly store: PixelStore;
   private readonly startSize: Size;

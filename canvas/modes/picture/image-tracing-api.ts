@@ -38,7 +38,7 @@ export function imageTracingApi(context: CanvasContext) {
     selection.clear();
     changes.run({ type: 'add', displays, attributes: 'all' }, () => {
       for (const display of displays) display.layerColor = display.layerTag;
-      scene.add(displays, { autoSelected: isGroup, ignoreUpdateZOrder: !isGroup });
+      scene.add(displays, { autoSelected: isGroup });
       if (isGroup && displays.length > 1) createGroup(context, displays);
     });
     return displays;

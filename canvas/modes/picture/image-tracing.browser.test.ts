@@ -46,6 +46,14 @@ test.each(['#ff8000', 'rgb(255, 128, 0)', '255,128,0'])(
   },
 );
 
+test('outlines that are not grouped lie above their picture, too, each at a place of its own', async () => {
+  await canvas.setImageTracingMode();
+  for (const color of ['#ff8000', '#0080ff']) canvas.addPathToContainer(PATH, '#000000', color);
+  const traced = canvas.confirmImageTracing();
+  expect(canvas.selected).toEqual([]);
+  expect(traced.map(({ zOrder }) => zOrder)).toEqual([2, 3]);
+});
+
 test('what was traced in a smaller copy of a narrow picture is as long as that', async () => {
   const mask = { type: 'RECT', offsetX: 0, offsetY: 0, width: 3, height: 20 };
   (canvas.selected[0] as BitmapDisplay).parseJSON({ mask });

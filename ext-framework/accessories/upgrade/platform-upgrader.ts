@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isNotTaken } from '../../core/errors/order-failures';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
-import { isNotTaken } from '../../processing/delivery/job-requests';
 import { accLog } from '../accessory-log';
 import type { Clock } from '../clock';
 import { type PlatformAccessories, platformAccessoryOnline } from './presence';

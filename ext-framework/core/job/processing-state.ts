@@ -33,6 +33,10 @@ export function isProcessingState(ext: ReportingExt): boolean {
   return !ext.measuring && !isWithoutJob && jobStages.includes(state);
 }
 
+/** Its job has begun, whichever phone's it is: a move or a light would spoil it. */
+export const isAtWork = (ext: ReportingExt): boolean =>
+  isProcessingState(ext) && currentProcessingState(ext) !== 'BEFORE_START';
+
 /** Framing is reported by its own name on every model. */
 export function isFramingState({ deviceInfo }: ReportingExt): boolean {
   return Boolean(deviceInfo.connected) && FRAMING_STATES.includes(deviceInfo.currentStatus ?? '');

@@ -1,9 +1,9 @@
 import { watch } from 'vue';
 import { hasPassed, startLimit } from '@/common/timing';
-import { isNotTaken } from '../../processing/delivery/job-requests';
+import { isNotTaken } from '../errors/order-failures';
 
-/** No machine takes an order up later. */
-const LATE_MS = 15_000;
+/** So long an order may be on its way whose answer is lost or comes only at its end. No machine takes one up later. */
+export const ON_ITS_WAY_MS = 15_000;
 /** Two orders that belong together follow each other so soon. */
 const TOGETHER_MS = 500;
 /** Between two stops of what may have begun unseen. */
@@ -24,6 +24,8 @@ export class LateWork {
     private readonly isUnderWay: () => boolean | undefined,
     /** Of whatever else this phone has had the machine do. */
     private readonly countOrders = () => 0,
+    /** Moves begin with each order; a print that is ordered twice begins once. */
+    private readonly beginsEach = true,
   ) {}
 
   /**
@@ -33,7 +35,7 @@ export class LateWork {
   noteOrder(answer: Promise<unknown>, report?: Promise<unknown>): void {
     const start = Date.now();
     // What is seen first may be the order right before.
-    let unseen = hasPassed(TOGETHER_MS, this.awaitedSince) ? 1 : 2;
+    let unseen = this.beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
     this.endWatch();
     this.awaitedSince = start;
     this.stopAgain = undefined;
@@ -44,7 +46,7 @@ export class LateWork {
       this.stopAgain?.();
     });
     const stopUntold = setInterval(() => {
-      if (this.isUnderWay() === undefined && !hasPassed(LATE_MS, start)) this.stopAgain?.();
+      if (this.isUnderWay() === undefined && !hasPassed(ON_ITS_WAY_MS, start)) this.stopAgain?.();
     }, UNTOLD_MS);
     const end = () => {
       this.awaitedSince = 0;
@@ -52,7 +54,7 @@ export class LateWork {
       clearInterval(stopUntold);
       stopLimit();
     };
-    const stopLimit = startLimit(LATE_MS, end);
+    const stopLimit = startLimit(ON_ITS_WAY_MS, end);
     this.endWatch = end;
     answer.catch((error) => isNotTaken(error) && end());
     // Behind a stop it may be the report of that.

@@ -1,9 +1,6 @@
 import { withTimeout } from '@/common/timing';
-import { isRefusal } from '../../processing/delivery/job-requests';
-import type { LateWork } from './late-work';
-
-/** After that an order has arrived, though its answer is lost or comes only at the end of what it has begun. */
-const ON_ITS_WAY_MS = 15_000;
+import { isRefusal } from '../errors/order-failures';
+import { type LateWork, ON_ITS_WAY_MS } from './late-work';
 
 /**
  * What a machine does until it is told to stop, such as a move or a calibration. An order that is still on its way may come

@@ -2,8 +2,8 @@ import { withTimeout } from '@/common/timing';
 import { endStages } from '../../contract/job-stages';
 import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { mayBeRefusal } from '../../core/errors/order-failures';
 import { askTogether } from '../../core/reports/ask-together';
-import { mayBeRefusal } from './job-requests';
 import { byEveryRoad } from './roads';
 
 const ANSWER_MS = 2000;

@@ -1,6 +1,6 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { isProcessingState } from '../../core/job/processing-state';
 
 type ReportingExt = Parameters<typeof isProcessingState>[0];
 
@@ -21,7 +21,3 @@ export function assertNoFlameSince(
   const isBurning = errorModalList.some(({ fireLevel = 0 }) => fireLevel > 0);
   if (isBurning && flameAt >= begunAt) raiseCommonError(CommonError.OPERATION_FAIL);
 }
-
-/** The machine may be at the job of another phone, which a move or a light would spoil. */
-export const isAtWork = (ext: ReportingExt): boolean =>
-  isProcessingState(ext) && currentProcessingState(ext) !== 'BEFORE_START';

@@ -1,9 +1,9 @@
 import { sleep } from '@/common/timing';
 import { FRAMING_STATES } from '../../contract/job-stages';
 import type { MachineFrame } from '../../contract/machine-job';
-import { isAtWork } from './assert-still-free';
+import { isRefusal } from '../../core/errors/order-failures';
+import { isAtWork } from '../../core/job/processing-state';
 import type { DeliveringExt } from './delivering-ext';
-import { isRefusal } from './job-requests';
 
 const BUSY_MS = 1000;
 
@@ -47,7 +47,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
    * behind one at the machine, where somebody may have a hand in it.
    */
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
-    const isOver = this.underWay === 0 && this.ext.delivery.isFrameOver;
+    const isOver = this.underWay === 0 && this.ext.delivery.frames.isOver;
     const ordered = this.ext.orders.beginChange('frame', isOver);
     ordered.throwIfAborted();
     await this.deliver(ordered, () => this.sendInPlace(program, ordered, options));
@@ -58,22 +58,22 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   }
 
   get isRunning(): boolean {
-    return this.isTold || this.ext.delivery.isFrameDue;
+    return this.isTold || this.ext.delivery.frames.isDue;
   }
 
   /** Some machines tell of a frame as of a job. */
   private get isTold(): boolean {
     const { deviceInfo, delivery } = this.ext;
-    return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.isAtOwnFrame;
+    return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.frames.isAtWork;
   }
 
   /** Nobody is there to tap once more when a machine refuses it that is only busy for a moment. */
   async abandon(): Promise<void> {
     const { connected, delivery } = this.ext;
-    if (!this.isTold && !delivery.isFrameHeld) {
+    if (!this.isTold && !delivery.frames.isHeld) {
       // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
-      if (!connected && delivery.mayFrame) delivery.refuseFrame();
-      const mayBeUnheard = connected && !delivery.isFrameOver && !isAtWork(this.ext);
+      if (!connected && delivery.frames.mayRun) delivery.stopFrameWhenSeen();
+      const mayBeUnheard = connected && !delivery.frames.isOver && !isAtWork(this.ext);
       delivery.dropFrame();
       // Only the report of its beginning may have got lost: nobody would end it any more.
       if (!mayBeUnheard || !(await delivery.hearState()) || !this.isTold) return;
@@ -82,7 +82,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
       if (!isRefusal(error)) throw error;
       await sleep(BUSY_MS);
       await this.end().catch((again) => {
-        if (isRefusal(again)) delivery.refuseFrame();
+        if (isRefusal(again)) delivery.stopFrameWhenSeen();
         throw again;
       });
     });

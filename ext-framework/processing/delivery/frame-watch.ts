@@ -2,7 +2,7 @@ import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { endStages } from '../../contract/job-stages';
 
 /** An order without an answer may be taken up for so long. A sleep of the phone takes nothing away from it. */
-export const LATE_MS = 30_000;
+export const TAKEN_UP_MS = 30_000;
 
 interface Frame {
   isSeen: boolean;
@@ -35,7 +35,7 @@ export class FrameWatch {
     const { frame: before, hasEnded } = this;
     const isInPlace = this.isAtWork;
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
-    const frame: Frame = { isSeen: false, isInPlace, ahead, age: measureAwake(LATE_MS) };
+    const frame: Frame = { isSeen: false, isInPlace, ahead, age: measureAwake(TAKEN_UP_MS) };
     this.frame = frame;
     this.resting = undefined;
     this.hasEnded = false;
@@ -57,7 +57,7 @@ export class FrameWatch {
     this.resting = undefined;
   }
 
-  /** For machines that report themselves idle meanwhile. */
+  /** An open lid or the machine's button holds it, or does so no longer: some machines report themselves idle meanwhile. */
   hold(isHeld: boolean): void {
     if (this.isHeld) this.hasEnded = true;
     this.isHeld = isHeld;
@@ -77,7 +77,7 @@ export class FrameWatch {
     const { frame } = this;
     if (!frame) return;
     if (isFraming) {
-      frame.isSeen ||= frame.age.elapsed < LATE_MS;
+      frame.isSeen ||= frame.age.elapsed < TAKEN_UP_MS;
       frame.stage = state;
     } else if (endStages.includes(state)) {
       frame.isInPlace = false;
@@ -98,7 +98,7 @@ export class FrameWatch {
   /** The machine has not told of it yet. */
   get isDue(): boolean {
     const { frame } = this;
-    return frame !== undefined && !frame.isSeen && frame.age.elapsed < LATE_MS;
+    return frame !== undefined && !frame.isSeen && frame.age.elapsed < TAKEN_UP_MS;
   }
 
   get isAtWork(): boolean {

@@ -3,17 +3,12 @@ import { begunStages, burningStages, dueStages } from '../../contract/job-stages
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { raiseCommonError } from '../../core/checks/common-error';
-import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { isNotTaken, isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
+import { currentProcessingState, isAtWork, isProcessingState } from '../../core/job/processing-state';
 import { isStateTold } from './ask-state';
-import { isAtWork } from './assert-still-free';
-import {
-  isNotTaken,
-  isRefusal,
-  type JobRequests,
-  mayBeRefusal,
-  type OnWhole,
-  type Order,
-} from './job-requests';
+import type { FrameWatch } from './frame-watch';
+import { type JobRequests, type OnWhole, type Order, wholeAtOnce } from './job-requests';
+import type { JobWatch } from './job-watch';
 import { MachineLine } from './machine-line';
 import { MeantJob, otherJob } from './meant-job';
 import { leaveTransfer } from './phone-transfer';
@@ -22,7 +17,7 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
 const LAPSED = 'device.message.order_lapsed_asleep';
 /** So long a report may follow the answer. */
-const LATE_MS = 3000;
+const REPORT_MS = 3000;
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -30,8 +25,8 @@ const LATE_MS = 3000;
  */
 export class JobDelivery {
   private readonly line: MachineLine;
-  private readonly jobs = new UploadAttempts();
-  private readonly frames = new UploadAttempts();
+  private readonly jobAttempts = new UploadAttempts();
+  private readonly frameAttempts = new UploadAttempts();
   private readonly meant: MeantJob;
 
   constructor(
@@ -45,14 +40,14 @@ export class JobDelivery {
 
   /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
-    const upload = this.jobs.begin(ordered);
+    const upload = this.jobAttempts.begin(ordered);
     this.dropFrame();
     this.meant.isUnsent = true;
     return upload;
   }
 
   beginFrame(ordered = this.ext.orders.begin('frame')): UploadAttempt {
-    return this.frames.begin(ordered);
+    return this.frameAttempts.begin(ordered);
   }
 
   /** Belongs ahead of a transfer: a machine that may still be at the job before gets no other. */
@@ -62,10 +57,7 @@ export class JobDelivery {
 
   /** Sends what makes the machine take the job, and start it where the user wants that. */
   orderJob<T>(upload: UploadAttempt, taskId: string, send: () => Promise<T>): Promise<T> {
-    return this.transferJob(upload, taskId, (onWhole) => {
-      onWhole();
-      return send();
-    });
+    return this.transferJob(upload, taskId, wholeAtOnce(send));
   }
 
   /** The same for an order that comes with the program, from whose last byte on the machine may start. */
@@ -78,7 +70,7 @@ export class JobDelivery {
     const delivered = this.line.transfer(order, async (onWhole) => {
       this.assertNotTaken();
       const { meant } = this;
-      let takeBack = () => {};
+      let undoNote = () => {};
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
@@ -86,7 +78,7 @@ export class JobDelivery {
         // The machine has got the newer one meanwhile.
         else if (!meant.isUnsent) return;
         if (noteAnswer) return;
-        takeBack = meant.noteSent(taskId);
+        undoNote = meant.noteSent(taskId);
         noteAnswer = this.line.tasks.noteUpload(taskId);
       };
       try {
@@ -98,7 +90,7 @@ export class JobDelivery {
       } catch (error) {
         if (!isNotTaken(error)) throw error;
         noteAnswer?.(false);
-        if (upload.isNewest) takeBack();
+        if (upload.isNewest) undoNote();
         this.endFailedJob(upload, taskId);
         throw error;
       }
@@ -124,18 +116,15 @@ export class JobDelivery {
       const isThere = taskId === this.taskAtWork && unwanted.includes(currentProcessingState(ext) ?? '');
       if (!upload.isNewest || !isThere) return;
       ext.off('UPDATE_DEVICE_INFO', look);
-      this.refuse(taskId);
+      this.stopWhenSeen(taskId);
     };
     ext.on('UPDATE_DEVICE_INFO', look);
-    startLimit(LATE_MS, () => ext.off('UPDATE_DEVICE_INFO', look));
+    startLimit(REPORT_MS, () => ext.off('UPDATE_DEVICE_INFO', look));
     look();
   }
 
   orderFrame<T>(frame: Pick<UploadAttempt, 'signal'>, send: () => Promise<T>): Promise<T> {
-    return this.transferFrame(frame, (onWhole) => {
-      onWhole();
-      return send();
-    });
+    return this.transferFrame(frame, wholeAtOnce(send));
   }
 
   /** The same for an order that comes with the program. */
@@ -145,13 +134,13 @@ export class JobDelivery {
   ): Promise<T> {
     return this.line.transfer({ kind: 'frame', signal }, async (onWhole) => {
       this.assertNotTaken();
-      let takeBack = () => {};
+      let undoNote = () => {};
       const sent = send((moment) => {
         onWhole(moment);
-        takeBack = this.line.tasks.noteFrame();
+        undoNote = this.line.tasks.noteFrame();
       });
       // The end of a refused frame would pass for that of whatever the machine is at.
-      sent.catch((error) => isNotTaken(error) && takeBack());
+      sent.catch((error) => isNotTaken(error) && undoNote());
       return sent;
     });
   }
@@ -183,10 +172,13 @@ export class JobDelivery {
       const undo = wasBegun ? 'pause' : 'revoke';
       const order: Order = { kind: 'job', signal, taskId: this.taskAtWork, undo };
       try {
-        await this.line.order(order, () => {
-          this.assertStillAt(taskAtWork, taskId);
-          return send();
-        });
+        await this.line.transfer(
+          order,
+          wholeAtOnce(() => {
+            this.assertStillAt(taskAtWork, taskId);
+            return send();
+          }),
+        );
       } catch (error) {
         // There is nothing to start, as it runs already.
         const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
@@ -203,7 +195,7 @@ export class JobDelivery {
   /** A tap that was to start the job or to go on with it does so no more, either. */
   async pause(): Promise<void> {
     const { ext, line } = this;
-    const isTakenBack = isProcessingState(ext) && ext.orders.withdrawPrepared('job');
+    const isTakenBack = isProcessingState(ext) && ext.orders.withdrawUnsent('job');
     try {
       await line.halt('pause');
     } catch (error) {
@@ -217,7 +209,7 @@ export class JobDelivery {
     const { line, ext } = this;
     ext.orders.withdraw('job', 'frame');
     await line.halt('stop');
-    line.tasks.jobs.shownTask = '';
+    this.jobs.shownTask = '';
   }
 
   /** A job that this app has sent before its new start is its own still, and the machine has it. */
@@ -226,35 +218,26 @@ export class JobDelivery {
   }
 
   /** The machine is stopped as soon as it tells that it works on the task. */
-  refuse(taskId: string): void {
-    this.line.tasks.refuse({ kind: 'job', taskId }, { isAtWork: true });
+  stopWhenSeen(taskId: string): void {
+    this.line.tasks.haltWhenSeen({ kind: 'job', taskId }, { isAtWork: true });
   }
 
   /** The machine has refused to end it: it is told again until it does. */
-  refuseFrame(): void {
-    this.line.tasks.refuse({ kind: 'frame' }, { isAtWork: true });
-  }
-
-  hasNamed(taskId = ''): boolean {
-    return this.line.tasks.jobs.named.has(taskId);
+  stopFrameWhenSeen(): void {
+    this.line.tasks.haltWhenSeen({ kind: 'frame' }, { isAtWork: true });
   }
 
   get hasNamelessCancel(): boolean {
     return this.line.tasks.hasNamelessCancel;
   }
 
-  /** The machine may have the job of this app's last upload. */
-  get mayHaveUpload(): boolean {
-    return this.line.tasks.jobs.mayBeThere;
-  }
-
   /** Ends this app's last upload, and nobody else's job. */
   async cancelUpload(): Promise<void> {
     const { line } = this;
     this.ext.orders.withdraw('job');
-    if (!line.tasks.jobs.mayBeThere) await line.settleTransfers();
+    if (!this.jobs.mayBeThere) await line.settleTransfers();
     // Meanwhile the user may have sent another one.
-    if (line.tasks.jobs.mayBeThere && !line.isJobWanted) await line.halt('stop');
+    if (this.jobs.mayBeThere && !line.isJobWanted) await line.halt('stop');
   }
 
   /**
@@ -263,13 +246,12 @@ export class JobDelivery {
    */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    if (this.isAtJob) this.line.tasks.refuseUnseen('frame');
+    if (this.isAtJob) this.line.tasks.haltUnseen('frame');
     else await this.line.halt('stop', 'frame');
   }
 
   private get isAtJob(): boolean {
-    const { ext, requests, taskAtWork } = this;
-    const { frames } = this.line.tasks;
+    const { ext, requests, taskAtWork, frames } = this;
     // Machines without a word for a frame tell of it as of a job that waits.
     const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
     const hasJob = mayPassForJob ? isAtWork : isProcessingState;
@@ -280,29 +262,18 @@ export class JobDelivery {
 
   /** The machine would drop the job that another phone has begun since the checks. */
   private assertNotTaken(): void {
-    const isOthers = this.isAtJob && !this.line.tasks.jobs.mayBeThere;
+    const isOthers = this.isAtJob && !this.jobs.mayBeThere;
     if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
   }
 
-  get isAtOwnFrame(): boolean {
-    return this.line.tasks.frames.isAtWork;
+  /** Which of the machine's jobs is the last one of this app. */
+  get jobs(): JobWatch {
+    return this.line.tasks.jobs;
   }
 
-  /** This app's last frame was not seen to end. */
-  get mayFrame(): boolean {
-    return this.line.tasks.frames.mayRun;
-  }
-
-  get isFrameDue(): boolean {
-    return this.line.tasks.frames.isDue;
-  }
-
-  get isFrameOver(): boolean {
-    return this.line.tasks.frames.isOver;
-  }
-
-  get isFrameHeld(): boolean {
-    return this.line.tasks.frames.isHeld;
+  /** The same for its frames. */
+  get frames(): FrameWatch {
+    return this.line.tasks.frames;
   }
 
   /** Answers whether the machine has told what it is at. */
@@ -310,21 +281,16 @@ export class JobDelivery {
     return isStateTold(this.ext, this.requests.askState);
   }
 
-  /** An open lid or the machine's button holds the frame, or does so no longer. */
-  noteFrameHeld(isHeld: boolean): void {
-    this.line.tasks.frames.hold(isHeld);
-  }
-
   /** For one that has been ordered already: a job that the machine takes up later gives way to it, too. */
   async makeRoomForFrame(): Promise<void> {
     await this.line.halt('stop', 'frame');
-    this.line.tasks.refuseUnseen('job');
+    this.line.tasks.haltUnseen('job');
   }
 
   /** Withdraws a frame that the machine has not told of yet; one that is at something else is left alone. */
   dropFrame(): void {
     this.ext.orders.withdraw('frame');
-    this.line.tasks.refuseUnseen('frame');
+    this.line.tasks.haltUnseen('frame');
   }
 
   /** The machine has lost its power meanwhile: it takes up nothing that it was ordered to before. */
@@ -340,7 +306,7 @@ export class JobDelivery {
   /** The same for a job that the checks have let through. Answers whether there was one. */
   abandonUpload(): boolean {
     const { orders } = this.ext;
-    const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawPrepared('job'));
+    const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawUnsent('job'));
     if (isUnderWay) this.abandon();
     return isUnderWay;
   }

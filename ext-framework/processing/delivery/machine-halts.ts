@@ -3,18 +3,10 @@ import type { ExtEventArgs } from '../../contract/ext-events';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { isNotSent, isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
 import { isRefusedAtRest } from './ask-state';
-import {
-  type Halt,
-  isNotSent,
-  isRefusal,
-  type JobRequests,
-  mayBeRefusal,
-  type Order,
-  UnansweredError,
-  type Work,
-} from './job-requests';
+import type { Halt, JobRequests, Order, Work } from './job-requests';
 import type { OpenOrder } from './open-order';
 import { askByEveryRoad } from './roads';
 import { TaskWatch } from './task-watch';
@@ -51,7 +43,7 @@ export class MachineHalts {
     protected readonly ext: DeviceExtBase,
     protected readonly requests: JobRequests,
   ) {
-    this.tasks = new TaskWatch(ext, requests, ({ undo, kind }) => this.haltAgain(undo, kind));
+    this.tasks = new TaskWatch(ext, requests, ({ undo, kind }) => this.carryOut(undo, kind));
   }
 
   /** The next user's orders have nothing to do with the stops of the last one. */
@@ -72,12 +64,12 @@ export class MachineHalts {
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
     if (halt === 'stop') this.stopping.add(kind);
-    if (halt === 'stop' && kind === 'job') this.tasks.refuseForGood();
-    return this.haltAgain(halt, kind);
+    if (halt === 'stop' && kind === 'job') this.tasks.stopInsteadOfPause();
+    return this.carryOut(halt, kind);
   }
 
-  /** Of what is unwanted already the next report of the machine tells again what is to become. */
-  protected haltAgain(halt: Halt, kind: OrderKind): Promise<void> {
+  /** The same for what was taken back before: if this fails, the machine's next report brings it up again. */
+  protected carryOut(halt: Halt, kind: OrderKind): Promise<void> {
     const running = this.halting.get(halt);
     const { newest } = this;
     if (running) {
@@ -86,9 +78,14 @@ export class MachineHalts {
       return halt === 'pause' && this.pausedBehind !== newest ? this.pauseAnew(running) : running;
     }
     if (halt === 'pause') this.pausedBehind = newest;
+    const hold = () => {
+      if (halt === 'pause' && newest === this.newest) this.holdLateStart();
+    };
     const halting = this.haltBehindOrders(halt, kind)
-      .then(() => {
-        if (halt === 'pause' && newest === this.newest) this.holdLateStart();
+      .then(hold, (error) => {
+        // There may be nothing to pause yet.
+        if (isRefusal(error)) hold();
+        throw error;
       })
       .finally(() => {
         this.halting.delete(halt);
@@ -104,14 +101,15 @@ export class MachineHalts {
     await running.catch(() => undefined);
     // By now he may want it to go on once more, or have cancelled it.
     const isMeant = newest === this.newest && this.isJobWanted;
-    return isMeant ? this.haltAgain('pause', 'job') : running;
+    return isMeant ? this.carryOut('pause', 'job') : running;
   }
 
-  /** A slow machine answers the tap to go on at once, and may do so only behind the pause that follows. */
+  /** A slow machine answers the tap to start or to go on at once, and may do so only behind the pause that follows. */
   private holdLateStart(): void {
     const { newest, tasks } = this;
     // Without an answer it is taken back already.
-    if (newest?.undo === 'pause' && !tasks.hasWorked && !tasks.isAwaiting) tasks.refuse(newest);
+    if (!newest?.undo || tasks.hasWorked || tasks.isAwaiting) return;
+    tasks.haltWhenSeen({ ...newest, undo: 'pause' });
   }
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
@@ -132,8 +130,8 @@ export class MachineHalts {
 
     if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind, open);
     // The machine may still be at what was to give way to them.
-    if (halt === 'stop' && !this.isStopConfirmed) this.refuseStopped(this.requests.taskAtWork());
-    for (const { order } of open) this.tasks.refuse({ ...order, undo: halt }, { isAwaited: true });
+    if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(this.requests.taskAtWork());
+    for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, { isAwaited: true });
     again().catch(() => undefined);
     throw new UnansweredError(`${open.length} orders without an answer`);
   }
@@ -150,18 +148,7 @@ export class MachineHalts {
   ): Promise<void> {
     const taskId = this.requests.taskAtWork();
     const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
-    const isHalted = () => currentProcessingState(this.ext) === halted[halt];
-    const wasHalted = isHalted();
-    let hasReported = false;
-    const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
-      if (news?.currentStatus === undefined) return;
-      hasReported = true;
-      // Its answer may be slow or lost.
-      if (wasHalted || !isHalted()) return;
-      this.ext.emit('HALT_ANSWERED');
-      this.onAnswer.get(halt)?.();
-    };
-    this.ext.on('UPDATE_DEVICE_INFO', note);
+    const reports = this.followReports(halt);
     const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
     let mayGoOn = false;
     try {
@@ -171,25 +158,46 @@ export class MachineHalts {
         // A job may only be between two steps.
         mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
       });
-      await Promise.race([asked, answered]).finally(() => this.ext.off('UPDATE_DEVICE_INFO', note));
+      await Promise.race([asked, answered]).finally(reports.end);
       if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
-      else if ((await this.requests.isPaused?.(hasReported)) === false)
+      else if ((await this.requests.isPaused?.(reports.wereHeard)) === false)
         throw new Error('the machine works on');
-      if (mayGoOn) this.tasks.refuse({ kind, taskId }, { isAtWork: true });
+      if (mayGoOn) this.tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
     } catch (error) {
       // Its lid or button may have held the job already.
       if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
       if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
-      if (halt === 'stop' && !this.isStopConfirmed) this.refuseStopped(taskId, withdrawn);
+      if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(taskId, withdrawn);
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       throw isNotSent(error) ? error : new UnansweredError(error);
     }
     if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
   }
 
+  /** The answer to a stop or a pause may be slow or lost: its report counts for one. */
+  private followReports(halt: Halt): { readonly wereHeard: boolean; end(): void } {
+    const isHalted = () => currentProcessingState(this.ext) === halted[halt];
+    const wasHalted = isHalted();
+    let wereHeard = false;
+    const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
+      if (news?.currentStatus === undefined) return;
+      wereHeard = true;
+      if (wasHalted || !isHalted()) return;
+      this.ext.emit('HALT_ANSWERED');
+      this.onAnswer.get(halt)?.();
+    };
+    this.ext.on('UPDATE_DEVICE_INFO', note);
+    return {
+      get wereHeard() {
+        return wereHeard;
+      },
+      end: () => void this.ext.off('UPDATE_DEVICE_INFO', note),
+    };
+  }
+
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
-  private refuseStopped(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
+  private stopWhenSeen(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
     const { stopping, tasks } = this;
     if (stopping.size === 0) return;
     const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
@@ -198,7 +206,7 @@ export class MachineHalts {
     if (stopping.has('job') && tasks.jobs.mayBeThere) work.push({ kind: 'job', taskId: tasks.jobs.taskId });
     // The machine may have got more of them than the phone knows.
     work.push(...withdrawn.map(({ work }) => work));
-    for (const each of work) tasks.refuse(each, { isAtWork: true });
+    for (const each of work) tasks.haltWhenSeen(each, { isAtWork: true });
   }
 
   /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */
@@ -230,8 +238,8 @@ export class MachineHalts {
     // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
     tasks.noteStop();
     // It may take them up later still. Who ends his frame as his job is on its way wants that.
-    if (kind !== 'frame' || !this.isJobWanted) tasks.refuseUnseen('job');
-    tasks.refuseUnseen('frame');
+    if (kind !== 'frame' || !this.isJobWanted) tasks.haltUnseen('job');
+    tasks.haltUnseen('frame');
   }
 
   private async ask(halt: Halt, kind: OrderKind): Promise<void> {
@@ -244,7 +252,7 @@ export class MachineHalts {
       onAnswer?.();
       if (halt === 'stop') {
         this.isStopConfirmed = true;
-        if (kind === 'job') this.tasks.refuseForGood();
+        if (kind === 'job') this.tasks.stopInsteadOfPause();
       }
     } catch (error) {
       // The answer to an earlier or later one still holds.

@@ -3,16 +3,10 @@ import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
 import { begunStages, endStages, workingStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isNotTaken, isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { whileConnected } from '../controller/machine-requests';
 import { isStateTold } from './ask-state';
-import {
-  isNotTaken,
-  isRefusal,
-  type JobRequests,
-  type OnWhole,
-  type Order,
-  UnansweredError,
-} from './job-requests';
+import type { JobRequests, OnWhole, Order } from './job-requests';
 import { MachineHalts, SECOND_HALT_MS } from './machine-halts';
 import { OpenOrder } from './open-order';
 import { settleCopies } from './roads';
@@ -26,15 +20,10 @@ export class MachineLine extends MachineHalts {
     this.logger = ext.createLogger('[machineLine]');
   }
 
-  /** Sends what makes the machine begin. A withdrawn order fails once the machine has been stopped behind it. */
-  order<T>(order: Order, send: () => Promise<T>): Promise<T> {
-    return this.transfer(order, (onWhole) => {
-      onWhole();
-      return send();
-    });
-  }
-
-  /** The same for an order that comes with its program: it counts from when the machine may have the whole of it. */
+  /**
+   * Sends what makes the machine begin. Once that may have the whole of it, a withdrawn order fails only when the machine has
+   * been stopped behind it.
+   */
   async transfer<T>(order: Order, send: (onWhole: OnWhole) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
     const turn = this.ext.turns.begin('make', { waits: true, queue: kind });
@@ -57,7 +46,8 @@ export class MachineLine extends MachineHalts {
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
     this.newest = order;
-    this.tasks.hasWorked = workingStages.includes(this.tasks.lastState);
+    // A machine that is still being paused tells what it was at before.
+    this.tasks.hasWorked = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
 
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);
@@ -68,7 +58,7 @@ export class MachineLine extends MachineHalts {
         this.halt('stop', kind).catch((error) => {
           this.logger.error('stop', failureText(error));
           // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
-          if (isRefusal(error)) this.tasks.refuse(open.work);
+          if (isRefusal(error)) this.tasks.haltWhenSeen(open.work);
         });
       });
     signal.addEventListener('abort', onAbort, { once: true });
@@ -84,13 +74,14 @@ export class MachineLine extends MachineHalts {
       open.settle(true);
       if (!signal.aborted) return answer;
       // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
-      if (!this.isStopping && this.newest.signal.aborted) this.tasks.refuse(open.work);
+      if (!this.isStopping && this.newest.signal.aborted) this.tasks.haltWhenSeen(open.work);
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);
       if (!signal.aborted && isCertain) {
         // Whoever leaves a machine breaks the transfer off, and may be too late.
-        if (!this.ext.connected && !isNotTaken(error)) this.tasks.refuse({ ...open.work, undo: 'stop' });
+        if (!this.ext.connected && !isNotTaken(error))
+          this.tasks.haltWhenSeen({ ...open.work, undo: 'stop' });
         throw error;
       }
       if (!signal.aborted && (await this.takeBack(open))) throw new UnansweredError(error);
@@ -115,7 +106,7 @@ export class MachineLine extends MachineHalts {
     this.open.delete(open);
     // What was heard to wait may have begun since.
     const isStale = kind === 'job' && !isTold && !begunStages.includes(tasks.lastState);
-    const isHalting = tasks.refuse(open.work, { isAwaited: true, isStale });
+    const isHalting = tasks.haltWhenSeen(open.work, { isAwaited: true, isStale });
     const taskId = requests.taskAtWork();
     const isTaken = tasks.isOthers(taskId) && !open.namedBefore.has(taskId);
     // A lost machine tells what it is at when it is found again, and another phone may have been faster.
@@ -123,7 +114,7 @@ export class MachineLine extends MachineHalts {
     const isAtRest = isTold && endStages.includes(tasks.lastState);
     // Unless it tells that it rests, it may have begun unheard.
     const halt = kind === 'frame' || isAtRest ? 'stop' : 'pause';
-    this.haltAgain(halt, kind).catch((error) => this.logger.error(halt, failureText(error)));
+    this.carryOut(halt, kind).catch((error) => this.logger.error(halt, failureText(error)));
     return true;
   }
 

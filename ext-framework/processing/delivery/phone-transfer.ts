@@ -1,5 +1,5 @@
 import { sleep } from '@/common/timing';
-import { NotOrderedError } from './job-requests';
+import { NotOrderedError } from '../../core/errors/order-failures';
 import type { UploadAttempt } from './upload-attempt';
 
 /** How long the phone may take to end what it was told to. */

@@ -4,7 +4,7 @@ import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/d
 import type { ExtConnector } from '../../contract/ext';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
-import { isRefusal, mayBeRefusal } from './job-requests';
+import { isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 
 /** After so long without an answer from the LAN the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;

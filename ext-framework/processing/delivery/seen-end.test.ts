@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ReportedState } from '../../contract/machine-state';
+import { isRefusal } from '../../core/errors/order-failures';
 import { createFakeExt } from '../../core/fake-ext';
-import { isRefusal } from './job-requests';
 import { isSeenToEnd, isSeenToPause } from './seen-end';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,9 +1,9 @@
 import { jobStages, unpausedStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { ReportWait } from '../../core/reports/report-wait';
 import { type AskedExt, type AskState, askState } from './ask-state';
-import { UnansweredError } from './job-requests';
 
 type Reporting = AskedExt & Pick<DeviceExtBase, 'config' | 'connected'>;
 

@@ -123,7 +123,7 @@ export class TaskWatch {
    * From now on the machine is halted as soon as it reports the work. Answers whether it is halted at once: its last report
    * may be too old for that.
    */
-  refuse(work: Work, { isAwaited = false, isAtWork = false, isStale = false } = {}): boolean {
+  haltWhenSeen(work: Work, { isAwaited = false, isAtWork = false, isStale = false } = {}): boolean {
     if (this.isForgotten) return false;
     this.unwanted.add(work, { isAwaited, isAtWork });
     if (!isStale) this.follow();
@@ -131,15 +131,15 @@ export class TaskWatch {
   }
 
   /** The user has cancelled, or the machine has stopped: no job that was only to be paused goes on later. */
-  refuseForGood(): void {
+  stopInsteadOfPause(): void {
     for (const work of this.unwanted.all) work.undo = 'stop';
   }
 
   /** What was sent last was stopped before the machine has told of it. */
-  refuseUnseen(...kinds: OrderKind[]): void {
+  haltUnseen(...kinds: OrderKind[]): void {
     const { taskId, isUnseen } = this.jobs;
-    if (kinds.includes('job') && isUnseen) this.refuse({ kind: 'job', taskId });
-    if (kinds.includes('frame') && this.frames.isDue) this.refuse({ kind: 'frame' });
+    if (kinds.includes('job') && isUnseen) this.haltWhenSeen({ kind: 'job', taskId });
+    if (kinds.includes('frame') && this.frames.isDue) this.haltWhenSeen({ kind: 'frame' });
   }
 
   /** What is at work from now on was not meant by the stops before. */

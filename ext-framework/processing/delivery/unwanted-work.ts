@@ -1,5 +1,5 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
-import { LATE_MS } from './frame-watch';
+import { TAKEN_UP_MS } from './frame-watch';
 import type { Halt, Undo, Work } from './job-requests';
 
 // Of all these limits a sleep of the phone takes nothing away.
@@ -61,7 +61,7 @@ export class UnwantedWorks {
 
   /** The machine may still begin what it was ordered to. */
   get isAwaiting(): boolean {
-    return this.all.some(({ isAwaited, age }) => isAwaited && age.elapsed < LATE_MS);
+    return this.all.some(({ isAwaited, age }) => isAwaited && age.elapsed < TAKEN_UP_MS);
   }
 
   /** What the machine is to be told at the job of which it reports the state, or at the frame that it runs. */

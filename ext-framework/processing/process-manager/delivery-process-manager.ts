@@ -3,8 +3,8 @@ import { begunStages, endStages } from '../../contract/job-stages';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { UnansweredError } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
-import { UnansweredError } from '../delivery/job-requests';
 import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
@@ -31,11 +31,11 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override async doCancelUpload(): Promise<void> {
     const { delivery, deviceInfo } = this.ext;
     // A machine that still gets its program has no job of before.
-    if (!delivery.mayHaveUpload && !this.uploadInFlight) {
+    if (!delivery.jobs.mayBeThere && !this.uploadInFlight) {
       if (!this.ownJobFound && !this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       await this.ownJobFound;
       const mayHaveOwn = () =>
-        this.isTaskUntold && !delivery.mayHaveUpload && !endStages.includes(this.state.stage);
+        this.isTaskUntold && !delivery.jobs.mayBeThere && !endStages.includes(this.state.stage);
       if (mayHaveOwn()) await this.resumeLocalTask(deviceInfo.snCode ?? '');
       if (mayHaveOwn()) throw new UnansweredError('the question for its task');
     }
@@ -53,7 +53,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     const { delivery } = this.ext;
     delivery.takeUp(job.taskId);
     isStillCancelled(job, () => this.readWorkedMs()).then(
-      (isCancelled) => isCancelled && delivery.refuse(job.taskId),
+      (isCancelled) => isCancelled && delivery.stopWhenSeen(job.taskId),
       (error) => this.logger.warn('nobody knows whether the cancelled run goes on', failureText(error)),
     );
   }

@@ -2,7 +2,7 @@ import { type DeviceApis, operationOf } from '../../contract/device-api';
 import { workingStages } from '../../contract/job-stages';
 import type { KeptCancel, ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
-import { isRefusal } from '../delivery/job-requests';
+import { isRefusal } from '../../core/errors/order-failures';
 
 /** Somebody who opens the app later than that has come for something else. */
 const WISH_MS = 600_000;

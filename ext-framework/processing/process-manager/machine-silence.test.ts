@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EventEmitter } from '@/common/events';
+import { UnansweredError } from '../../core/errors/order-failures';
 import { createFakeExt } from '../../core/fake-ext';
-import { UnansweredError } from '../delivery/job-requests';
 import { MachineSilence } from './machine-silence';
 import { BaseProcessManager } from './process-manager';
 

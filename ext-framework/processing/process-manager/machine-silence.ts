@@ -2,9 +2,9 @@ import { type Ref, ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, withTimeout } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { watchForAnswer } from '../delivery/answer-watch';
 import { type AskState, answerLimit } from '../delivery/ask-state';
-import { isRefusal, UnansweredError } from '../delivery/job-requests';
 
 /** Between two questions to a silent machine. */
 const RETRY_MS = 3000;

@@ -276,7 +276,7 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   const { ext } = createMachine();
   const cancelUpload = vi.fn(async () => undefined);
   ext.apis = fakeLink({ getConfigs: () => new Promise(() => undefined) }).apis;
-  Object.assign(ext, { delivery: { cancelUpload, mayHaveUpload: false, taskAtWork: '' } });
+  Object.assign(ext, { delivery: { cancelUpload, jobs: { mayBeThere: false }, taskAtWork: '' } });
   const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
   ext.emit('connected');
   await manager.startUploadingTask({

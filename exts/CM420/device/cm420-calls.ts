@@ -1,6 +1,6 @@
 import type { PlainRecord } from '@/common/records';
 import { plainConfig, type SettingsForm, writeSettings } from '@/ext-framework/core/base/write-settings';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { CloudReportExt } from '../../cloud-reports/cloud-report-ext';
 import type { InkjetHead } from '../inkjet/inkjet-head';

@@ -47,7 +47,6 @@ import { Cm420FirmwareUpdater } from './firmware-updater';
 import { MachineStatus } from './machine-status';
 import { Motion, type Point } from './motion';
 import { MountedHead } from './mounted-head';
-
 import { checkIdle } from './order-checks';
 import { Readings } from './readings';
 import { UserOperation } from './user-operation';

@@ -100,7 +100,7 @@ export class MachineStatus {
     if (!['DISCONNECT', undefined].includes(ext.deviceInfo.currentStatus)) return;
     const { delivery } = ext;
     // One that waits is asked for only where it would pass for this app's frame.
-    const stages = delivery.mayFrame ? jobStages : begunStages;
+    const stages = delivery.frames.mayRun ? jobStages : begunStages;
     const isNewJob = stages.includes(stageOfWorkState(workState) ?? '') && !delivery.hasNamelessCancel;
     if (!this.reportedTaskId && !isNewJob) {
       this.lastTaskId = ext.deviceInfo.config?.taskId;
@@ -109,8 +109,8 @@ export class MachineStatus {
     const asked = readMachineTask(ext, ext.createLogger('[CM420]'));
     const taskId = await withTimeout(asked, TASK_MS).catch(() => undefined);
     // At a frame the machine still names its last task.
-    const isLast = taskId === this.lastTaskId || delivery.hasNamed(taskId);
-    const isFrame = !this.reportedTaskId && delivery.mayFrame && isLast;
+    const isLast = taskId === this.lastTaskId || delivery.jobs.named.has(taskId ?? '');
+    const isFrame = !this.reportedTaskId && delivery.frames.mayRun && isLast;
     if (taskId && !isFrame) this.reportedTaskId = taskId;
   }
 

@@ -67,7 +67,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     if (event === 'IDLE' && this.aiming) {
       this.stopRest ??= startLimit(REST_MS, () => {
         this.stopRest = undefined;
-        if (!this.ext.delivery.isFrameDue) this.follow('CANCEL_PROCESS');
+        if (!this.ext.delivery.frames.isDue) this.follow('CANCEL_PROCESS');
       });
       return;
     }

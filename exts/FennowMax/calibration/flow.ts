@@ -4,13 +4,13 @@ import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
+import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import {
   LONG_ENOUGH,
   pageTextOf,
   showNativeWarning,
   warnNotStopped,
 } from '@/ext-framework/core/messages/native-warning';
-import { isNotTaken, isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { rounded } from '../focus/focus';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
@@ -244,7 +244,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     if (!mayBurn && !loading) return ext.focus.breakOff();
     const stopping = stop().catch((error) => {
       // It may only be busy for a moment, and nobody is there to tap once more.
-      if (mayBurn && isRefusal(error)) ext.delivery.refuse('');
+      if (mayBurn && isRefusal(error)) ext.delivery.stopWhenSeen('');
       throw error;
     });
     try {

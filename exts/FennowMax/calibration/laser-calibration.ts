@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { shortProgram } from '../api/entries';
 import type { PartExt } from '../device/fennow-max-ext';
 import {
@@ -42,6 +42,8 @@ export class LaserCalibration {
   private isStoring = false;
   /** The heads of the last crosses, by their heights. */
   private readonly burntBy = new Map<number, BurningHead>();
+  /** For which the marks were made that the machine has, or is being sent. */
+  marksHead?: number;
 
   /** The machine may still wait for its button. */
   private marks?: MachineRun;
@@ -72,7 +74,7 @@ export class LaserCalibration {
     const watts = laserHeadTable[driving]?.power;
     this.ext.logInfo('calibration', { driving, watts, S: power, F: speed, focalLen });
     this.burntBy.set(focalLen, await this.readHead());
-    return this.sendMarks(calibCrossProgram(driving, focalLen), 'Laser', marks);
+    return this.sendMarks(calibCrossProgram(driving, focalLen), 'Laser', marks, driving);
   }
 
   private async readHead(): Promise<BurningHead> {
@@ -115,13 +117,18 @@ export class LaserCalibration {
     if (deviceInfo.currentStatus !== 'BEFORE_START' || work.reportedTaskId) return;
     await delivery.cancel().catch((error) => {
       // It may only be busy for a moment, and nobody is there to tap once more.
-      if (isRefusal(error)) delivery.refuse('');
+      if (isRefusal(error)) delivery.stopWhenSeen('');
       throw error;
     });
   }
 
   /** They belong to no task. */
-  private async sendMarks(gcode: string, toolType: string, marks: MachineRun): Promise<unknown> {
+  private async sendMarks(
+    gcode: string,
+    toolType: string,
+    marks: MachineRun,
+    driving = this.ext.page.driving,
+  ): Promise<unknown> {
     const { apis, delivery } = this.ext;
     if (isAtWork(this.ext)) {
       await marks.end();
@@ -137,9 +144,16 @@ export class LaserCalibration {
     await apis!.setToolType!({ params: { type: toolType } });
     upload.throwIfCancelled();
     const params = { gcodeType: 'txt', operate: 'normal' };
-    return delivery.transferJob(upload, '', (onOrder) =>
-      apis!.uploadGcode!({ data: gcode, params, signal, onOrder, ...shortProgram(this.ext) }),
-    );
+    return delivery.transferJob(upload, '', async (onOrder) => {
+      this.marksHead = driving;
+      try {
+        return await apis!.uploadGcode!({ data: gcode, params, signal, onOrder, ...shortProgram(this.ext) });
+      } catch (error) {
+        // What waits on the machine from now on is another's.
+        this.marksHead = undefined;
+        throw error;
+      }
+    });
   }
 
   /** A calibration that can't be read is not the same as none: a job would burn beside its place. */

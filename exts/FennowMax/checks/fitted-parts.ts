@@ -41,7 +41,7 @@ export class FittedParts {
   }
 
   /** By which the material lies nearer to the head or further away. While nothing is in its place, nobody measures. */
-  private get support(): string | undefined {
+  get support(): string | undefined {
     const { drawerStatus, heightenStatus } = this.ext.deviceInfo;
     const isKnown = drawerStatus !== undefined && heightenStatus !== undefined;
     return isKnown && (drawerStatus || heightenStatus) ? `${drawerStatus} ${heightenStatus}` : undefined;

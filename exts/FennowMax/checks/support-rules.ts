@@ -64,7 +64,8 @@ export const supportRules: Readonly<Record<string, Rule>> = {
     },
   },
   support: {
-    check: ({ fitted }) => fitted.isProgramForAnother(),
+    check: async ({ fitted, focus, programs: { design } }) =>
+      focus.isOfOtherSupport(design) || (await fitted.isProgramForAnother()),
     handler: tellOtherSupport,
   },
   /** Of another phone's job nobody knows here what it was made for. */

@@ -165,13 +165,22 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   cancelUploadGCode = () => this.job.cancelUpload();
   cancelProcessing = (onAllowed: GuardedCall[0] = async (cancel) => cancel?.()): Promise<unknown> =>
     onAllowed(() => this.job.cancel());
-  pauseProcessing = (...args: GuardedCall): Promise<unknown> =>
-    actionGuards.pauseProcessing.runSoft(this, () => this.job.pause(), ...args);
+  pauseProcessing = (...callbacks: Partial<GuardedCall>): Promise<unknown> =>
+    this.runFor(callbacks, 'pauseProcessing', () => this.job.pause());
   /** A paused job goes on by the machine's own button. */
-  restartProcessing = (...args: GuardedCall): Promise<unknown> => {
+  restartProcessing = (...callbacks: Partial<GuardedCall>): Promise<unknown> => {
     const pass = async () => this.logInfo('restartProcessing: the checks have passed');
-    return actionGuards.continueProcess.runSoft(this, pass, ...args);
+    return this.runFor(callbacks, 'continueProcess', pass);
   };
+  /** Whoever gives no callbacks only wants it done, and hears of a refusal as of any other failure. */
+  private runFor(
+    [onAllowed, onRefused = nothing]: Partial<GuardedCall>,
+    name: 'pauseProcessing' | 'continueProcess',
+    action: () => Promise<void>,
+  ): Promise<unknown> {
+    const guard = actionGuards[name];
+    return onAllowed ? guard.runSoft(this, action, onAllowed, onRefused) : guard.run(this, action);
+  }
   startWalkBorder = (gcode: string) => this.frame.start(gcode);
   override stopWalkBorder(): Promise<void> {
     return this.frame.end();

@@ -56,6 +56,8 @@ export class Focus {
   isInMeasuring = false;
   /** Of the material, as last focused on, in mm. */
   height?: number;
+  /** On which it lay then. */
+  private support?: string;
   /** No job has been made of a design since. */
   private isNew = false;
   /** Where the user wants to focus, until the head is back there. */
@@ -65,7 +67,16 @@ export class Focus {
 
   constructor(
     private readonly ext: PartExt<
-      'autoMeasureHeight' | 'dataSource' | 'device' | 'focusSteps' | 'moves' | 'off' | 'on' | 'runs' | 'work'
+      | 'autoMeasureHeight'
+      | 'dataSource'
+      | 'device'
+      | 'fitted'
+      | 'focusSteps'
+      | 'moves'
+      | 'off'
+      | 'on'
+      | 'runs'
+      | 'work'
     >,
   ) {}
 
@@ -88,6 +99,8 @@ export class Focus {
       this.assertStillClosed();
       assertWanted(signal);
       const thickness = await this.probe(measureOffset);
+      // What lies on the riser may be as high as what lay on the board.
+      if (thickness === this.height) this.support = ext.fitted.support;
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
       return thickness;
@@ -197,6 +210,7 @@ export class Focus {
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
     this.height = height;
+    this.support = this.ext.fitted.support;
     this.isNew = true;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
@@ -215,5 +229,12 @@ export class Focus {
     const { height, isNew } = this;
     if (!isNew || height === undefined || focalLen === undefined) return false;
     return Math.abs(Number(focalLen) - height) > SAME_HEIGHT;
+  }
+
+  /** Nobody has measured it since it lies on something else: the design still has the height of before. */
+  isOfOtherSupport({ focalLen }: Partial<JobDesign> = {}): boolean {
+    const { support } = this.ext.fitted;
+    const isOther = Boolean(this.support && support) && this.support !== support;
+    return isOther && focalLen === this.height;
   }
 }

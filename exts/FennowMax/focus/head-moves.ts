@@ -1,9 +1,9 @@
 import { failureText } from '@/common/failure-text';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { whileConnected } from '@/ext-framework/processing/controller/machine-requests';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { PartExt } from '../device/fennow-max-ext';
 import { headOffsets } from '../heads/head-table';
 

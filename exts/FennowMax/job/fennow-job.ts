@@ -39,7 +39,7 @@ export class FennowJob implements MachineJob {
   }
 
   private followTask(): void {
-    const { work, deviceInfo } = this.ext;
+    const { calibration, work, deviceInfo } = this.ext;
     const { reportedTaskId: taskId } = work;
     const wasRunning = this.isRunning;
     this.isRunning = taskId !== '' && deviceInfo.currentStatus === 'START_PROCESS';
@@ -47,6 +47,7 @@ export class FennowJob implements MachineJob {
       this.followRun(taskId).catch((error) => this.ext.logError('followRun', failureText(error)));
     const wasAtJob = this.isAtJob;
     this.isAtJob = jobStages.includes(deviceInfo.currentStatus ?? '');
+    if (wasAtJob && !this.isAtJob) calibration.marksHead = undefined;
     const isNew = taskId !== this.followedTask;
     if (!this.isAtJob || (wasAtJob && !isNew)) return;
     // It may have been changed while the job was on its way, or before the machine repeats its last one.
@@ -88,7 +89,7 @@ export class FennowJob implements MachineJob {
     dropOthers(store, task);
     if (!known) return;
     const workedMs = await readWorkedMs(apis);
-    if (await isStillCancelled(known, async () => workedMs)) delivery.refuse(taskId);
+    if (await isStillCancelled(known, async () => workedMs)) delivery.stopWhenSeen(taskId);
     else changeTasksQuietly(() => write(workedMs));
   }
 
@@ -131,7 +132,7 @@ export class FennowJob implements MachineJob {
     return this.silence.listen(async () => {
       const { delivery, deviceInfo, processing } = this.ext;
       // Behind a new start of the app nobody knows yet whether the machine has its job.
-      if (!delivery.mayHaveUpload && deviceInfo.currentStatus === undefined) await processing.readState();
+      if (!delivery.jobs.mayBeThere && deviceInfo.currentStatus === undefined) await processing.readState();
       await this.ownJobFound;
       await delivery.cancelUpload();
     });

@@ -83,9 +83,11 @@ export class FennowMaxProcessor {
   /** The name of the head for which the job was made that the machine holds, if one of another power sits there now. */
   async findMissingHead(stages = heldStages): Promise<string | undefined> {
     const { ext } = this;
-    const { deviceInfo, page, work } = ext;
+    const { calibration, deviceInfo, page, work } = ext;
     if (!stages.includes(deviceInfo.currentStatus ?? '')) return undefined;
-    const sentFor = Number(await ext.tasks.headOf(work.reportedTaskId));
+    const { reportedTaskId: taskId } = work;
+    // The marks of a calibration belong to no task.
+    const sentFor = Number(taskId ? await ext.tasks.headOf(taskId) : calibration.marksHead);
     const [wanted, mounted] = [laserHeadTable[sentFor], laserHeadTable[page.driving]];
     if (!wanted || !mounted || wanted.power === mounted.power) return undefined;
     return `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;

@@ -20,7 +20,7 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     await ext.processing.onActive();
     void this.askUntilStateIsKnown().then(() => {
       // Its sheet went with the link, and with it the button that ends it.
-      if (ext.delivery.isAtOwnFrame) ext.work.takeUpFrame();
+      if (ext.delivery.frames.isAtWork) ext.work.takeUpFrame();
     });
     await ext.head.getHeadType({ checkHeadError: false });
     ext.fitted.updateBoardInfo();

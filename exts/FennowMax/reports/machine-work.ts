@@ -80,7 +80,7 @@ export class MachineWork {
     const { ext } = this;
     let state = reportStateMap[type];
     // What newer firmware tells the end of is a round, and not the frame: a stop may still be on its way.
-    if (state === 'FINISH_PROCESS' && ext.delivery.isAtOwnFrame && ext.walkBorder.checkVersion()) return;
+    if (state === 'FINISH_PROCESS' && ext.delivery.frames.isAtWork && ext.walkBorder.checkVersion()) return;
     if (state === 'BEFORE_START') this.isStopRequested = false;
     // What waits from now on is another's.
     if (state === 'START_PROCESS') ext.runs.forget('calibrationMarks');

@@ -11,13 +11,13 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { DeviceExt } from '@/ext-framework/device-ext';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { exceptionTexts } from '../alarms';
@@ -195,8 +195,9 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
    * the end of a frame would end.
    */
   async renewTask(): Promise<void> {
-    // What was cancelled before it had a name has to be found without one.
-    if (this.reportedTaskId === '' && this.delivery.hasNamelessCancel) return;
+    // A job that was cancelled before it had a name has to be found without one.
+    const { hasNamelessCancel, jobs } = this.delivery;
+    if (this.reportedTaskId === '' && hasNamelessCancel && jobs.mayBeThere) return;
     const ask = () => withTimeout(this.getDeviceTaskId(), TASK_MS).catch(() => undefined);
     const { answer, renew } = await hearWhileAsking(this, async () => ({ taskId: await ask() }));
     const { taskId } = renew(answer);
@@ -266,6 +267,10 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
 
   override get frame(): Lr310Frame {
     return this.walkBorder;
+  }
+  /** The machine's own request would end a job, too. */
+  override stopWalkBorder(): Promise<void> {
+    return this.frame.end();
   }
   estimatedTimeByGcodePath(gcodePath: string): Promise<number> {
     return this.estimateProcessingTime({

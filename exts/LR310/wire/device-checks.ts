@@ -5,8 +5,7 @@ import {
   type CommonErrorEntry,
   raiseCommonError,
 } from '@/ext-framework/core/checks/common-error';
-import { isProcessingState } from '@/ext-framework/core/job/processing-state';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
+import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
 import { toState } from '../states';

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { isAtPrint } from '../checks/busy';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { RestUnseenError } from '../motion/halt-head';

@@ -132,11 +132,10 @@ test('a command without a print does nothing, and one that the printer refuses s
   await ext.cancelProcessing();
   await ext.continueProcess();
   await expect(ext.job!.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
-  expect(await ext.cancelProcessingQueueTask({ id: '' })).toEqual({
-    success: false,
-    taskId: '',
-    message: 'taskId is empty',
-  });
+  for (const none of [{ id: '' }, undefined]) {
+    const answer = { success: false, taskId: '', message: 'taskId is empty' };
+    expect(await ext.cancelProcessingQueueTask(none)).toEqual(answer);
+  }
   await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
 
   print_tasks = [printing];

@@ -289,7 +289,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   cancelUploadRipSource = (taskId?: string) => cancelTransfer(this, taskId);
   fetchProcessingQueueTasks = () => readQueue(this);
   fetchProcessingQueueTaskId = async () => (await readQueue(this)).processingTaskId;
-  cancelProcessingQueueTask = (task: TaskChoice) => cancelQueued(this, task);
+  cancelProcessingQueueTask = (task?: TaskChoice) => cancelQueued(this, task);
 
   // The head, moved by hand.
 

@@ -1,13 +1,9 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isNotTaken, orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
-import {
-  isNotTaken,
-  orderFailure,
-  UnansweredError,
-  type Work,
-} from '@/ext-framework/processing/delivery/job-requests';
+import type { Work } from '@/ext-framework/processing/delivery/job-requests';
 import { settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
@@ -80,7 +76,7 @@ export class JobControl implements TaskCommands {
   async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
     // Refused, as the heads are cleaned ahead of the print: that must not begin behind the pause.
     const isCleaning = this.ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
-    if (isCleaning) this.unconfirmed.refuse({ kind: 'job', taskId, undo: 'pause' });
+    if (isCleaning) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId, undo: 'pause' });
     const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
     if (!task) return;
     this.assertCurrent(task);
@@ -123,7 +119,7 @@ export class JobControl implements TaskCommands {
       if (isNotTaken(error)) throw error;
       if (await this.isPrinting(taskId)) return;
       // The user hears that it has failed: a print that goes on later must not run by itself.
-      this.unconfirmed.refuse(work, { isAwaited: true });
+      this.unconfirmed.haltWhenSeen(work, { isAwaited: true });
       throw orderFailure(error);
     });
   }
@@ -178,7 +174,7 @@ export class JobControl implements TaskCommands {
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
       const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
-      if (isUnheard) this.unconfirmed.refuse({ kind: 'job', taskId });
+      if (isUnheard) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
       throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);

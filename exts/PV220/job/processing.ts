@@ -264,14 +264,14 @@ export class Processing extends ProcessController {
   taskPreCheck(taskId: string): Promise<UvTask | undefined> {
     return this.printer.processManager.tasks.taskPreCheck(taskId);
   }
-  pauseProcessing(taskId: string): Promise<void> {
-    return this.printer.processManager.tasks.pause(taskId);
+  pauseProcessing(taskId?: string): Promise<unknown> {
+    return this.printer.pauseProcessing(taskId);
   }
-  continueProcess(taskId: string): Promise<void> {
-    return this.printer.processManager.tasks.resume(taskId);
+  continueProcess(taskId?: string): Promise<unknown> {
+    return this.printer.continueProcess(taskId);
   }
-  cancelProcessing(taskId: string): Promise<void> {
-    return this.printer.processManager.tasks.cancel(taskId);
+  cancelProcessing(taskId?: string): Promise<unknown> {
+    return this.printer.cancelProcessing(taskId);
   }
 
   // The same by the names that all machines share. They are for this app's own print.

@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { waitForMode } from '../checks/settle';
 import { UvDeviceState } from '../model/device-states';

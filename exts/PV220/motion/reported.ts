@@ -1,5 +1,5 @@
 import { hearWhatWaits } from '@/common/sleep-watch';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { waitForRestAfter } from '../checks/settle';
 import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';

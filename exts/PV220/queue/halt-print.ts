@@ -2,7 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
+import { orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { tellsTasks, type UvTaskList } from '../api/task-answers';

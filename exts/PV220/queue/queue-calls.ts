@@ -28,7 +28,7 @@ export type TaskChoice = string | { taskId?: string; id?: string };
 
 export async function cancelQueued(
   ext: QueuePrinter & Pick<UvPrinter, 'cancelProcessing'>,
-  task: TaskChoice,
+  task: TaskChoice = '',
 ): Promise<{ success: boolean; taskId: string; message?: string }> {
   const taskId = typeof task === 'string' ? task : task.taskId || task.id || '';
   if (!taskId) return { success: false, taskId, message: 'taskId is empty' };

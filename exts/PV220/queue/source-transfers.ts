@@ -1,8 +1,8 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake } from '@/common/sleep-watch';
 import { hasPassed, sleep } from '@/common/timing';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import { currentPrintMode } from '../checks/plates';

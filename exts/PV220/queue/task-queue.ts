@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
 import type { LiftHeightData } from '../motion/measured-height';

@@ -23,6 +23,7 @@ export interface CalibratedPrinter extends DeviceExtBase<CalibratedPrinterInfo> 
   updateReactiveData(path: string, value: unknown): void;
   updateReactiveData(values: PathValues): void;
   isDeviceAvailable(options: { action: 'clean' | 'calibration' }): boolean;
+  assertNotBusy(action: 'calibration'): void;
   /** Answers whether the printer is awake in the end. */
   wake(): Promise<boolean>;
   /** Nothing after a failure. */

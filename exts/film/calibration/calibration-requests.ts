@@ -1,10 +1,10 @@
 import { isFilled } from '@/common/records';
 import { hasPassed, sleep } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertLeftOff } from '../../printer-core/left-off';
 import { FilmDeviceStatus } from '../tables/device-status';

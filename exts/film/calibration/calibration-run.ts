@@ -74,6 +74,7 @@ export abstract class CalibrationRun {
   async startAutoCalibration(onResult: CalibResultCallback): Promise<void> {
     this.calibResultCallback = onResult;
     if (!this.calibrationAbort) return;
+    this.ext.assertNotBusy('calibration');
     const isCleaned = this.isSkipped('IGNORE_CAMERA_CLEAN');
     this.calibCleanNum = isCleaned ? 0 : 1;
     const signal = this.begin();

@@ -78,6 +78,7 @@ export function createCalibratedPrinter(findings: Record<string, Findings[]> = {
     isKwsService: true,
     isCuttingFlag: false,
     isDeviceAvailable: () => true,
+    assertNotBusy() {},
     wake: async () => true,
     getDeviceConfig: async () => configs,
     async setDeviceConfig(kv: object) {

@@ -1,11 +1,11 @@
 import { failureText } from '@/common/failure-text';
 import { hasPassed } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { busyStatesOf, hasFilmInWork, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';

@@ -1,7 +1,7 @@
 import { watchForSleep } from '@/common/sleep-watch';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';

@@ -50,12 +50,14 @@ describe('a busy printer', () => {
     expect(ext.isHeadAtJob).toBe(isKept);
   });
 
-  it('keeps its heads for a print that begins while the last film still bakes', () => {
+  it('keeps its heads for a print that begins while the last film still bakes', async () => {
     const { ext } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } };
     ext.deviceMqttMsgParsing({ url: '/work/mode', data: { info: { mode: 'Work', subMode: 'working' } } });
     expect(ext.isHeadAtJob).toBe(true);
     expect(ext.getBusyTipsForAction('clean')).toBe(key('processing'));
+    const calibrated = ext.calibration.startAutoCalibrationForNative();
+    await expect(calibrated).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   });
 
   it('takes no print as soon as it tells that it installs firmware, whoever has ordered that', () => {

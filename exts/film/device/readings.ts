@@ -1,7 +1,7 @@
 import { pickFields } from '@/common/plain-data';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import type { PrinterStatus } from '../api/answers';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';

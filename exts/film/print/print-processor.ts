@@ -2,15 +2,15 @@ import type { Logger } from '@/common/log';
 import { hasPassed, singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import {
   isNotSent,
   isNotTaken,
   isRefusal,
   orderFailure,
   UnansweredError,
-  type Work,
-} from '@/ext-framework/processing/delivery/job-requests';
+} from '@/ext-framework/core/errors/order-failures';
+import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
+import type { Work } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
@@ -116,7 +116,7 @@ export class FilmPrintProcessor {
       // Only its answer is lost.
       if ((await this.askStage(taskId)) === 'START_PROCESS') return undefined;
       // The user hears that it has failed: a print that begins later must not run on by itself.
-      this.unconfirmed.refuse(work, { isAwaited: true });
+      this.unconfirmed.haltWhenSeen(work, { isAwaited: true });
       throw orderFailure(error);
     });
     if (isShown) {
@@ -230,7 +230,7 @@ export class FilmPrintProcessor {
       if (!ext.connected || !isOfPrinter) {
         // What the phone still sends can end all the same.
         this.runs.stop(taskId);
-        if (isOfPrinter) this.unconfirmed.refuse({ kind: 'job', taskId });
+        if (isOfPrinter) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
         raiseCommonError(CommonError.DISCONNECTED);
       }
       try {
@@ -241,7 +241,7 @@ export class FilmPrintProcessor {
         this.cancelled.delete(taskId);
         this.logger.error('cancelPVProcessing', error);
         const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
-        if (isUnheard) this.unconfirmed.refuse({ kind: 'job', taskId });
+        if (isUnheard) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
         throw error;
       }
     },

@@ -6,7 +6,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
-import { UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { type Command, PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';

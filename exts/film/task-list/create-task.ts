@@ -1,5 +1,5 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import { isNotTaken, orderFailure } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotTaken, orderFailure } from '@/ext-framework/core/errors/order-failures';
 import type { FilmPrinter } from '../film-printer';
 import type { FilmTaskRecord } from './film-task';
 import { askQueue } from './printer-queue';

@@ -1,7 +1,7 @@
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import { IntervalTimer, singleFlight } from '@/common/timing';
-import { orderFailure } from '@/ext-framework/processing/delivery/job-requests';
+import { orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { filesOf } from '../../printer-core/phone';

@@ -34,6 +34,18 @@ function compareAge(one: FilmTaskRecord, other: FilmTaskRecord): number {
   );
 }
 
+/** Of the newest first: the last ones of each printer, and all that have not ended. */
+function withoutOld(tasks: readonly FilmTaskRecord[]): FilmTaskRecord[] {
+  const counts = new Map<string, number>();
+  return tasks.filter((task) => {
+    if (!isEnded(task)) return true;
+    const { snCode = '' } = task;
+    const count = (counts.get(snCode) ?? 0) + 1;
+    counts.set(snCode, count);
+    return count <= MAX_HISTORY_TASKS;
+  });
+}
+
 /** The tasks of this app: those that a printer has, and those that have ended. */
 export class ProcessingTaskListHost {
   processingTasks: FilmTaskRecord[] = [];
@@ -67,8 +79,7 @@ export class ProcessingTaskListHost {
       if (records.length === 0 || this.hasTasks) return;
       this.processingTasks = records.filter((record) => this.isTaskInProcessingView(record));
       this.historyTasks = records.filter((record) => !this.isTaskInProcessingView(record)).sort(compareAge);
-      this.trimHistory();
-      void this.removeOldPreviews();
+      if (this.trimHistory().length === 0) void this.removeOldPreviews();
     } catch (error) {
       this.logger.info('ProcessingTaskListHost hydrate', error);
     }
@@ -164,9 +175,7 @@ export class ProcessingTaskListHost {
     if (patches.length === 0) return;
     for (const patch of patches) this.updateTask(patch);
     const dropped = this.trimHistory();
-    if (dropped.length > 0) {
-      void this.removePersistedTask(...dropped.map(({ id }) => id)).then(() => this.removeOldPreviews());
-    }
+    if (dropped.length > 0) void this.removePersistedTask(...dropped.map(({ id }) => id));
     this.notify();
   }
 
@@ -222,26 +231,23 @@ export class ProcessingTaskListHost {
     this.notify();
   }
 
-  /** The last ones of each printer stay, and all that have not ended. Answers the others, which stay stored. */
+  /** Answers what is no longer listed. That loses its pictures, though a new start of the app leaves it stored. */
   trimHistory(): FilmTaskRecord[] {
-    const counts = new Map<string, number>();
-    const isDropped = (task: FilmTaskRecord) => {
-      if (!isEnded(task)) return false;
-      const { snCode = '' } = task;
-      const count = (counts.get(snCode) ?? 0) + 1;
-      counts.set(snCode, count);
-      return count > MAX_HISTORY_TASKS;
-    };
-    const dropped = this.historyTasks.filter(isDropped);
-    if (dropped.length > 0) this.historyTasks = this.historyTasks.filter((task) => !dropped.includes(task));
-    return dropped;
+    const all = this.historyTasks;
+    const listed = withoutOld(all);
+    if (listed.length === all.length) return [];
+    this.historyTasks = listed;
+    void this.removeOldPreviews();
+    return all.filter((task) => !listed.includes(task));
   }
 
   private async removeOldPreviews(): Promise<void> {
     const { ext, store } = this;
     try {
       if (!(await store.ensureLegacyMigration())) return;
-      await removeOldPreviews(ext, async () => (await store.getAll()).map(({ id }) => id));
+      await removeOldPreviews(ext, async () =>
+        withoutOld((await store.getAll()).sort(compareAge)).map(({ id }) => id),
+      );
     } catch (error) {
       this.logger.info('ProcessingTaskListHost removeOldPreviews', error);
     }

@@ -81,7 +81,7 @@ test('after a new start of the app, a task that the printer still works on is ta
   });
 });
 
-test('after many prints and a new start, the running one and the last ones are listed, and none is forgotten', async () => {
+test('after many prints and a new start, the running one and the last ones are there, with their pictures', async () => {
   const factory = new IDBFactory();
   const { store } = startApp(factory);
   const ended = Array.from({ length: 30 }, (_, at) => `T${at}`);
@@ -97,10 +97,10 @@ test('after many prints and a new start, the running one and the last ones are l
     removeSync: async (path: string) => pictures.delete(path.replace(`/app/${ext.id}/task-preview/`, '')),
   });
   const { historyTasks } = await startApp(factory).host.getLocalTasks();
-  expect(idsOf(historyTasks)).toEqual(['T30', ...ended.slice(10).reverse(), 'other']);
-  const kept = [...ended, 'T30', 'other'].sort();
-  await vi.waitFor(() => expect([...pictures].sort()).toEqual(kept));
-  expect(idsOf(await store.getAll()).sort()).toEqual(kept);
+  const last = ended.slice(10).reverse();
+  expect(idsOf(historyTasks)).toEqual(['T30', ...last, 'other']);
+  await vi.waitFor(() => expect([...pictures].sort()).toEqual(['T30', 'other', ...last].sort()));
+  expect(await store.getAll()).toHaveLength(32);
 });
 
 test('an old print whose end is heard of late takes no place from newer ones', async () => {

@@ -108,6 +108,11 @@ export class AlignmentRun {
     await run?.end();
   }
 
+  /** Callers take the machine for one without offsets behind a cancel, and may have it make new marks at once. */
+  expectNewMarks(): void {
+    this.isCutOff = true;
+  }
+
   /** The user is through with it, or has given it up. The alarm is on afterwards, unless he has switched it off. */
   async end(): Promise<void> {
     const { ext, hasPausedAlarm, states } = this;

@@ -1,6 +1,6 @@
 import { CommonError } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 /** A move of the head takes no longer, in ms. */

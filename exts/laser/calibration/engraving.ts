@@ -2,9 +2,9 @@ import { shallowRef, watch } from 'vue';
 import { sleep } from '@/common/timing';
 import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
-import { isRefusal } from '@/ext-framework/processing/delivery/job-requests';
 import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
@@ -131,7 +131,7 @@ export class Engraving {
   /** Nobody may be there to tap once more when a machine refuses it that is only busy for a moment. */
   private async untilEnded(cancel: () => Promise<void>): Promise<void> {
     await cancel().catch((error) => {
-      if (isRefusal(error) && this.goesOn) this.ext.delivery.refuse('');
+      if (isRefusal(error) && this.goesOn) this.ext.delivery.stopWhenSeen('');
       throw error;
     });
   }

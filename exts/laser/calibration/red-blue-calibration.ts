@@ -180,7 +180,7 @@ export class RedBlueCalibration {
     try {
       await this.endWith(() => this.engraving.giveUp());
     } finally {
-      await this.alignment.end();
+      await this.alignment.end().finally(() => this.alignment.expectNewMarks());
     }
   }
 

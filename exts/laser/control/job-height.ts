@@ -52,7 +52,7 @@ export class JobHeight {
 
   private noteArrival(): void {
     // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
-    const isOwn = this.isOwnDue && this.ext.delivery.mayHaveUpload;
+    const isOwn = this.isOwnDue && this.ext.delivery.jobs.mayBeThere;
     const start = isOwn ? undefined : this.readHeight();
     this.othersStart = start;
     this.isBegunThere = false;

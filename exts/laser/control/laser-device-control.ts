@@ -1,8 +1,8 @@
 import { ref } from 'vue';
 import { hasPassed, singleFlight, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
-import { isAtWork } from '@/ext-framework/processing/delivery/assert-still-free';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { LaserOffsets } from '../calibration/calibration-record';

@@ -63,6 +63,20 @@ it('a move that is refused while a frame is being sent does not keep the head fr
   await expect(ext.control.resetZ()).rejects.toEqual({ code: 7 });
 });
 
+it.each([
+  ['is homed', (ext: Laser) => ext.control.resetZ()],
+  ['is set to a height', (ext: Laser) => ext.handFocus(5)],
+])('a head that %s without an answer to its order does not go on behind the failure', async (_, move) => {
+  const orders: string[] = [];
+  const focusControl = async ({ data }: { data: { action: string } }) => {
+    if (data.action !== 'coord') orders.push(data.action);
+    if (data.action === 'goTo') throw new Error('Network Error');
+  };
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  await expect(move(ext)).rejects.toBeDefined();
+  expect(orders).toEqual(['goTo', 'stop']);
+});
+
 it('a homing that a job has kept from its machine has failed, though the head stands there', async () => {
   const z = createFakeLaser().control.targetFor(5);
   const focusControl = async ({ data }: { data: { action: string } }) =>

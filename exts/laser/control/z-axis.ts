@@ -1,12 +1,13 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { withTimeout } from '@/common/timing';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isNotTaken } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -24,6 +25,14 @@ const ANSWER_MS = 10_000;
 /** Of these the machine reports no end of its move any more. */
 const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
 export const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
+
+interface Move {
+  /** Its wait ends when this fails. */
+  abandoned: Promise<never>;
+  run: MachineRun;
+  /** Sends the head on its way. */
+  send(order: DeviceRequest): Promise<unknown>;
+}
 
 type ControlledLaser = BorrowableLaser & LaserWith<'errorStatus' | 'md' | 'powerFailure' | 'res' | 'subType'>;
 
@@ -86,23 +95,23 @@ export class ZAxis {
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
     const isStopped = this.moves.watchCancel();
-    await this.exclusively(within, async (abandoned, run) => {
+    await this.exclusively(within, async ({ abandoned, run, send }) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
       // The user may have stopped it or left the machine meanwhile, and the head would go all the same.
       run.signal.throwIfAborted();
       if (isStopped()) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
       const order = { action: 'goTo', z, stopFirst: 1 };
       const arrived = { name: 'FOCUS_FINISHED', timeout } as const;
-      const send = () => this.moves.send(() => this.ext.apis!.focusControl!({ data: order, timeout }));
-      await Promise.race([doUntilEvents(this.ext, send, [arrived, stopped, lostLink]), abandoned]);
+      const go = () => send({ data: order, timeout });
+      await Promise.race([doUntilEvents(this.ext, go, [arrived, stopped, lostLink]), abandoned]);
     });
   }
 
   /** Homes the axis and leaves the focus that far above the bed. */
   async resetZ(offset = 0, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const target = this.targetFor(offset);
-    await this.exclusively(within, async (abandoned) => {
-      const z = await Promise.race([this.home(target, timeout), abandoned]);
+    await this.exclusively(within, async ({ abandoned, send }) => {
+      const z = await Promise.race([this.home(target, timeout, send), abandoned]);
       if (Math.abs(z - target) > TOLERANCE) {
         throw new Error(`resetZ failed, targetZ: ${target}, currentZ: ${z}`);
       }
@@ -110,7 +119,7 @@ export class ZAxis {
   }
 
   /** Answers where the head stands. */
-  private async home(target: number, timeout: number): Promise<number> {
+  private async home(target: number, timeout: number, send: Move['send']): Promise<number> {
     const reachedZ = (info: unknown) => fieldsOf(info).z;
     const arrived = {
       name: 'LASER_HEAD_MODE_CHANGE',
@@ -119,8 +128,8 @@ export class ZAxis {
     } as const;
     const order = { action: 'goTo', autoHome: 1, stopFirst: 1, Z: target };
     try {
-      const send = () => this.moves.send(() => this.ext.apis!.focusControl!({ data: order, timeout }));
-      const { info } = await doUntilEvents(this.ext, send, [arrived, lostLink]);
+      const go = () => send({ data: order, timeout });
+      const { info } = await doUntilEvents(this.ext, go, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
       // The head may stand there without having found its zero.
@@ -185,13 +194,13 @@ export class ZAxis {
   async whenMovable(run: MachineRun): Promise<void> {
     await run.turn!.comes(run.signal);
     await settleCopies(this.ext);
-    if (this.ext.delivery.isFrameHeld) await this.ext.frame.abandon();
+    if (this.ext.delivery.frames.isHeld) await this.ext.frame.abandon();
   }
 
-  /** The move's wait ends when `abandoned` fails. Jobs and frames begin only after its run. */
+  /** Jobs and frames begin only after its run. */
   private async exclusively(
     within: MachineRun | undefined,
-    move: (abandoned: Promise<never>, run: MachineRun) => Promise<void>,
+    move: (parts: Move) => Promise<void>,
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const run = this.ext.runs.begin(MOVE, { second: 'beside', waits: true, within });
@@ -204,11 +213,25 @@ export class ZAxis {
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
     const assertWanted = this.watchStop();
+    let isUnanswered = false;
+    const send = (order: DeviceRequest) =>
+      this.moves
+        .send(() => this.ext.apis!.focusControl!(order))
+        .catch((error) => {
+          isUnanswered = !isNotTaken(error);
+          throw error;
+        });
     try {
       // Behind a focus that was stopped the phone's kit may still lead the head.
       await Promise.race([this.whenMovable(run), abandoned]);
       assertWanted();
-      await move(abandoned, run);
+      await move({ abandoned, run, send });
+    } catch (error) {
+      // The head may be on its way all the same, and no cancel would reach what has failed.
+      if (isUnanswered && this.ext.connected) {
+        await this.stopZ().catch((failure) => this.logger.error('stopZ', failure));
+      }
+      throw error;
     } finally {
       await run.end().catch((error) => this.logger.error('P_IDLE', error));
       this.ext.off('disconnect', this.abandon!);

@@ -31,9 +31,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     super(ext);
     this.logger = ext.createLogger('[加工]');
     for (const type of workReports) {
-      ext.on(type, ({ info } = {}) =>
-        ext.delivery.noteFrameHeld(type === 'WORK_PAUSED' && info === 'framing'),
-      );
+      ext.on(type, ({ info } = {}) => ext.delivery.frames.hold(type === 'WORK_PAUSED' && info === 'framing'));
     }
   }
 
@@ -146,7 +144,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   private get canFrameInRealTime(): boolean {
     const { connected, processingMode = 'LASER_PLANE', config, delivery } = this.ext;
     const isFollowing = config.usePermissions.realTimeWalkBorder.includes(processingMode);
-    return connected && isFollowing && delivery.isAtOwnFrame;
+    return connected && isFollowing && delivery.frames.isAtWork;
   }
 
   /** Answers nothing when the program could not be made. */

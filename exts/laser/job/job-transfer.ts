@@ -1,7 +1,7 @@
 import type { Logger } from '@/common/log';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
-import { NotOrderedError } from '@/ext-framework/processing/delivery/job-requests';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { isLidOpen, lidOpened } from '../calibration/lid-and-link';

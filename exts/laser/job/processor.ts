@@ -1,7 +1,7 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
 import { begunStages } from '@/ext-framework/contract/job-stages';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotSent, UnansweredError } from '@/ext-framework/processing/delivery/job-requests';
+import { isNotSent, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';

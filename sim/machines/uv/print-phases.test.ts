@@ -32,7 +32,7 @@ test.each([
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode?.toLowerCase()).toBe(phase));
   if (phase === 'workplay') {
-    await ext.pauseProcessing();
+    await ext.processing.pauseProcessing();
     turn({ asleep: true });
     await reconnect();
     await vi.waitFor(() => expect(state().stage).toBe('PAUSED'));

@@ -64,7 +64,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
 
   /** An opened lid or the machine's button has held it as the user tapped: later it would go on. */
   async function endHeldFrame() {
-    if (!ext.delivery.isFrameHeld) return;
+    if (!ext.delivery.frames.isHeld) return;
     await ext.frame.abandon().catch(() => hasLeft || ext.message.warning(NOT_STOPPED));
   }
 

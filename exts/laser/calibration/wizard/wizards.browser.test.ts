@@ -215,7 +215,7 @@ test('a frame that the lid holds as its stop is tapped does not go on later', as
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
   const end = vi.spyOn(ext.frame, 'end').mockResolvedValue();
   const { wizard, page } = openFocusWizard(ext);
-  ext.delivery.noteFrameHeld(true);
+  ext.delivery.frames.hold(true);
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await wizard.frame();
   expect(end).toHaveBeenCalledOnce();

@@ -1,0 +1,195 @@
+import { failureText } from '@/common/failure-text';
+import { isSameData } from '@/common/plain-data';
+import { AsyncQueue } from '@/common/queue';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { CommonError, raiseCommonError } from '../checks/common-error';
+import type { Borrowed } from './borrowed';
+import { ON_ITS_WAY_MS } from './late-work';
+import { type Loan, Loans } from './loans';
+import type { Borrowing } from './machine-run';
+
+/** Between two attempts to give something back; longer after each failure. */
+const RETRY_MS = 5000;
+const LONGEST_RETRY_MS = 60_000;
+/** So long a machine may still tell what a setting was before a change. */
+const OLD_NEWS_MS = 1000;
+
+/**
+ * What runs have borrowed from one machine. Whatever cuts a run off, the machine is given back as it was found, at the
+ * latest after the next connection.
+ */
+export abstract class LentStates {
+  private readonly loans: Loans;
+  private readonly states: Map<string, Borrowed>;
+  /** Each state changes in order, or an older change would be the last. */
+  private readonly queues = new Map<string, AsyncQueue>();
+  /** When a mode was first seen that is older than its run can be. */
+  private readonly doubtfulSince = new Map<string, number>();
+  /** The last change of each setting that may still be told as it was. */
+  private readonly changes = new Map<string, { was: unknown; is: unknown; at: number }>();
+  private retry?: ReturnType<typeof setTimeout>;
+  private pause = RETRY_MS;
+
+  constructor(
+    protected readonly ext: DeviceExtBase,
+    states: readonly Borrowed[] = [],
+  ) {
+    this.loans = new Loans(ext);
+    this.states = new Map(states.map((state) => [state.name, state]));
+  }
+
+  /** A run that is under way has borrowed it. */
+  protected abstract isHeld(name: string): boolean;
+
+  /** A run was cut off, and the machine still has what it has set. */
+  owes(name: string): boolean {
+    return this.loans.find(name) !== undefined && !this.isHeld(name);
+  }
+
+  lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {
+    const { name } = state;
+    this.states.set(name, state);
+    return this.inOrder(name, async () => {
+      signal.throwIfAborted();
+      const loan = this.loans.find(name);
+      // What an earlier run has left is not what the machine is to have.
+      const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
+      const from = isLent ? loan.from : await this.newest(name, state.former());
+      signal.throwIfAborted();
+      // Another phone may have begun a job since the run was allowed.
+      if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
+      const lent: Loan = { from, to: value, at: Date.now(), isUrgent: state.isUrgent };
+      const before = isLent ? [...(loan.before ?? []), loan.to] : [];
+      this.loans.note(name, { ...lent, before });
+      await this.write(state, value, isLent ? loan.to : from);
+      if (this.loans.find(name)) this.loans.note(name, lent);
+    });
+  }
+
+  /** The user has changed the state himself: it stays as it is now, unless a run has changed it after that time. */
+  forget(name: string, changedAt = Number.POSITIVE_INFINITY): void {
+    const { at = 0 } = this.loans.find(name) ?? {};
+    if (at > changedAt) return;
+    this.drop(name);
+    this.changes.delete(name);
+  }
+
+  private drop(name: string): void {
+    this.loans.forget(name);
+    this.doubtfulSince.delete(name);
+  }
+
+  takeBack(name: string, isOwn = true): Promise<void> {
+    return this.inOrder(name, async () => {
+      const loan = this.loans.find(name);
+      const state = this.states.get(name);
+      if (!loan) return;
+      if (!state) return this.forget(name);
+      if (this.isHeld(name)) return;
+      try {
+        if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+        // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
+        const isSure = isOwn && state.longestMs !== undefined;
+        if (isSure || (await this.isStillLent(state, loan))) {
+          // The machine may have been given something to do while it was asked.
+          if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
+          await this.giveBack(state, loan);
+        } else this.changes.delete(name);
+        // It would switch the alarm off behind this.
+        const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
+        if (state.isUrgent && isOnItsWay) this.tryAgainLater();
+        else this.drop(name);
+      } catch (error) {
+        this.tryAgainLater();
+        throw error;
+      }
+    });
+  }
+
+  private async giveBack(state: Borrowed, { from, to }: Loan): Promise<void> {
+    const write = () => this.write(state, from, to);
+    await write().catch(write);
+  }
+
+  private async write<T>(state: Borrowed<T>, is: T, was: unknown): Promise<void> {
+    await state.write(is);
+    if (state.isToldLate) this.changes.set(state.name, { was, is, at: Date.now() });
+  }
+
+  /** Of what the machine tells: for a moment that may be what it had before the last change. */
+  private async newest(name: string, told: unknown): Promise<unknown> {
+    const change = this.changes.get(name);
+    const isOldNews = change && Date.now() - change.at < OLD_NEWS_MS;
+    const value = await told;
+    return isOldNews && isSameData(value, change.was) ? change.is : value;
+  }
+
+  /**
+   * Belongs behind each connection: the last one may have been lost in the middle of a run, or the app closed. Nothing is
+   * taken from a run that is under way, nor from what another phone may be doing.
+   */
+  settle(): Promise<void> {
+    this.pause = RETRY_MS;
+    return this.takeAllBack();
+  }
+
+  private async takeAllBack(): Promise<void> {
+    clearTimeout(this.retry);
+    this.retry = undefined;
+    for (const name of this.loans.names) {
+      if (this.isHeld(name) || !this.ext.connected) continue;
+      try {
+        if (await this.mayTakeBack(name)) await this.takeBack(name, false);
+        else this.tryAgainLater();
+      } catch (error) {
+        this.ext.logError('runs: not given back yet', name, failureText(error));
+        this.pause = Math.min(2 * this.pause, LONGEST_RETRY_MS);
+        this.tryAgainLater();
+      }
+    }
+  }
+
+  private isNeeded({ isUrgent, isNeeded }: Borrowed): boolean {
+    return !isUrgent && (isNeeded?.() ?? this.ext.isInProcessing);
+  }
+
+  private async mayTakeBack(name: string): Promise<boolean> {
+    const loan = this.loans.find(name);
+    const state = this.states.get(name);
+    if (!loan || !state) return true;
+    if (this.isNeeded(state)) return false;
+    const { longestMs } = state;
+    if (longestMs === undefined || Date.now() - loan.at <= longestMs) return true;
+    if (!(await this.isAsSet(state, loan))) return true;
+    const since = this.doubtfulSince.get(name) ?? Date.now();
+    this.doubtfulSince.set(name, since);
+    return Date.now() - since > longestMs;
+  }
+
+  /** An alarm that may be off is switched on, whoever answers. */
+  private isStillLent(state: Borrowed, loan: Loan): Promise<boolean> {
+    const answer = this.isAsSet(state, loan);
+    return state.isUrgent ? answer.catch(() => true) : answer;
+  }
+
+  private async isAsSet({ name, current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
+    const value = await this.newest(name, current?.());
+    // Old firmware may tell a switch as a number: what is of another kind says nothing.
+    const isTold = value !== null && typeof value === typeof to;
+    return !isTold || [to, ...before].some((set) => isSameData(value, set));
+  }
+
+  private tryAgainLater(): void {
+    this.retry ??= setTimeout(() => void this.takeAllBack(), this.pause);
+  }
+
+  private inOrder<T>(name: string, change: () => Promise<T>): Promise<T> {
+    const queue = this.queues.get(name) ?? new AsyncQueue();
+    this.queues.set(name, queue);
+    return queue.pushAsync(change);
+  }
+
+  dispose(): void {
+    clearTimeout(this.retry);
+  }
+}

@@ -1,0 +1,190 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { createMachine, never, refusal, settled } from './fake-machine';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+describe('a cancel while the order is on its way', () => {
+  it('stops at once, after three seconds and behind the answer, and is confirmed then', async () => {
+    const { delivery, heard, order, pass } = createMachine();
+    const job = order();
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(3000);
+    expect(heard).toEqual(['T1', 'stop', 'stop']);
+    job.answer();
+    expect(await cancelled).toBe('done');
+    expect(await job.ended).toBe('the job was cancelled');
+    expect(heard).toEqual(['T1', 'stop', 'stop', 'stop']);
+  });
+
+  it('fails when the order gets no answer, and its late start is stopped', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(10_000);
+    job.fail(new Error('timeout'));
+    expect(await cancelled).toMatch('may still start');
+    expect(await settled(delivery.cancel())).toMatch('may still start');
+    heard.length = 0;
+    report('START_PROCESS', 'of another phone');
+    expect(heard).toEqual([]);
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['stop']);
+    await pass();
+    expect(await settled(delivery.cancel())).toBe('done');
+  });
+
+  it.each([
+    ['is confirmed once the machine has begun the job', '', 'START_PROCESS', 'done'],
+    [
+      'is not when that may be the run before',
+      'T1',
+      'START_PROCESS',
+      expect.stringMatching('may still start'),
+    ],
+    [
+      'is not while the one before may still wait',
+      'T0',
+      'BEFORE_START',
+      expect.stringMatching('may still start'),
+    ],
+  ])('%s, though the order gets no answer', async (_, taskBefore, word, end) => {
+    const { delivery, order, pass, report } = createMachine();
+    report('BEFORE_START', taskBefore);
+    order();
+    await pass();
+    report(word, 'T1');
+    const cancelled = settled(delivery.cancel());
+    await pass(12_000);
+    expect(await cancelled).toEqual(end);
+  });
+
+  it('leaves no lost answer in the way of the next job', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    order();
+    await pass();
+    report('START_PROCESS', 'T1');
+    await delivery.cancel();
+    report('CANCEL_PROCESS', 'T1');
+    await pass(5000);
+    order('T2');
+    await pass();
+    expect(heard).toEqual(['T1', 'stop', 'T2']);
+  });
+});
+
+test.each([
+  ['ends late', true, 'done', 2],
+  ['goes on', false, expect.stringMatching('may still start'), 3],
+])('a machine that refuses a second stop and %s', async (_, isLate, end, stops) => {
+  const answers = [async () => ({})];
+  const looks = [false, isLate];
+  const { delivery, heard, report } = createMachine({
+    stop: () => answers.shift()?.() ?? Promise.reject(refusal),
+    isStopped: async () => looks.shift()!,
+  });
+  report('START_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toEqual(end);
+  expect(heard).toHaveLength(stops);
+});
+
+test('a job that was between two steps as its machine refused the stop is stopped at the next one', async () => {
+  const answers = [() => Promise.reject(refusal)];
+  const { delivery, heard, report } = createMachine({
+    stop: () => (answers.shift() ?? (async () => ({})))(),
+    isStopped: async () => true,
+    tellsState: true,
+  });
+  report('IDLE', 'T1');
+  expect(await settled(delivery.cancel())).toBe('done');
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['stop', 'stop']);
+});
+
+describe('a job that goes on behind answered stops', () => {
+  const cancelDeaf = async () => {
+    let isDeaf = true;
+    const machine = createMachine({ isStopped: async () => !isDeaf });
+    machine.report('START_PROCESS', 'T1');
+    expect(await settled(machine.delivery.cancel())).toMatch('may still start');
+    const listen = () => {
+      isDeaf = false;
+      machine.heard.length = 0;
+    };
+    return { ...machine, listen };
+  };
+
+  it('is stopped again until it ends', async () => {
+    const { heard, listen, pass } = await cancelDeaf();
+    await pass(20_000);
+    listen();
+    await pass(25_000);
+    expect(heard).toEqual(['stop']);
+  });
+
+  it('can be begun anew at the machine once it has ended', async () => {
+    const { heard, listen, pass, report } = await cancelDeaf();
+    listen();
+    report('CANCEL_PROCESS', 'T1');
+    report('START_PROCESS', 'T1');
+    await pass(20_000);
+    expect(heard).toEqual([]);
+  });
+});
+
+test.each([
+  ['another phone has begun since', 'T1', 'done'],
+  ['was at work all the time, without a name', '', expect.stringMatching('may still start')],
+])('a stopped machine that tells of a job that %s', async (_, taskBefore, end) => {
+  const machine = createMachine({
+    async isStopped() {
+      machine.report('START_PROCESS', 'T2');
+      return false;
+    },
+  });
+  machine.report('START_PROCESS', taskBefore);
+  expect(await settled(machine.delivery.cancel())).toEqual(end);
+});
+
+test('a second tap on cancel is told what the machine answers, while the first request is lost', async () => {
+  const answers = [never];
+  const { delivery, pass } = createMachine({ stop: () => (answers.shift() ?? (async () => ({})))() });
+  const taps = [settled(delivery.cancel())];
+  await pass(5000);
+  taps.push(settled(delivery.cancel()));
+  await pass();
+  expect(await Promise.race([Promise.all(taps), pass(1000)])).toEqual(['done', 'done']);
+});
+
+test('the late answer to a stop that came ahead of the job says nothing of the one behind it', async () => {
+  const answers = [() => sleep(2000), never, never];
+  const { delivery, order, pass } = createMachine({ stop: () => (answers.shift() ?? never)() });
+  const job = order();
+  await pass();
+  const cancelled = settled(delivery.cancel());
+  await pass(1000);
+  job.answer();
+  expect(await Promise.race([cancelled, pass(5000)])).not.toBe('done');
+});
+
+test('a job whose user has left on its way ends, though the machine is too busy for that at first', async () => {
+  const refusals = [refusal, refusal];
+  const stop = async () => {
+    if (refusals.length) throw refusals.pop();
+  };
+  const { delivery, heard, order, pass, report } = createMachine({ stop });
+  const job = order();
+  await pass();
+  delivery.abandon();
+  await pass();
+  job.answer();
+  await pass(5000);
+  heard.length = 0;
+  report('BEFORE_START', 'of another phone');
+  expect(heard).toEqual([]);
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual(['stop']);
+});

@@ -1,0 +1,83 @@
+import { vi } from 'vitest';
+import type { ReportedState } from '@/ext-framework/contract/machine-state';
+import type { ExtConnector } from '../../contract/ext';
+import { jobStages } from '../../contract/job-stages';
+import { createFakeExt } from '../../core/fake-ext';
+import { JobDelivery } from './job-delivery';
+
+export const never = () => new Promise<never>(() => undefined);
+export const refusal = { code: 500, message: 'refused' };
+export const settled = (running: Promise<unknown>) =>
+  running.then(
+    () => 'done',
+    (error) => error?.message,
+  );
+
+interface Options {
+  stop?: () => Promise<unknown>;
+  /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
+  cloudStop?: () => Promise<unknown>;
+  isStopped?: () => Promise<boolean>;
+  /** What is reported is its state also when it is asked. */
+  tellsState?: boolean;
+  /** It tells of a frame as of a job without a task. */
+  framesAsJob?: boolean;
+}
+
+/** A machine that tells in which order it hears of things. */
+export function createMachine({
+  stop = async () => ({}),
+  cloudStop,
+  isStopped,
+  tellsState,
+  framesAsJob,
+}: Options = {}) {
+  const heard: string[] = [];
+  const hear =
+    (name: string, answer: () => Promise<unknown> = async () => ({})) =>
+    () => {
+      heard.push(name);
+      return answer();
+    };
+  const protocols = { networkNew: () => [{ name: 'stop', url: '/new/stop' }] };
+  const ext = createFakeExt({ definition: { protocols } });
+  ext.apis = { stop: hear('stop', stop), pause: hear('pause') } as never;
+  ext.connected = true;
+  if (cloudStop) {
+    const requestByCloud = ({ url }: { url?: string }) => hear(`cloud ${url}`, cloudStop)();
+    ext.connector = {
+      isLocalConnected: true,
+      isCloudConnected: true,
+      requestByCloud,
+    } as unknown as ExtConnector;
+  }
+  let taskAtWork = '';
+  const isFraming = () => !taskAtWork && jobStages.includes(ext.deviceInfo.currentStatus ?? '');
+  const requests = {
+    ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
+    ...(tellsState && { askState: async () => undefined }),
+    ...(framesAsJob && { isFraming }),
+  };
+  const delivery = new JobDelivery(ext, requests);
+  const report = (word: string, taskId = '') => {
+    taskAtWork = taskId;
+    ext.deviceInfo = { currentStatus: word as ReportedState };
+  };
+  /** An order whose answer the test holds. */
+  const order = (taskId = 'T1') => {
+    const held = {} as { answer(): void; fail(error: unknown): void };
+    const answered = new Promise((resolve, reject) => {
+      Object.assign(held, { answer: resolve, fail: reject });
+    });
+    const ended = settled(
+      delivery.orderJob(
+        delivery.beginJob(),
+        taskId,
+        hear(taskId, () => answered),
+      ),
+    );
+    return { ...held, ended };
+  };
+  const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+  return { ext, delivery, heard, report, order, hear, pass };
+}

@@ -1,0 +1,278 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
+import { sleep } from '@/common/timing';
+import { createMachine, refusal, settled } from './fake-machine';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a cancel that was tapped behind the end of a frame is kept when neither gets an answer', async () => {
+  let isSilent = true;
+  const stop = async () => {
+    if (isSilent) await sleep(5000).then(() => Promise.reject(new Error('timeout')));
+  };
+  const { delivery, heard, pass, report } = createMachine({ stop });
+  report('BEFORE_START', 'T1');
+  const ends = Promise.all([delivery.makeRoomForFrame(), delivery.cancel()].map(settled));
+  await pass(10_000);
+  expect(await ends).toEqual([
+    expect.stringMatching('may still start'),
+    expect.stringMatching('may still start'),
+  ]);
+  isSilent = false;
+  heard.length = 0;
+  await pass(10_000);
+  expect(heard).toEqual(['stop']);
+});
+
+test.each([
+  ['', 0],
+  [' and that was changed long before', 1],
+])('a frame whose cancel was lost%s is ended when the machine is heard again', async (_, changes) => {
+  let stop = () => Promise.reject(new Error('timeout'));
+  const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  report('FRAME_WORKING');
+  if (changes > 0) await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  await pass(changes * 40_000);
+  const cancelled = settled(delivery.cancel());
+  report('DISCONNECT');
+  expect(await cancelled).not.toBe('done');
+  stop = async () => ({}) as never;
+  heard.length = 0;
+  report('FRAME_WORKING');
+  await pass();
+  expect(heard).toEqual(['stop']);
+});
+
+test('marks that were taken back are also stopped when the machine begins them behind a frame', async () => {
+  const { delivery, heard, hear, order, report } = createMachine({ isStopped: async () => true });
+  const marks = order('');
+  marks.answer();
+  await marks.ended;
+  await delivery.cancel();
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  report('IDLE');
+  heard.length = 0;
+  report('START_PROCESS');
+  expect(heard).toEqual(['stop']);
+});
+
+test('a frame that was changed before the machine had begun it is known as the own one to its end', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  for (const _ of ['first', 'changed'])
+    await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  const known = ['FRAME_WORKING', 'CANCEL_PROCESS', 'FRAME_WORKING', 'CANCEL_PROCESS', 'FRAME_WORKING'].map(
+    (word) => {
+      report(word);
+      return delivery.frames.isAtWork;
+    },
+  );
+  expect(known).toEqual([true, false, true, false, false]);
+});
+
+test('a frame is still the own one behind a moment of idleness, and a job without a name is not', async () => {
+  const { delivery, report } = createMachine({ framesAsJob: true });
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  const known = ['BEFORE_START', 'IDLE', 'BEFORE_START', 'START_PROCESS'].map((word) => {
+    report(word);
+    return delivery.frames.isAtWork;
+  });
+  expect(known).toEqual([true, false, true, false]);
+});
+
+test('a frame that is changed while it runs stays the own one, though the machine tells nothing of that', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const frame = () => delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  await frame();
+  report('FRAME_WORKING');
+  for (const _ of ['changed', 'changed again']) {
+    await frame();
+    expect(delivery.frames.isAtWork).toBe(true);
+  }
+  ext.updateDeviceInfo({ name: 'told meanwhile' });
+  report('CANCEL_PROCESS');
+  report('FRAME_WORKING');
+  expect(delivery.frames.isAtWork).toBe(false);
+});
+
+test('a frame is over that has ended while the machine refused a change of it, and else is the own one', async () => {
+  const { ext, delivery, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const change = (meanwhile?: string) =>
+    delivery.orderFrame(delivery.beginFrame(), async () => {
+      if (meanwhile) report(meanwhile);
+      throw refusal;
+    });
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  expect(await settled(change('FRAME_WORKING'))).toBe('refused');
+  expect(await settled(change())).toBe('refused');
+  expect(delivery.frames).toMatchObject({ isAtWork: true, isOver: false });
+  expect(await settled(change('CANCEL_PROCESS'))).toBe('refused');
+  expect(delivery.frames).toMatchObject({ isDue: false, isOver: true });
+});
+
+test('a job burns on though its machine tells late of the frame before it', async () => {
+  const { ext, delivery, heard, hear, order, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  job.answer();
+  await job.ended;
+  report('FRAME_WORKING');
+  expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a job whose name comes late, behind a sleep of the phone, is not taken for the frame before it', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine({ framesAsJob: true });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  report('BEFORE_START');
+  job.answer();
+  await job.ended;
+  sleepPhone(5);
+  await pass();
+  report('BEFORE_START', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['frame', 'T1']);
+});
+
+test('a frame of which the machine never tells is not waited for without end, though it refuses a change', async () => {
+  const { delivery, hear, pass } = createMachine();
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const change = hear('frame', () => Promise.reject(refusal));
+  expect(await settled(delivery.orderFrame(delivery.beginFrame(), change))).toBe('refused');
+  expect(delivery.frames.isDue).toBe(true);
+  await pass(60_000);
+  expect(delivery.frames.isDue).toBe(false);
+});
+
+test('a frame that was cancelled without an answer is still ended when the job before it is taken up', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  expect(await settled(delivery.stopFrame())).toMatch('may still');
+  delivery.takeUp('T1');
+  stop = async () => ({});
+  heard.length = 0;
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a new frame is not ended for the last one, whose end got no answer while a job was named', async () => {
+  let failure: unknown = new Error('timeout');
+  const { ext, delivery, heard, hear, pass, report } = createMachine({ stop: () => Promise.reject(failure) });
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING', 'T1');
+  expect(await settled(delivery.stopFrame())).toMatch('may still');
+  report('IDLE', 'T1');
+  failure = refusal;
+  heard.length = 0;
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['stop', 'frame']);
+});
+
+test.each(['START_PROCESS', 'BEFORE_START'])(
+  'who ends a frame that was refused ends no job that another phone has sent since: %s',
+  async (state) => {
+    const { delivery, heard, hear, report } = createMachine();
+    const refuse = hear('frame', () => Promise.reject(refusal));
+    expect(await settled(delivery.orderFrame(delivery.beginFrame(), refuse))).toBe('refused');
+    report(state, 'of another phone');
+    expect(await settled(delivery.stopFrame())).toBe('done');
+    expect(heard).toEqual(['frame']);
+  },
+);
+
+test.each(
+  ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'].flatMap((state) => [
+    { state, frame: 'FRAME_WORKING' },
+    { state, frame: 'BEFORE_START' },
+  ]),
+)(
+  'a screen that ends its frame once more ends no own job that has taken its place: $state behind $frame',
+  async ({ state, frame }) => {
+    const framesAsJob = frame === 'BEFORE_START';
+    const { ext, delivery, heard, hear, order, report } = createMachine({ framesAsJob });
+    ext.deviceInfo = { connected: true };
+    await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+    report(frame);
+    report('IDLE');
+    const job = order();
+    job.answer();
+    expect(await job.ended).toBe('done');
+    report(state, 'T1');
+    expect(await settled(delivery.stopFrame())).toBe('done');
+    expect(heard).toEqual(['frame', 'T1']);
+  },
+);
+
+test.each([
+  { wish: 'who ends his frame while his job is being ordered wants that', isCancelled: false },
+  { wish: 'unless he cancels it meanwhile', isCancelled: true },
+])('$wish', async ({ isCancelled }) => {
+  const { delivery, heard, hear, order, pass, report } = createMachine({
+    isStopped: () => sleep(500).then(() => true),
+  });
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  const job = order();
+  await pass();
+  const ended = settled(delivery.stopFrame());
+  await pass(100);
+  if (isCancelled) void settled(delivery.cancel());
+  job.answer();
+  await pass(5000);
+  expect(await ended).toBe('done');
+  heard.length = 0;
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual(isCancelled ? ['stop'] : []);
+});
+
+test('nor who ends one that was changed, and that somebody else has ended before', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const frame = () => delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  await frame();
+  report('FRAME_WORKING');
+  await frame();
+  report('CANCEL_PROCESS');
+  report('START_PROCESS', 'of another phone');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual(['frame', 'frame']);
+  // The change may have been taken up late.
+  ext.deviceInfo = { connected: true, currentStatus: 'FRAME_WORKING' };
+  expect(heard).toEqual(['frame', 'frame', 'stop']);
+});
+
+test('nor one that has taken the place of a job which is only now found to be the own', async () => {
+  const { delivery, heard, report } = createMachine();
+  report('START_PROCESS', 'of another phone');
+  delivery.takeUp('T1');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual([]);
+});
+
+test('a frame that was sent in place of another is not stopped when that one is answered behind it', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine({ framesAsJob: true });
+  let answer = () => {};
+  const sending = new Promise<void>((resolve) => (answer = resolve));
+  const former = settled(delivery.transferFrame(delivery.beginFrame(), () => sending));
+  await pass();
+  const frame = delivery.orderFrame(delivery.beginFrame(), hear('changed'));
+  await pass();
+  answer();
+  await Promise.all([former, frame]);
+  report('BEFORE_START');
+  await pass(5000);
+  expect(heard).toEqual(['changed']);
+});

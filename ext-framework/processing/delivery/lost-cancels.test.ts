@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { createMachine, never, refusal, settled } from './fake-machine';
+import { PhoneTransfer } from './phone-transfer';
+import { TaskWatch } from './task-watch';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
+  let stop = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
+  report('START_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  report('FINISH_PROCESS', 'T1');
+  stop = async () => ({}) as never;
+  expect(await settled(delivery.cancel())).toBe('done');
+  order('T2');
+  await pass();
+  heard.length = 0;
+  // Its state may come ahead of its task.
+  report('BEFORE_START', 'T1');
+  expect(heard).toEqual([]);
+});
+
+test.each([
+  ['after a rest', 'T1', 3000, []],
+  ['after a rest', '', 3000, []],
+  ['as the next step of the job', 'T1', 500, ['stop']],
+])('a lost cancel ends what begins %s, task "%s", after %i ms: %j', async (_, taskId, ms, stops) => {
+  const { delivery, heard, report, pass } = createMachine({
+    stop: () => Promise.reject(new Error('timeout')),
+  });
+  report('START_PROCESS', taskId);
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  report('IDLE');
+  await pass(ms);
+  heard.length = 0;
+  report('START_PROCESS', taskId);
+  await pass(3000);
+  expect(heard).toEqual(stops);
+});
+
+test('a paused job ends whose cancel was lost', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+  report('PAUSE_PROCESS', 'T1');
+  expect(await settled(delivery.cancel())).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test.each([
+  ['was not named yet', false],
+  ['was to give way to another', true],
+])('a job ends whose cancel was lost while it %s', async (_, isReplaced) => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
+  const job = order();
+  await pass();
+  job.answer();
+  await job.ended;
+  if (isReplaced) {
+    report('BEFORE_START', 'T1');
+    order('T2');
+    await pass();
+  }
+  const cancelled = settled(delivery.cancel());
+  await pass(12_000);
+  expect(await cancelled).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancelled job ends that the machine goes on with, refusing the next one', async () => {
+  const failures: unknown[] = [new Error('timeout'), refusal];
+  const stop = async () => {
+    if (failures.length) throw failures.shift();
+  };
+  const { delivery, heard, order, pass, report } = createMachine({ stop });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  report('DISCONNECT', 'T1');
+  expect(await cancelled).toMatch('may still');
+  const next = order('T2');
+  await pass();
+  next.fail(refusal);
+  expect(await next.ended).toBe('refused');
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancel that a resting machine has not heard does not end what another phone begins later', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  report('IDLE');
+  report('DISCONNECT');
+  expect(await settled(delivery.cancel())).toMatch('may still');
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS');
+  await pass(5000);
+  expect(heard).toEqual([]);
+  report('PAUSE_PROCESS', 'T2');
+  await delivery.start(hear('start'));
+  expect(heard).toEqual(['start']);
+});
+
+test.each([
+  ['job', 'cancel', 'BEFORE_START', 'T1'],
+  ['frame', 'stopFrame', 'FRAME_WORKING', ''],
+] as const)(
+  'a %s of which the machine has got more than the phone knows is stopped, though its cancel was lost',
+  async (kind, cancel, state, taskId) => {
+    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+    report('IDLE');
+    await pass(5000);
+    const upload = kind === 'job' ? delivery.beginJob() : delivery.beginFrame();
+    const send = () => new PhoneTransfer(upload.signal, () => {}).settle(never());
+    const sent = settled(
+      kind === 'job' ? delivery.transferJob(upload, taskId, send) : delivery.transferFrame(upload, send),
+    );
+    await pass();
+    const cancelled = settled(delivery[cancel]());
+    ext.emit('disconnect');
+    ext.onDisconnect();
+    await Promise.all([cancelled, sent]);
+    stop = async () => ({});
+    heard.length = 0;
+    ext.deviceInfo = { connected: true };
+    report(state, taskId);
+    await pass(5000);
+    expect(heard).toEqual(['stop']);
+  },
+);
+
+test('a cancel without an answer stops the paused job that was about to go on, and does not only pause it', async () => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  report('PAUSE_PROCESS', 'T1');
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const started = settled(delivery.start(hear('start', () => answered)));
+  await pass();
+  const cancelled = settled(delivery.cancel());
+  await pass();
+  answer();
+  expect(await cancelled).toMatch('may still');
+  await started;
+  stop = async () => ({});
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['stop']);
+});
+
+test('a cancelled job is not only paused, though it was told to go on and that gets no answer either', async () => {
+  const { ext, report } = createMachine();
+  const ended: unknown[] = [];
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, async ({ undo = 'stop' }) => ended.push(undo));
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1' });
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1', undo: 'pause' }, { isAwaited: true });
+  report('START_PROCESS', 'T1');
+  expect(ended).toEqual(['stop']);
+});
+
+test('a job that was cancelled while it is paused is stopped, though that pause is all that was answered', async () => {
+  const { ext, pass, report } = createMachine();
+  const ended: unknown[] = [];
+  const end = async ({ undo }: { undo: string }) => {
+    ended.push(undo);
+    if (undo === 'pause') await sleep(1000);
+  };
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, end);
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1', undo: 'pause' });
+  report('START_PROCESS', 'T1');
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1' });
+  await pass(1000);
+  expect(ended).toEqual(['pause', 'stop']);
+});
+
+test('a job that was paused again without an answer goes on when somebody wants it to', async () => {
+  const { ext, pass, report } = createMachine();
+  const end = vi.fn(() => Promise.reject(new Error('timeout')));
+  const tasks = new TaskWatch(ext, { taskAtWork: () => 'T1' }, end);
+  tasks.haltWhenSeen({ kind: 'job', taskId: 'T1', undo: 'pause' });
+  report('START_PROCESS', 'T1');
+  report('PAUSE_PROCESS', 'T1');
+  await pass(3000);
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(end).toHaveBeenCalledOnce();
+});

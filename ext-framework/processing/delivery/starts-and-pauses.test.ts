@@ -1,0 +1,187 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { createMachine, never, refusal, settled } from './fake-machine';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  ['goes on only behind the pause is held again', 'PAUSE_PROCESS', [], 1],
+  ['was told to go on ahead of its pause is held again', 'START_PROCESS', ['PAUSE_PROCESS'], 1],
+  [
+    'had gone on before its lid was opened works at the touch of its button',
+    'PAUSE_PROCESS',
+    ['START_PROCESS', 'PAUSE_PROCESS'],
+    0,
+  ],
+])('a machine that %s', async (_, before, told, pauses) => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  report(before, 'T1');
+  ext.apis = { pause: never } as never;
+  const pausing = before === 'START_PROCESS' && delivery.pause();
+  ext.apis = { pause: hear('pause') } as never;
+  await delivery.start(hear('start'));
+  for (const state of told) report(state, 'T1');
+  await pausing;
+  await delivery.pause();
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(Array(pauses).fill('pause'));
+});
+
+test('a job that begins only behind the pause that its machine has refused is held all the same', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  report('BEFORE_START', 'T1');
+  await delivery.start(hear('start'));
+  ext.apis = { pause: () => Promise.reject(refusal) } as never;
+  await expect(delivery.pause()).rejects.toEqual(refusal);
+  ext.apis = { pause: hear('pause') } as never;
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(['start', 'pause']);
+});
+
+test('a pause behind a tap to go on is not told as done with the pause before that', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  report('START_PROCESS', 'T1');
+  ext.apis = { pause: hear('pause', never) } as never;
+  const first = delivery.pause();
+  let answer = () => {};
+  const started = settled(delivery.start(hear('start', () => new Promise<void>((done) => (answer = done)))));
+  await pass();
+  const onPaused = vi.fn();
+  const second = delivery.pause().then(onPaused);
+  ext.apis = { pause: hear('pause again') } as never;
+  report('PAUSE_PROCESS', 'T1');
+  await first;
+  await pass();
+  expect(onPaused).not.toHaveBeenCalled();
+  answer();
+  await Promise.all([started, second]);
+  expect(heard.at(-1)).toBe('pause again');
+});
+
+test('a second tap on start shares the first, and a job that runs has been started', async () => {
+  const { delivery, heard, hear, report } = createMachine();
+  await Promise.all([delivery.start(hear('start')), delivery.start(hear('start'))]);
+  report('START_PROCESS', 'T1');
+  await delivery.start(hear('start', () => Promise.reject(refusal)));
+  expect(heard).toEqual(['start', 'start']);
+});
+
+test.each(['cancel', 'pause'] as const)(
+  'a %s while a start is checked keeps it from the machine',
+  async (halt) => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('PAUSE_PROCESS', 'T1');
+    const started = settled(delivery.start(hear('start'), 'T1', () => sleep(300)));
+    await pass(100);
+    expect(await settled(delivery[halt]())).toBe('done');
+    await pass(300);
+    expect(await started).toBe('the job was cancelled');
+    expect(heard).not.toContain('start');
+  },
+);
+
+test('a start is for the task that the user is shown, whatever else the machine has by now', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  const start = () => settled(delivery.start(hear('start'), 'T1'));
+  const configs: { taskId?: string } = { taskId: 'T2' };
+  Object.assign(ext.apis!, { getConfigs: async () => configs });
+  report('BEFORE_START', 'T2');
+  expect(await start()).toBe('the machine has another job by now');
+  configs.taskId = undefined;
+  expect(await start()).toBe('the machine has another job by now');
+  report('BEFORE_START', 'T1');
+  expect(await start()).toBe('done');
+  expect(heard).toEqual(['start']);
+});
+
+test.each<[string, (machine: ReturnType<typeof createMachine>) => void]>([
+  [
+    'that it has ended',
+    ({ report }) => {
+      report('START_PROCESS', 'T1');
+      report('FINISH_PROCESS');
+    },
+  ],
+  ['of before the app’s start', ({ ext }) => void Object.assign(ext.deviceInfo, { taskId: 'T1' })],
+])('a job is started on a machine that names the one %s until the next begins', async (_, begin) => {
+  const machine = createMachine();
+  const { ext, delivery, heard, hear, order, pass } = machine;
+  Object.assign(ext.apis!, { getConfigs: async () => ({ taskId: 'T1' }) });
+  begin(machine);
+  order('T2').answer();
+  await pass();
+  expect(await settled(delivery.start(hear('start')))).toBe('done');
+  expect(heard).toEqual(['T2', 'start']);
+});
+
+test('nothing begins in the place of the job for which a start is checked', async () => {
+  const { delivery, heard, hear, report } = createMachine();
+  report('BEFORE_START', 'T1');
+  const check = async () => report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start'), 'T1', check))).toBe(
+    'the machine has another job by now',
+  );
+  expect(heard).toEqual([]);
+});
+
+test('a phone whose job was ended elsewhere can start the next one, once its user has seen that', async () => {
+  const { ext, delivery, heard, hear, order, pass, report } = createMachine();
+  const start = () => settled(delivery.start(hear('start')));
+  Object.defineProperty(ext, 'job', { value: { state: { taskId: 'T1' } } });
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  report('CANCEL_PROCESS', 'T1');
+  report('BEFORE_START', 'T2');
+  expect(await start()).toBe('the machine has another job by now');
+  await pass(3000);
+  expect(await start()).toBe('done');
+  expect(heard).toEqual(['T1', 'start']);
+});
+
+test.each(['T1', ''])(
+  'a job whose upload has failed does not start the one before, told as "%s"',
+  async (told) => {
+    const { delivery, heard, hear, order, pass, report } = createMachine();
+    order('T1').answer();
+    await pass();
+    report('FINISH_PROCESS', told);
+    delivery.beginJob();
+    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe(
+      'the job has not been sent to the machine',
+    );
+    order('T2').answer();
+    await pass();
+    expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('done');
+    expect(heard).toEqual(['T1', 'T2', 'start']);
+  },
+);
+
+test('nor does a job that the machine has refused', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  const refused = order('T2');
+  await pass();
+  refused.fail(refusal);
+  await refused.ended;
+  expect(await settled(delivery.start(hear('start'), 'T2'))).toBe('the job has not been sent to the machine');
+  expect(await settled(delivery.start(hear('start'), 'T1'))).toBe('done');
+  expect(heard).toEqual(['T1', 'T2', 'start']);
+});
+
+test('what the machine could not start at once does not stay for its button, also when it tells of that behind its refusal', async () => {
+  const { heard, order, pass, report } = createMachine();
+  const refused = order('T1');
+  await pass();
+  refused.fail(refusal);
+  expect(await refused.ended).toBe('refused');
+  report('BEFORE_START', 'T1');
+  await pass();
+  expect(heard).toEqual(['T1', 'stop']);
+});

@@ -1,0 +1,218 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { createMachine, never, refusal, settled } from './fake-machine';
+import { PhoneTransfer } from './phone-transfer';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+describe('a cancelled upload', () => {
+  it.each([
+    ['waits on the machine', [['BEFORE_START', 'T1']], 1],
+    [
+      'is there, of which only its state was told at first',
+      [
+        ['BEFORE_START', 'T0'],
+        ['BEFORE_START', 'T1'],
+      ],
+      1,
+    ],
+    ['has given way to the job of another phone', [['START_PROCESS', 'T2']], 0],
+    ['has given way to one that is heard of once it is paused', [['PAUSE_PROCESS', 'T2']], 0],
+    ['has ended', [['START_PROCESS', 'T1'], ['FINISH_PROCESS']], 0],
+    ['may still be there, as only the job before has ended', [['CANCEL_PROCESS', 'T1']], 1],
+    [
+      'was named ahead of the end of the job before',
+      [['BEFORE_START', 'T1'], ['CANCEL_PROCESS'], ['BEFORE_START', 'T1']],
+      1,
+    ],
+  ])('whose job %s', async (_, reports, stops) => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    report('BEFORE_START', 'T0');
+    const job = order();
+    await pass();
+    job.answer();
+    await job.ended;
+    for (const [state, taskId] of reports) report(state!, taskId);
+    await delivery.cancelUpload();
+    expect(heard.filter((name) => name === 'stop')).toHaveLength(stops);
+  });
+
+  it('that was refused, as another phone was faster, leaves the job of that alone', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    const job = order();
+    await pass();
+    report('START_PROCESS', 'T2');
+    job.fail(refusal);
+    expect(await job.ended).toBe('refused');
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['T1']);
+  });
+
+  it('of whose last bytes the phone has told nothing', async () => {
+    const { delivery, heard } = createMachine();
+    await delivery.transferJob(delivery.beginJob(), 'T1', async () => ({}));
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['stop']);
+  });
+
+  it('ends, though the one that it has replaced is answered behind it', async () => {
+    const { delivery, heard, order, pass, report } = createMachine();
+    let answer!: (value: unknown) => void;
+    const sending = new Promise((resolve) => {
+      answer = resolve;
+    });
+    const former = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+    await pass();
+    const job = order('T2');
+    job.answer();
+    await job.ended;
+    answer({});
+    await former;
+    report('BEFORE_START', 'T2');
+    await delivery.cancelUpload();
+    expect(heard).toEqual(['T2', 'stop']);
+  });
+
+  it('leaves the next one alone, which was sent while the phone broke it off', async () => {
+    const { delivery, heard, order, pass } = createMachine();
+    let fail!: (error: Error) => void;
+    const sending = new Promise<never>((_, reject) => (fail = reject));
+    const sent = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+    await pass();
+    const cancelled = delivery.cancelUpload();
+    const next = order('T2');
+    await pass();
+    next.answer();
+    expect(await next.ended).toBe('done');
+    fail(new Error('canceled'));
+    await Promise.all([cancelled, sent]);
+    expect(heard).toEqual(['T2']);
+  });
+
+  it.each([
+    // It may have been more.
+    [40, ['cancel', 'stop'], 'done'],
+    [100, ['stop', 'stop'], 'done'],
+  ])('of which the phone has sent %i per cent', async (progress, expected, outcome) => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    let answer!: (value: unknown) => void;
+    const upload = delivery.beginJob();
+    const sent = settled(
+      delivery.transferJob(upload, 'T1', (onWhole) => {
+        const transfer = new PhoneTransfer(upload.signal, onWhole);
+        const sending = new Promise((resolve, reject) => {
+          answer = resolve;
+          transfer.onCancel(hear('cancel', async () => reject(new Error('error'))));
+        });
+        transfer.follow(progress);
+        return transfer.settle(sending);
+      }),
+    );
+    await pass();
+    const cancelled = settled(delivery.cancelUpload());
+    await pass();
+    answer({});
+    expect(await cancelled).toBe(outcome);
+    expect(await sent).toBe('the job was cancelled');
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(expected);
+  });
+});
+
+test('a job that was withdrawn, and that a phone without progress has sent all the same, does not stay for the button', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  let answer = () => {};
+  const sending = new Promise<void>((resolve) => (answer = resolve));
+  const sent = settled(delivery.transferJob(delivery.beginJob(), 'T1', () => sending));
+  await pass();
+  ext.orders.withdraw('job');
+  answer();
+  expect(await sent).toBe('the job was cancelled');
+  report('BEFORE_START', 'T1');
+  await pass();
+  expect(heard).toEqual(['stop']);
+
+  const next = delivery.orderJob(delivery.beginJob(), 'T2', hear('T2'));
+  await pass();
+  await next;
+  report('BEFORE_START', 'T2');
+  await pass(5000);
+  expect(heard).toEqual(['stop', 'T2']);
+});
+
+describe('whoever leaves a machine', () => {
+  const leave = (ext: ReturnType<typeof createMachine>['ext']) => {
+    ext.emit('disconnect');
+    ext.onDisconnect();
+  };
+  /** Up to the given percentage; the machine never answers. */
+  const send = ({ delivery, hear }: ReturnType<typeof createMachine>, percentage: number) => {
+    const upload = delivery.beginJob();
+    const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      transfer.follow(percentage);
+      return transfer.settle(never());
+    });
+    return settled(sending);
+  };
+
+  it('breaks off what the phone still sends, and a job that comes of it all the same is stopped', async () => {
+    const machine = createMachine();
+    const { ext, heard, pass, report } = machine;
+    const sent = send(machine, 40);
+    await pass();
+    leave(ext);
+    expect(await sent).toBe('disconnect');
+    expect(heard).toEqual(['phone stops']);
+    ext.connected = true;
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['phone stops', 'stop']);
+  });
+
+  it('also breaks off what he has cancelled and the machine is slow to take in', async () => {
+    const machine = createMachine();
+    const { ext, delivery, heard, pass } = machine;
+    const sent = send(machine, 100);
+    await pass();
+    const cancelled = settled(delivery.cancelUpload());
+    await pass();
+    expect(heard).toEqual(['stop']);
+    leave(ext);
+    await Promise.all([sent, cancelled]);
+    expect(heard).toContain('phone stops');
+  });
+
+  it.each([
+    ['for good', true, []],
+    ['for a while', false, ['stop']],
+  ])('%s has what he cancelled without an answer stopped later: %s', async (_, isForgotten, later) => {
+    let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+    const { ext, delivery, heard, pass, report } = createMachine({ stop: () => stop() });
+    report('START_PROCESS', 'T1');
+    expect(await settled(delivery.cancel())).toMatch('may still');
+    leave(ext);
+    if (isForgotten) delivery.forget();
+    // The next user's screens know the machine, too.
+    if (isForgotten) expect(await settled(delivery.cancel())).toBe('device not connected');
+    stop = async () => ({});
+    heard.length = 0;
+    ext.connected = true;
+    ext.emit('connected');
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toEqual(later);
+  });
+});
+
+test('a job that is sent again right behind its end is not taken for ended', async () => {
+  const { delivery, hear, order, pass, report } = createMachine();
+  order('T1').answer();
+  await pass();
+  report('BEFORE_START', 'T1');
+  report('CANCEL_PROCESS', 'T1');
+  order('T1').answer();
+  await pass(3000);
+  report('BEFORE_START', 'T2');
+  expect(await settled(delivery.start(hear('start')))).toBe('the machine has another job by now');
+});
