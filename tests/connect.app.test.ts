@@ -83,12 +83,16 @@ describe('a tap connects', () => {
 
 describe('the phone asks for the machine’s button', () => {
   let screen: Page;
-  const shown = (text: string) => screen.getByRole('heading', { name: text }).waitFor();
+  /** Looks at every frame: at this page's pace the wait for the button is soon over. */
+  const shown = (text: string) =>
+    screen.waitForFunction((title) => document.querySelector('dialog[open] h2')?.textContent === title, text);
 
   beforeAll(async () => {
     screen = await page.context().browser()!.newPage();
     await screen.goto(`http://${phone.address}:12332/`);
     await turn({ lan: true, cloud: true, usb: false });
+    // Until its list has heard of the address again, the app asks for no button: another machine may have got that.
+    await passPageTime(page, 15_000);
   });
 
   test('and hears when it is pressed', async () => {

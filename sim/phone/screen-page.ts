@@ -64,7 +64,7 @@ export const screenPage = `<!doctype html>
     find('p').textContent = text;
     if (!dialog.open) dialog.showModal();
   }
-  const keepFresh = () => refresh().catch(() => {}).then(() => setTimeout(keepFresh, 300));
+  const keepFresh = () => refresh().catch(() => {}).then(() => setTimeout(keepFresh, 100));
   keepFresh();
 </script>
 </html>
