@@ -83,10 +83,9 @@ export class VacuumCalibration {
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
   private readonly orders = new StoppableOrders(
-    new LateWork(
-      () => this.ext.deviceInfo.status?.workStatus === 'P_TESTING',
-      () => this.ext.turns.count,
-    ),
+    new LateWork(() => this.ext.deviceInfo.status?.workStatus === 'P_TESTING', {
+      countOrders: () => this.ext.turns.count,
+    }),
   );
 
   constructor(private readonly ext: Ew550Ext) {}

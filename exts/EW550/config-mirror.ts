@@ -45,8 +45,8 @@ const isOther = (a: Material, b: Material) =>
   a.id !== undefined && b.id !== undefined && String(a.id) !== String(b.id);
 
 /**
- * Whether a write names a slot that held one material for its user and holds another by now, or none that could be
- * chosen. Slot 0 always changes with the choice.
+ * Whether a write names a slot that held one material for its user and holds another by now, or chooses one that holds
+ * none. Slot 0 always changes with the choice.
  */
 export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known: ModeConfigs): boolean {
   return Object.entries(write).some(([key, value]) => {
@@ -62,8 +62,11 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
     const changes = materialsOf(write, mode) ?? [];
     if (changes.some(({ index, id }) => isReplaced(index, id))) return true;
     const select = write[mode]?.select;
-    if (changes.some(({ index }) => index === select)) return false;
-    return isReplaced(select) || Boolean(holder(seen, select) && !holder(known, select));
+    const isWritten = changes.some(({ index }) => index === select);
+    const isGone = select && materialsOf(known, mode) && !holder(known, select);
+    // A new one may be written and chosen at once. One that was deleted could come back in another slot, unchosen.
+    if (isGone) return !isWritten || Boolean(holder(seen, select));
+    return !isWritten && isReplaced(select);
   });
 }
 

@@ -77,10 +77,13 @@ export class ProcessConfigs {
     const attempt = async () => {
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
+      const isOutdated = () => meansFormerMaterial(configs, tap.seen, this.known);
+      // The report of a new material may be late or lost.
+      if (isOutdated()) await this.read(() => ext.apis!.getConfigs!()).catch(() => undefined);
       const latest = changesMaterials(configs) ? LATEST_MS.ofMaterials : LATEST_MS.usual;
       if (Date.now() - tap.at > latest) raiseCommonError(CommonError.OPERATION_FAIL);
       // Another phone, or somebody at the press, has put another material there.
-      if (meansFormerMaterial(configs, tap.seen, this.known)) raiseCommonError(CommonError.OPERATION_FAIL);
+      if (isOutdated()) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
       return { plan, refusal };

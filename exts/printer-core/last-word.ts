@@ -27,7 +27,7 @@ export class LastWord {
     /** The printer has told that it is at a print of this phone. */
     isPrinting = () => false,
   ) {
-    this.late = new LateWork(isPrinting, undefined, false);
+    this.late = new LateWork(isPrinting, { beginsEach: false });
   }
 
   /** Belongs ahead of all that a start takes. The result sends it, unless somebody has paused or the phone has slept since. */

@@ -1,5 +1,5 @@
 import { watch } from 'vue';
-import { hasPassed, startLimit } from '@/common/timing';
+import { hasPassed, pause, startLimit } from '@/common/timing';
 import { isNotTaken } from '../errors/order-failures';
 
 /** So long an order may be on its way whose answer is lost or comes only at its end. No machine takes one up later. */
@@ -8,6 +8,23 @@ export const ON_ITS_WAY_MS = 15_000;
 const TOGETHER_MS = 500;
 /** Between two stops of what may have begun unseen. */
 const UNTOLD_MS = 5000;
+/** So long behind its stop a machine may still tell that it is at it. */
+const REST_MS = 3000;
+
+interface Rest {
+  /** The machine tells that it goes on. */
+  isMissing(): boolean;
+  warn(): void;
+}
+
+interface LateWorkOptions {
+  /** Of whatever else this phone has had the machine do. */
+  countOrders?(): number;
+  /** Moves begin with each order; a print that is ordered twice begins once. */
+  beginsEach?: boolean;
+  /** For what somebody may reach into once he has stopped it. */
+  rest?: Rest;
+}
 
 /**
  * A machine that is slow may answer an order at once, or not at all, and begin seconds later: behind its stop, which has then
@@ -22,10 +39,7 @@ export class LateWork {
   constructor(
     /** Nothing where the machine doesn't tell: there it is stopped again and again, until it has surely begun. */
     private readonly isUnderWay: () => boolean | undefined,
-    /** Of whatever else this phone has had the machine do. */
-    private readonly countOrders = () => 0,
-    /** Moves begin with each order; a print that is ordered twice begins once. */
-    private readonly beginsEach = true,
+    private readonly options: LateWorkOptions = {},
   ) {}
 
   /**
@@ -34,8 +48,9 @@ export class LateWork {
    */
   noteOrder(answer: Promise<unknown>, report?: Promise<unknown>): void {
     const start = Date.now();
+    const { beginsEach = true } = this.options;
     // What is seen first may be the order right before.
-    let unseen = this.beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
+    let unseen = beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
     this.endWatch();
     this.awaitedSince = start;
     this.stopAgain = undefined;
@@ -65,9 +80,34 @@ export class LateWork {
   }
 
   noteStop(tell: () => Promise<unknown>): void {
-    const orders = this.countOrders();
-    this.stopAgain = () => {
-      if (orders === this.countOrders()) tell().catch(() => undefined);
+    const { countOrders = () => 0 } = this.options;
+    const orders = countOrders();
+    const isMeant = () => this.stopAgain === stopAgain && orders === countOrders();
+    const again = () => void tell().catch(() => undefined);
+    const stopAgain = () => {
+      if (!isMeant()) return;
+      again();
+      void this.watchRest(isMeant, again);
     };
+    this.stopAgain = stopAgain;
+    void this.watchRest(isMeant, again);
+  }
+
+  /** What goes on behind its stop is stopped once more, and then whoever stands beside it has to know. */
+  private async watchRest(isMeant: () => boolean, stop: () => void): Promise<void> {
+    const { rest } = this.options;
+    if (!rest?.isMissing()) return;
+    const start = Date.now();
+    let hasRested = false;
+    const stopWatching = watch(rest.isMissing, () => {
+      hasRested = true;
+    });
+    for (const step of [stop, rest.warn]) {
+      await pause(REST_MS);
+      // Behind a sleep of the phone it may be somebody else's.
+      if (hasRested || !isMeant() || hasPassed(ON_ITS_WAY_MS, start)) break;
+      step();
+    }
+    stopWatching();
   }
 }

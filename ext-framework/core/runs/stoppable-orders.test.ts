@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { nextTick, ref } from 'vue';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { LateWork } from './late-work';
 import { StoppableOrders } from './stoppable-orders';
@@ -60,12 +61,7 @@ test.each([
 ])('what a slow machine begins behind its stop %s', async (_, refusal, since, stops) => {
   const isMoving = ref(false);
   let count = 0;
-  const orders = new StoppableOrders(
-    new LateWork(
-      () => isMoving.value,
-      () => count,
-    ),
-  );
+  const orders = new StoppableOrders(new LateWork(() => isMoving.value, { countOrders: () => count }));
   const order = async () => (refusal ? Promise.reject(refusal) : undefined);
   await orders.send(order).catch(() => undefined);
   const stop = vi.fn(async () => undefined);
@@ -101,4 +97,16 @@ test('of two orders that follow each other the second may begin late', async () 
   await see(false);
   await see(true);
   expect(stop).toHaveBeenCalledTimes(2);
+});
+
+test('what passed for moving when the phone fell asleep is not stopped again when it wakes', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const rest = { isMissing: () => true, warn: vi.fn() };
+  const orders = new StoppableOrders(new LateWork(() => true, { rest }));
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  sleepPhone(30);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([stop, rest.warn].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
 });

@@ -119,10 +119,7 @@ export async function gotoWithRetry({
 /** The moves of the head. Each ends with the machine's report. Whoever needs one asks `ext.runs.move` for the head. */
 export class Motion {
   private readonly vibrations = new StoppableOrders(
-    new LateWork(
-      () => (isAtWork(this.ext) ? false : undefined),
-      () => this.ext.turns.count,
-    ),
+    new LateWork(() => (isAtWork(this.ext) ? false : undefined), { countOrders: () => this.ext.turns.count }),
   );
   /** For the reports of those that are ordered. */
   private readonly vibrationWaits = new Set<AbortController>();

@@ -46,10 +46,9 @@ export class DeviceControl extends ScanControl {
   /** Also an app that was started anew has to cool them. */
   private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
   private readonly heatOrders = new StoppableOrders(
-    new LateWork(
-      () => (this.hasPrint || this.ext.processManager.isStarting ? false : undefined),
-      () => this.ext.turns.count,
-    ),
+    new LateWork(() => (this.hasPrint || this.ext.processManager.isStarting ? false : undefined), {
+      countOrders: () => this.ext.turns.count,
+    }),
   );
   /** To a heat that no print needs, as for a test. */
   private isOverheated = false;

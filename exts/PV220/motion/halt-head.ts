@@ -31,7 +31,7 @@ const headWorks = new WeakMap<MovingPrinter, LateWork>();
 /** What the printer was told to do with its head, and may begin behind its stop. */
 export function headWorkOf(ext: MovingPrinter): LateWork {
   const isMoving = () => moving.includes(ext.deviceInfo.currentDeviceMode ?? '');
-  const work = headWorks.get(ext) ?? new LateWork(isMoving, () => ext.turns.count);
+  const work = headWorks.get(ext) ?? new LateWork(isMoving, { countOrders: () => ext.turns.count });
   headWorks.set(ext, work);
   return work;
 }

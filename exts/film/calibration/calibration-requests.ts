@@ -30,10 +30,9 @@ export interface CalibrationPrint {
 /** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
 export class CalibrationRequests {
   private readonly orders = new StoppableOrders(
-    new LateWork(
-      () => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON,
-      () => this.ext.turns.count,
-    ),
+    new LateWork(() => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON, {
+      countOrders: () => this.ext.turns.count,
+    }),
   );
 
   constructor(

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { hasPassed } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -34,19 +35,28 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
 export const isAtPrint = ({ deviceInfo }: Pick<FilmPrinter, 'deviceInfo'>) =>
   hasFilmInWork(deviceInfo) && !busyStatesOf(deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
 
+const isBusyWith = (ext: Pick<FilmPrinter, 'deviceInfo'>, ...states: string[]) =>
+  !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state));
+
 /** What has the printer busy with one of these. */
 export const lateWork = (ext: Pick<FilmPrinter, 'deviceInfo' | 'turns'>, ...states: string[]): LateWork =>
-  new LateWork(
-    () => !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state)),
-    () => ext.turns.count,
-  );
+  new LateWork(() => isBusyWith(ext, ...states), { countOrders: () => ext.turns.count });
+
+/** The same for what goes on until it is stopped. On its way home, which may follow, nobody stops the head. */
+export const lateMotion = (ext: FilmPrinter, state: string, ...others: string[]): LateWork =>
+  new LateWork(() => isBusyWith(ext, state, ...others), {
+    countOrders: () => ext.turns.count,
+    rest: {
+      // Of one that was left nobody knows, and a print may be what moves its film by now.
+      isMissing: () =>
+        !ext.isDeviceDisconnected() && !hasFilmInWork(ext.deviceInfo) && isBusyWith(ext, state),
+      warn: () => warnNotStopped(ext),
+    },
+  });
 
 /** The same for powder, of which it tells nothing. */
 export const latePowder = (ext: FilmPrinter): LateWork =>
-  new LateWork(
-    () => (isAtPrint(ext) ? false : undefined),
-    () => ext.turns.count,
-  );
+  new LateWork(() => (isAtPrint(ext) ? false : undefined), { countOrders: () => ext.turns.count });
 
 /** How fast film goes through the roaster. */
 export const filmFeed = (ext: FilmPrinter) =>

@@ -5,7 +5,7 @@ import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { DRIVE, isAtPrint, lateWork } from './drive';
+import { DRIVE, isAtPrint, lateMotion } from './drive';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
@@ -19,7 +19,7 @@ export class PrinterMotion {
   private wasRefused = false;
 
   constructor(private readonly ext: FilmPrinter) {
-    this.moves = new StoppableOrders(lateWork(ext, 'BUSY_HEAD_SHIFT', 'BUSY_HEAD_GO_HOME'));
+    this.moves = new StoppableOrders(lateMotion(ext, 'BUSY_HEAD_SHIFT', 'BUSY_HEAD_GO_HOME'));
   }
 
   /** Once the printer is left, nobody lifts the finger that would stop the head. */

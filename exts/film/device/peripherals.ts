@@ -3,7 +3,7 @@ import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { Drive, filmFeed, latePowder, lateWork, powderFlow } from './drive';
+import { Drive, filmFeed, lateMotion, latePowder, powderFlow } from './drive';
 
 /** How fast the roaster moves its powder; the second kind runs backwards. */
 const POWDER_SPEED = { loop: 380, other: -20 };
@@ -14,7 +14,7 @@ export class Peripherals {
   private readonly powder = new Map<string, Drive>();
 
   constructor(private readonly ext: FilmPrinter) {
-    this.film = new Drive(ext, filmFeed(ext), lateWork(ext, 'BUSY_ROASTER_FEED_EJECT'));
+    this.film = new Drive(ext, filmFeed(ext), lateMotion(ext, 'BUSY_ROASTER_FEED_EJECT'));
   }
 
   /** The refusal of a second tap would pass for that of the first, and nobody would hear that the knife is back. */

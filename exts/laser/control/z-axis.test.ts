@@ -77,13 +77,16 @@ it.each([
   expect(orders).toEqual(['goTo', 'stop']);
 });
 
-it('a homing that a job has kept from its machine has failed, though the head stands there', async () => {
+it.each([
+  ['that a job has kept from its machine', { code: 'COMMON_BUSY' }],
+  ['whose order got lost', new Error('timeout')],
+])('a homing %s has failed, though the head stands there', async (_, failure) => {
   const z = createFakeLaser().control.targetFor(5);
   const focusControl = async ({ data }: { data: { action: string } }) =>
-    data.action === 'goTo' ? Promise.reject({ code: 'COMMON_BUSY' }) : { value: z };
+    data.action === 'goTo' ? Promise.reject(failure) : { value: z };
   const ext = createFakeLaser(undefined, { apis: { focusControl } });
   ext.connected = true;
-  await expect(ext.control.resetZ(5)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(ext.control.resetZ(5)).rejects.toBe(failure);
 });
 
 it.each([null, '', 'abc', -7])('a pointer power of %o leaves the blue laser off', async (focusPower) => {

@@ -45,7 +45,7 @@ export class ZAxis {
     new LateWork(
       // It only tells their end. A job moves its head, too.
       () => (this.ext.isInProcessing ? false : undefined),
-      () => this.ext.turns.count,
+      { countOrders: () => this.ext.turns.count },
     ),
   );
   private abandon?: () => void;
@@ -121,19 +121,27 @@ export class ZAxis {
   /** Answers where the head stands. */
   private async home(target: number, timeout: number, send: Move['send']): Promise<number> {
     const reachedZ = (info: unknown) => fieldsOf(info).z;
+    let isTaken = false;
     const arrived = {
       name: 'LASER_HEAD_MODE_CHANGE',
       timeout,
-      condition: ({ info }: { info?: unknown }) => typeof reachedZ(info) === 'number',
+      condition({ info }: { info?: unknown }) {
+        const isReached = typeof reachedZ(info) === 'number';
+        isTaken ||= isReached;
+        return isReached;
+      },
     } as const;
     const order = { action: 'goTo', autoHome: 1, stopFirst: 1, Z: target };
     try {
-      const go = () => send({ data: order, timeout });
+      const go = async () => {
+        await send({ data: order, timeout });
+        isTaken = true;
+      };
       const { info } = await doUntilEvents(this.ext, go, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
-      // The head may stand there without having found its zero.
-      if (isNotTaken(error)) throw error;
+      // The head may have stood there before, without having found its zero.
+      if (!isTaken) throw error;
       // The report may have been lost.
       const actualZ = this.ext.connected ? await this.queryZForVerify() : undefined;
       if (actualZ === undefined || Math.abs(actualZ - target) > TOLERANCE) throw error;

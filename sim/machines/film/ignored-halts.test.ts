@@ -62,6 +62,28 @@ test.each<[string, string, 'motionStop' | 'completePrintCalib', Run, Run]>([
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
 });
 
+test.each<[string, string, Run, Run]>([
+  ['head', 'POST /motion/stop', (ext) => ext.motionAlwaysGo('x', 1), (ext) => ext.motionStop()],
+  ['film', 'POST /motion/always_go', (ext) => ext.roasterFeedPapel(100), (ext) => ext.roasterStopMotion()],
+])('who stops a %s that goes on all the same hears so', async (_, path, start, stop) => {
+  const ext = await startApp('PV210');
+  const said = vi.spyOn(ext, 'showMessage');
+  await start(ext);
+  await vi.waitFor(() => expect(ext.deviceInfo.deviceBusyState).toMatchObject({ busyDescription: /BUSY/ }));
+  const { [path]: carryOut } = calls;
+  const ignored = vi.fn(() => ({}));
+  calls[path] = ignored;
+  await stop(ext);
+  await vi.waitFor(() => expect(said.mock.lastCall?.[0].key).toBe('device.common.not_stopped'));
+  expect(ignored).toHaveBeenCalledTimes(2);
+  calls[path] = carryOut!;
+  await stop(ext);
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  said.mockClear();
+  await sleep(12_000);
+  expect(said).not.toHaveBeenCalled();
+});
+
 test.each([
   ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
   ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],

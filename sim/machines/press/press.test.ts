@@ -187,6 +187,35 @@ test.each<[string, (ext: Press['ext']) => Promise<void>]>([
   expect(material).toContainEqual(expect.objectContaining({ index: 2, name: 'Tin', Temp: 120 }));
 });
 
+test('a material that another phone has deleted is not told as chosen', async () => {
+  const { ext, namesOf, startApp } = await connect();
+  const { ext: other } = await startApp();
+  const isHeard = () =>
+    expect(ext.getProcessConfigs('hotpress').material).toHaveLength(namesOf('hotpress').length);
+  await other.deleteMaterial('hotpress', 1);
+  await vi.waitFor(isHeard);
+  await expect(ext.setSelect('hotpress', 1)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  const { getConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getConfigs').mockImplementationOnce(async () => {
+    await other.deleteMaterial('hotpress', 2);
+    return getConfigs!() as never;
+  });
+  const hotter = { index: 2, id: 'hotpress-2', Temp: 200 };
+  await expect(ext.setSelectAndConfig('hotpress', 2, [hotter])).rejects.toMatchObject({
+    code: 'COMMON_OPERATION_FAIL',
+  });
+  expect(namesOf('hotpress')).toHaveLength(2);
+});
+
+test('a new material can be chosen, though the report of it was lost', async () => {
+  const { ext, machine } = await connect();
+  ext.fontSupportDeclared = false;
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  await ext.setSelectAndConfig('hotpress', 11, [cup]);
+  await ext.setSelect('hotpress', 4);
+  expect(machine.configs.hotpress).toMatchObject({ select: 4 });
+});
+
 test('a material that another phone deletes while the names are read back is not shown any more', async () => {
   const { ext, namesOf, startApp } = await connect();
   const { ext: other } = await startApp();
