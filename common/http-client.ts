@@ -102,12 +102,7 @@ export class HttpClient {
       const reply = await fetch(requestAddress(request), {
         method: method.toUpperCase(),
         headers: isJson ? { 'content-type': 'application/json', ...headers } : headers,
-        body:
-          data === undefined || data === null
-            ? undefined
-            : isJson
-              ? JSON.stringify(data)
-              : (data as BodyInit),
+        body: isJson ? JSON.stringify(data) : (data as BodyInit | null | undefined),
         signal: aborter.signal,
       });
       const body = (await readBody(reply, request.responseType)) as T;

@@ -54,6 +54,13 @@ export function withTimeout<T>(
 /** For a question that must not fail, or leave an old value in place, because one answer got lost. */
 export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 
+/** For who needs neither the result nor the reason of a failure. */
+export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
+    () => true,
+    () => false,
+  );
+
 export interface RestartableTimeout {
   /** Arms the timer; with `restart` exactly true an armed timer is stopped first. */
   start(restart?: boolean): void;

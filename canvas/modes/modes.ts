@@ -2,21 +2,12 @@ import type { CanvasContext, CanvasModes } from '../core/canvas-context';
 import type { ChannelMessage } from '../core/channels';
 import type { Display } from '../displays/display';
 import { PluginMessage } from '../vocab/messages';
-import { SubEditMode, ToolMode } from '../vocab/tools';
+import { drawingToolDisplayTypes, SubEditMode, ToolMode } from '../vocab/tools';
 import { type BitmapMaskState, bitmapMaskState } from './bitmap-mask/mask-state';
 import type { EditMode, ModeOptions } from './edit-mode';
 import { EditModeManager } from './edit-mode-manager';
 
-const CURSORS: Partial<Record<ToolMode, string>> = {
-  RECT: 'crosshair',
-  CIRCLE: 'crosshair',
-  LINE: 'crosshair',
-  REGULAR_POLYGON: 'crosshair',
-  STAR: 'crosshair',
-  PEN: 'pen',
-  TEXT: 'text-add',
-  DRAG: 'grab',
-};
+const CURSORS: Partial<Record<ToolMode, string>> = { PEN: 'pen', TEXT: 'text-add', DRAG: 'grab' };
 
 /** The tool and the mode of a canvas, with what changes on it when they do. */
 export class Modes implements CanvasModes {
@@ -86,7 +77,8 @@ export class Modes implements CanvasModes {
   }
 
   updateEditModeCursor(mode: ToolMode): void {
-    this.context.surface.setCursor(CURSORS[mode] ?? 'default');
+    const plain = drawingToolDisplayTypes[mode] ? 'crosshair' : 'default';
+    this.context.surface.setCursor(CURSORS[mode] ?? plain);
   }
 
   updateSubEditMode(name?: SubEditMode | null, options?: ModeOptions): void {

@@ -14,12 +14,11 @@ const LATER_FILTERS: readonly string[] = ['halftone', 'colorSeparation'];
 type Recordable = Display & { toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON };
 type PointShape = Display & { toPathJSON(container: Container): DisplayJSON };
 
-const pathOf = (shape: Display, container: Container) => (shape as PointShape).toPathJSON(container);
+/** The older project format has no kind for stars and the like: it keeps them as paths. */
+const isPointShape = (display: Display): display is PointShape => 'toPathJSON' in display;
 
-/** What the older project format has no kind for, it keeps as other kinds. */
+/** What else it has no kind for, or keeps in another form. */
 const OLDER_RECORDS: Partial<Record<string, (display: Display, container: Container) => DisplayJSON[]>> = {
-  [DisplayType.REGULAR_POLYGON]: (shape, container) => [pathOf(shape, container)],
-  [DisplayType.STAR]: (shape, container) => [pathOf(shape, container)],
   [DisplayType.COMPONENT](component, container) {
     const groupTag = newGroupTag(uuid);
     return releasedRecords(component as Composed, container).map((record) => ({ ...record, groupTag }));
@@ -27,8 +26,7 @@ const OLDER_RECORDS: Partial<Record<string, (display: Display, container: Contai
   [DisplayType.BITMAP](bitmap, container) {
     const record = (bitmap as Recordable).toJSON(container, { texture: true });
     const mask = getMaskObject(bitmap);
-    const isPointShape = mask?.type === DisplayType.REGULAR_POLYGON || mask?.type === DisplayType.STAR;
-    return [isPointShape ? Object.assign(record, { mask: pathOf(mask, bitmap) }) : record];
+    return [mask && isPointShape(mask) ? Object.assign(record, { mask: mask.toPathJSON(bitmap) }) : record];
   },
 };
 
@@ -60,7 +58,11 @@ export class CanvasJsonAdapter {
   }
 
   adaptToVyxData(displays: readonly Display[], { relativeEle }: { relativeEle: Container }): DisplayJSON[] {
-    const plain = (display: Display) => [(display as Recordable).toJSON(relativeEle, { texture: true })];
+    const plain = (display: Display) => [
+      isPointShape(display)
+        ? display.toPathJSON(relativeEle)
+        : (display as Recordable).toJSON(relativeEle, { texture: true }),
+    ];
     return displays.flatMap((display) => (OLDER_RECORDS[display.type] ?? plain)(display, relativeEle));
   }
 }

@@ -142,10 +142,12 @@ export function importProject(
   const groups = { createNewGroupTag: isAdded, groupTags: Object.keys(groupMap), groupMap };
   if (Array.isArray(displays)) {
     for (const record of displays) if (record?.filterList_V2) joinFilters(record);
-    // On top of that design.
-    const top = topOrder(scene.query());
-    for (const entry of isAdded ? [...displays, ...Object.values(groupMap)] : [])
-      if (entry) entry.zOrder = top + (entry.zOrder ?? 0);
+    if (isAdded) {
+      // On top of that design.
+      const top = topOrder(scene.query());
+      for (const entry of [...displays, ...Object.values(groupMap)])
+        if (entry) entry.zOrder = top + (entry.zOrder ?? 0);
+    }
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
     const places = { ...groups, autoSelected: false, ignoreUpdateZOrder: true };
     importRecords(context, displays, { ...notice, ...places, createNewID, needRecord: isStep });

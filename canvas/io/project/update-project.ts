@@ -80,38 +80,34 @@ export function checkAndPreprocessDisplays(
     dropDamaged(canvas);
     if (isOlderRecord(version, '2.0.0')) stripSingleMemberGroupTags(canvas);
     migrateLayerDataColor(canvas);
-    const groups: GroupMap = {};
     for (const [displayIndex, display] of canvas.displays.entries()) {
       updateLayer(display);
       if (display.type === types.TEXT) {
-        if (!isRecord(display.style)) delete display.style;
         adaptText(display, texts, check);
         if (isOlderRecord(version, '1.3.0')) scaleTextSpacingByScale(display);
         const fontAttrs = getTextFontAttrs(display);
         if (!fonts?.getFont?.(fontAttrs)) {
-          if (!check.lossFonts.includes(fontAttrs.fontFamily)) check.lossFonts.push(fontAttrs.fontFamily);
-          check.lossFontTextInfos.push({
-            canvasIndex,
-            canvasId: canvas.id,
-            displayIndex,
-            text: display,
-            fontAttrs,
-          });
+          const place = { canvasIndex, canvasId: canvas.id, displayIndex };
+          check.lossFontTextInfos.push({ ...place, text: display, fontAttrs });
         }
       }
       if (display.type === types.BITMAP) updatePicture(display, version);
-      const tag = display.groupTag;
-      if (isGroupTag(tag)) {
-        groups[tag] = { ...createGroupEntry(tag), ...ownValue(canvas.groupData ?? {}, tag) };
-      }
       display.visibleState ??= true;
       display.enableTransform ??= true;
       display.lockState ??= !display.enableTransform;
     }
-    canvas.groupData = groups;
+    canvas.groupData = groupsInUse(canvas);
     for (const layer of Object.values(canvas.layerData ?? {})) layer.visible ??= true;
   }
+  check.lossFonts = [...new Set(check.lossFontTextInfos.map(({ fontAttrs }) => fontAttrs.fontFamily))];
   return check;
+}
+
+function groupsInUse({ displays, groupData }: StoredCanvas): GroupMap {
+  const tags = displays.map(({ groupTag }) => groupTag).filter(isGroupTag);
+  return Object.fromEntries(
+    tags.map((tag) => [tag, { ...createGroupEntry(tag), ...ownValue(groupData ?? {}, tag) }]),
+  );
 }
 
 /** What is left of a table that was damaged. */
@@ -134,6 +130,7 @@ function updateLayer(display: DisplayPatch): void {
 }
 
 function adaptText(text: StoredText, texts: TextAdapter | undefined, check: ProjectCheck): void {
+  if (!isRecord(text.style)) delete text.style;
   if (texts?.isTextNeededAdapt(text)) {
     Object.assign(text, texts.adaptMText(text));
     check.hasBetaText = true;

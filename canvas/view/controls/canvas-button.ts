@@ -165,12 +165,12 @@ export class CanvasButton extends Container {
     if (icon && iconSize) parts.push([icon, iconSize]);
     if (text) parts.push([text, { width: text.width, height: text.height }]);
     if (this.style.iconPosition === IconPosition.RIGHT) parts.reverse();
-    const width = parts.reduce((sum, [, size]) => sum + size.width + padding, padding);
-    const height = (parts.length > 0 ? (iconSize ?? parts[0]![1]).height : 0) + 2 * padding;
-    const side = Math.max(width, height);
-    const isSquare = !!icon && !text;
-    this.buttonWidth = parts.length === 0 ? 0 : isSquare ? side : width;
-    this.buttonHeight = parts.length === 0 ? 0 : isSquare ? side : height;
+    const isEmpty = parts.length === 0;
+    const width = isEmpty ? 0 : parts.reduce((sum, [, size]) => sum + size.width + padding, padding);
+    const height = isEmpty ? 0 : (iconSize ?? parts[0]![1]).height + 2 * padding;
+    const isSquare = icon && !text;
+    this.buttonWidth = isSquare ? Math.max(width, height) : width;
+    this.buttonHeight = isSquare ? Math.max(width, height) : height;
 
     let x = (this.buttonWidth - width) / 2 + padding;
     for (const [part, size] of parts) {

@@ -56,7 +56,8 @@ export async function runCheckChain<E extends DeviceExtBase>(
   for (const [at, [key, rule]] of chain.entries()) {
     ext.logInfo(`开始检测 ${key}`);
     try {
-      for (const [name, next] of answers.has(key) ? [] : askedTogether(chain, at)) {
+      const due = answers.has(key) ? [] : askedTogether(chain, at);
+      for (const [name, next] of due) {
         const answer = (async () => next.check(ext, args))();
         answers.set(name, answer);
         // Behind a refusal nobody waits for it.

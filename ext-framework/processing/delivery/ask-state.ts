@@ -1,4 +1,4 @@
-import { withTimeout } from '@/common/timing';
+import { succeeds, withTimeout } from '@/common/timing';
 import { endStages } from '../../contract/job-stages';
 import { type MachineState, machineStateByWorkMode } from '../../contract/machine-state';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -68,10 +68,7 @@ export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)
 
 /** The same where a machine that does not answer is no failure. */
 export const isStateTold = (...asked: Parameters<typeof askState>): Promise<boolean> =>
-  askState(...asked).then(
-    () => true,
-    () => false,
-  );
+  succeeds(askState(...asked));
 
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {

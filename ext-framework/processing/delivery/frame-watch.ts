@@ -20,6 +20,7 @@ export class FrameWatch {
   private frame?: Frame;
   /** It was at work until the machine told to be idle, which may be for a moment only. */
   private resting?: Frame;
+  // These are about whatever the machine frames, also for another phone.
   private wasFraming = false;
   private hasEnded = true;
   isHeld = false;

@@ -7,6 +7,7 @@ const SEEN_MS = 3000;
 
 interface SentJob {
   taskId: string;
+  // All three are needed: the machine may tell of the job and of its end ahead of the answer, or name another one instead.
   isAnswered: boolean;
   isSeen: boolean;
   /**

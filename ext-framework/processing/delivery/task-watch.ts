@@ -1,4 +1,4 @@
-import { pause, startLimit } from '@/common/timing';
+import { pause, startLimit, succeeds } from '@/common/timing';
 import { dueStages, endStages, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -215,10 +215,7 @@ export class TaskWatch {
       }
     }
     work.isAwaited = false;
-    const hasEnded = await this.end({ ...work, undo }).then(
-      () => true,
-      () => false,
-    );
+    const hasEnded = await succeeds(this.end({ ...work, undo }));
     // Behind a sleep the machine first tells what it is at by now.
     if (!hasEnded) await pause(RETRY_MS);
     this.isEnding = false;

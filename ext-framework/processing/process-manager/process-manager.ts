@@ -208,10 +208,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     // A machine with a queue works on an older task than the newest.
     const latest =
       own.find(({ taskId }) => taskId === deviceTaskId) ??
-      own.reduce<(typeof own)[number] | undefined>(
-        (newest, record) => (newest && newest.createdAt >= record.createdAt ? newest : record),
-        undefined,
-      );
+      own.sort((one, other) => other.createdAt - one.createdAt)[0];
     this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
     // The machine does not know the job yet that is on its way, and the records may be older than it.
     if (this.uploadInFlight || this.activeTaskId !== activeTaskId) return this.getProcessingState();

@@ -46,33 +46,31 @@ export function watchForUnseenEnd(
   isOwnJob: () => boolean | undefined,
   { isToldOtherwise = async () => false, reportsEnds = false }: Watched = {},
 ): () => void {
-  let isBegun = false;
-  let isLost = false;
-  /** Its report may still come. */
-  let isUntold = false;
+  /** "untold" is one whose end may still be reported. */
+  let job: 'none' | 'atWork' | 'lost' | 'untold' = 'none';
+  const hasNews = () => job === 'lost' || job === 'untold';
   const takeNews = async () => {
-    const isNews = isLost;
-    isBegun = isLost = isUntold = false;
+    const isNews = hasNews();
+    job = 'none';
     return isNews && !(await isToldOtherwise());
   };
   const tell = singleFlight(() => tellOnceFree(ext, takeNews));
   const follow = () => {
     const { currentStatus = '' } = ext.deviceInfo;
     if (currentStatus === 'DISCONNECT') {
-      isLost = isBegun;
+      if (job === 'atWork') job = 'lost';
       return;
     }
     if (atWork.includes(currentStatus)) {
-      isLost = isUntold = false;
       // Its end may take the task away ahead of the state.
-      isBegun = isOwnJob() ?? isBegun;
+      job = (isOwnJob() ?? job !== 'none') ? 'atWork' : 'none';
       return;
     }
-    if (reportsEnds && isBegun && !isLost && currentStatus === 'IDLE') isLost = isUntold = true;
-    const isTold = currentStatus === 'FINISH_PROCESS' || (isUntold && currentStatus === 'CANCEL_PROCESS');
-    if (isTold) isBegun = isLost = isUntold = false;
-    else if (isLost) tell().catch((error) => ext.logError('unseen end', error));
-    else if (FREE.includes(currentStatus)) isBegun = false;
+    if (reportsEnds && job === 'atWork' && currentStatus === 'IDLE') job = 'untold';
+    const isTold =
+      currentStatus === 'FINISH_PROCESS' || (job === 'untold' && currentStatus === 'CANCEL_PROCESS');
+    if (!isTold && hasNews()) tell().catch((error) => ext.logError('unseen end', error));
+    else if (FREE.includes(currentStatus)) job = 'none';
   };
   ext.on('UPDATE_DEVICE_INFO', follow);
   return () => ext.off('UPDATE_DEVICE_INFO', follow);

@@ -5,7 +5,7 @@ import { packageVersionOf, UNKNOWN_VERSION } from '../../cloud-reports/cloud-fra
 import { textOf } from '../api/answers';
 import type { Cm420Apis } from '../api/requests';
 import { headOf } from '../heads';
-import { findNewHead, isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
+import { isBurningOpen, noticeNewHead, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
 
@@ -39,7 +39,7 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   // What a new connection asks for by itself may also have changed while one of two channels was dead.
   if (!wasBurningOpen) warnOfOpenLid(ext);
   ext.runQuietly('renewHoming', () => ext.status.renewHoming());
-  ext.runQuietly('findNewHead', () => findNewHead(ext, sn));
+  ext.runQuietly('noticeNewHead', () => noticeNewHead(ext, sn));
 }
 
 const quietly = (ext: Cm420Ext, read: Promise<unknown>) =>

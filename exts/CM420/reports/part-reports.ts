@@ -17,7 +17,7 @@ export async function headChangeHandler(ext: Cm420Ext, before = headOf(ext).sn):
 }
 
 /** A head that was exchanged while nobody heard of it. One that does not answer is taken for the one that is known. */
-export async function findNewHead(ext: Cm420Ext, known?: string): Promise<void> {
+export async function noticeNewHead(ext: Cm420Ext, known?: string): Promise<void> {
   const { sn } = await ext.head.getLaserHeadInfo();
   if (sn !== known) await headChangeHandler(ext, known);
 }

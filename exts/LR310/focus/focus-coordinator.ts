@@ -11,9 +11,12 @@ import { PLANE_Z, thicknessToZ } from './thickness';
 /** So far from its target the head may stand, in mm. */
 const Z_TOLERANCE = 0.5;
 
+/** The machine knows where its head stands, at the plane or elsewhere, or it doesn't. */
+export type HomingEnd = 'atPlane' | 'elsewhere' | 'lost';
+
 export interface FocusHooks {
-  /** `zOffBase` is where the head stands instead of at the plane. */
-  onOriginSettled(ok: boolean, established: boolean, zOffBase?: number): void;
+  /** `z` is where the head stands, if it tells. */
+  onOriginSettled(end: HomingEnd, z?: number): void;
   onHomingStarted(): void;
 }
 
@@ -60,8 +63,8 @@ export class Lr310FocusCoordinator {
     const reached = outcome === 'finished' ? await this.verifyZ(PLANE_Z) : { ok: false };
     // One that is lost meanwhile may come back without its home.
     if (this.ext.device !== device) return;
-    const established = reached.ok || wait.sawStarted || wait.homeFinished;
-    this.hooks.onOriginSettled(reached.ok, established, reached.ok ? undefined : reached.z);
+    const missed = wait.sawStarted || wait.homeFinished ? 'elsewhere' : 'lost';
+    this.hooks.onOriginSettled(reached.ok ? 'atPlane' : missed, reached.z);
   }
 
   /** Completes when the head has arrived. The second of two taps would break off the first, and take its end for its own. */

@@ -1,11 +1,12 @@
 import type { Logger } from '@/common/log';
+import type { HomingEnd } from './focus-coordinator';
 
 /** How long after its first stage a homing may begin to raise the head. */
 const PROBE_MS = 1500;
 const RISE_MS = 60_000;
 
 export interface OriginFollowerOptions {
-  onSettled(ok: boolean, established: boolean): void;
+  onSettled(end: HomingEnd): void;
   /** Answers what stops the timer. */
   startTimer(run: () => void, ms: number): () => void;
   logger: Pick<Logger, 'log'>;
@@ -24,20 +25,20 @@ export class Lr310OriginFollower {
 
   noteFirstStageFinished(): void {
     this.enter('probing');
-    this.stopTimer = this.options.startTimer(() => this.settle(true), PROBE_MS);
+    this.stopTimer = this.options.startTimer(() => this.settle('atPlane'), PROBE_MS);
   }
 
   /** Whether the report belongs to the homing that is followed. */
   noteSecondStageStarted(): boolean {
     if (this.state !== 'probing') return false;
     this.enter('awaitingSecondStage');
-    this.stopTimer = this.options.startTimer(() => this.settle(true), RISE_MS);
+    this.stopTimer = this.options.startTimer(() => this.settle('atPlane'), RISE_MS);
     return true;
   }
 
   noteSecondStageDone(outcome: 'finished' | 'stopped'): boolean {
     if (this.state !== 'awaitingSecondStage') return false;
-    this.settle(outcome === 'finished');
+    this.settle(outcome === 'finished' ? 'atPlane' : 'elsewhere');
     return true;
   }
 
@@ -47,9 +48,9 @@ export class Lr310OriginFollower {
     this.enter('idle');
   }
 
-  private settle(ok: boolean): void {
+  private settle(end: HomingEnd): void {
     this.enter('idle');
-    this.options.onSettled(ok, true);
+    this.options.onSettled(end);
   }
 
   private enter(state: typeof this.state): void {

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { startLimit } from '@/common/timing';
 import type { Lr310Ext } from '../device/lr310-ext';
-import { Lr310FocusCoordinator } from './focus-coordinator';
+import { type HomingEnd, Lr310FocusCoordinator } from './focus-coordinator';
 import { Lr310OriginFollower } from './origin-follower';
 import { PLANE_Z, zToThickness } from './thickness';
 
@@ -18,11 +18,11 @@ export class Lr310Origin {
 
   constructor(private readonly ext: Lr310Ext) {
     this.focus = new Lr310FocusCoordinator(ext, {
-      onOriginSettled: (...settled) => this.settle(...settled),
+      onOriginSettled: (end, z) => this.settle(end, z),
       onHomingStarted: () => this.beginHoming(),
     });
     this.follower = new Lr310OriginFollower({
-      onSettled: (...settled) => this.settle(...settled),
+      onSettled: (end) => this.settle(end),
       startTimer: (run, ms) => startLimit(ms, run),
       logger: { log: (...values) => ext.logInfo(...values) },
     });
@@ -83,7 +83,7 @@ export class Lr310Origin {
       this.focus.noteHomeFinished();
     } else if (this.focus.isMoving) {
       // It was homed on the way to a height of the app's, and what follows is the end of that move.
-      this.settle(false, true);
+      this.settle('elsewhere');
     } else {
       this.follower.noteFirstStageFinished();
     }
@@ -102,7 +102,7 @@ export class Lr310Origin {
       return;
     }
     const isLost = outcome === 'stopped' && this.isInitiating && !this.follower.isFollowing;
-    if (isLost && !this.focus.isInitOriginInFlight()) this.settle(false, false);
+    if (isLost && !this.focus.isInitOriginInFlight()) this.settle('lost');
     this.focus.resolveFocusCmd(outcome);
   }
 
@@ -113,18 +113,17 @@ export class Lr310Origin {
     this.publish('homing');
   }
 
-  private settle(ok: boolean, established: boolean, zOffBase?: number): void {
-    const isHomed = ok || established;
-    this.update(isHomed, false);
+  private settle(end: HomingEnd, z?: number): void {
+    this.update(end !== 'lost', false);
     this.tellPages();
-    if (!isHomed) {
+    if (end === 'lost') {
       this.publish('notHomed');
-    } else if (ok) {
+    } else if (end === 'atPlane') {
       this.publish('homed');
       this.tellHeight(PLANE_Z);
     } else {
       this.publish('homed', false);
-      if (zOffBase !== undefined) this.tellHeight(zOffBase);
+      if (z !== undefined) this.tellHeight(z);
     }
   }
 

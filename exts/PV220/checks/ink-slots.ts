@@ -38,11 +38,10 @@ export function inkRoadsForMode(mode: string, sku: unknown): InkRoad[] {
 export const roadsOfHead = (head: HeadSelector): InkRoad[] =>
   head === HeadSelector.ALL ? [1, 2] : [head === HeadSelector.HEAD2 ? 2 : 1];
 
-const fluorescentRoad: Readonly<Record<string, string>> = {
-  H: 'fluorescent_yellow',
-  R: 'fluorescent_red',
-  S: 'soft_white',
-  D: 'hard_white',
+/** What only the second road holds. */
+const specialInks: Readonly<Record<number, Readonly<Record<string, string>>>> = {
+  [UvSku.DOUBLE_UV]: { H: 'fluorescent_yellow', R: 'fluorescent_red', S: 'soft_white', D: 'hard_white' },
+  [UvSku.DOUBLE_UV_DTG]: { S: 'white' },
 };
 const usualInks: Readonly<Record<string, string>> = {
   C: 'cyan',
@@ -56,12 +55,7 @@ const usualInks: Readonly<Record<string, string>> = {
 /** The name of an ink, by the last letter of its code. */
 export function inkColorKey(code: string, road: InkRoad, sku: unknown): string {
   const letter = code.trim().toUpperCase().at(-1) ?? '';
-  const special =
-    road === 2 && sku === UvSku.DOUBLE_UV
-      ? fluorescentRoad[letter]
-      : road === 2 && sku === UvSku.DOUBLE_UV_DTG && letter === 'S'
-        ? 'white'
-        : undefined;
+  const special = road === 2 ? specialInks[Number(sku)]?.[letter] : undefined;
   return `device.pv220.${special ?? usualInks[letter] ?? `slot_${letter.toLowerCase()}`}`;
 }
 

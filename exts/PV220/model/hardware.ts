@@ -55,12 +55,6 @@ export const attachmentContentIds: Readonly<Record<AttachmentFirmwareId, string>
   'Orvel-laminator-firmware': 'Laminator',
 };
 
-export const attachmentDisplayNames: Readonly<Record<AttachmentFirmwareId, string>> = {
-  'Orvel-rotating-firmware': ' Rotate Attachment',
-  'Orvel-roller-firmware': 'Roller Attachment',
-  'Orvel-laminator-firmware': 'Laminator Attachment',
-};
-
 export interface AttachmentPart {
   partsId: string;
   num: string;
@@ -68,15 +62,15 @@ export interface AttachmentPart {
   name: { nameText: string };
 }
 
-const part = (partsId: string, num: string, id: AttachmentFirmwareId): AttachmentPart => ({
+const part = (partsId: string, num: string, nameText: string): AttachmentPart => ({
   partsId,
   num,
   status: '1',
-  name: { nameText: attachmentDisplayNames[id] },
+  name: { nameText },
 });
 
 export const attachmentPartRecords: Readonly<Record<AttachmentFirmwareId, AttachmentPart>> = {
-  'Orvel-rotating-firmware': part('101', '0', 'Orvel-rotating-firmware'),
-  'Orvel-roller-firmware': part('102', '1', 'Orvel-roller-firmware'),
-  'Orvel-laminator-firmware': part('103', '2', 'Orvel-laminator-firmware'),
+  'Orvel-rotating-firmware': part('101', '0', ' Rotate Attachment'),
+  'Orvel-roller-firmware': part('102', '1', 'Roller Attachment'),
+  'Orvel-laminator-firmware': part('103', '2', 'Laminator Attachment'),
 };

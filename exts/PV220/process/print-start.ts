@@ -19,7 +19,7 @@ import { normalizeStartTaskError, type StartTaskResult } from './start-refusal';
 
 /** What the user has answered to the refusals of an earlier start. */
 export interface StartRequest {
-  type?: string;
+  type: string;
   headTempAction?: string;
   headProtectAction?: string;
 }
@@ -27,16 +27,14 @@ export interface StartRequest {
 const TAG = '[PV220_PROCESS_PRECHECK]';
 const CANCELLED: StartTaskResult = { code: -1, msg: 'CANCEL', taskId: null };
 
-export function readStartRequest(params: unknown, options: unknown): StartRequest {
-  const [first, second] = [params, options].map((record) => (isRecord(record) ? record : {}));
-  const read = (name: string) => {
-    const value = first![name] ?? second![name];
-    return typeof value === 'string' && value ? value : undefined;
-  };
+export function readStartRequest(params: unknown, options?: unknown): StartRequest {
+  const given = isRecord(params) ? params : {};
+  const more = isRecord(options) ? options : {};
+  const textOf = (value: unknown) => (typeof value === 'string' && value ? value : undefined);
   return {
-    type: typeof first!.type === 'string' && first!.type ? first!.type : 'RIP_DEVICE',
-    headTempAction: read('headTempAction'),
-    headProtectAction: read('headProtectAction'),
+    type: textOf(given.type) ?? 'RIP_DEVICE',
+    headTempAction: textOf(given.headTempAction ?? more.headTempAction),
+    headProtectAction: textOf(given.headProtectAction ?? more.headProtectAction),
   };
 }
 
@@ -137,10 +135,10 @@ export class PrintStart {
       if (isPreparedForAnother(ext, goesOn))
         throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
-      await ext.taskQueue.findRollHeight();
+      await ext.taskQueue.renewRollHeight();
       this.giveAnswers(request);
       if (ordered.aborted) return this.cancel();
-      const created = (await ext.startPrintingCheck(request.type!)) as CreatedTask;
+      const created = (await ext.startPrintingCheck(request.type)) as CreatedTask;
       const { code, msg, taskId } = created;
       if (code !== 0 || !taskId) {
         logger.warn(TAG, 'startTask returned non-success result', created);
@@ -177,7 +175,7 @@ export class PrintStart {
   }
 
   /** To the checks of this start alone, whether they come to ask for them or not. */
-  private giveAnswers({ headTempAction, headProtectAction }: StartRequest): void {
+  private giveAnswers({ headTempAction, headProtectAction }: Partial<StartRequest>): void {
     const { ext } = this;
     ext.updateReactiveData([
       ['suppressHeadTempCheckOnce', headTempAction === 'skip'],

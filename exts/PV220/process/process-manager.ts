@@ -142,7 +142,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   /** A job that goes on, whose user has decided on the heads. `prepare` runs while nobody changes the prepared one. */
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });
-    return this.noteSent(this.print.run(readStartRequest({ headProtectAction: 'skip' }, undefined), prepare));
+    return this.noteSent(this.print.run(readStartRequest({ headProtectAction: 'skip' }), prepare));
   }
 
   /** A new start of the app goes on with it. */

@@ -30,7 +30,8 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
     await files.removeSync(to).catch(() => undefined);
     // After a power loss half of it would be printed on.
     await writeWhole(files, to, () => copyJob(files, from, to));
-    removed = await removeFlatPictures(files, sourceDir);
+    const flat = await removeFlatPictures(files, sourceDir);
+    if (!recorded) removed = flat;
   } catch (error) {
     logger.error('[PV220断电续打]', 'phase:snapshotResumeSource', 'step:failed', failureRecord(error));
     if (recorded) throw error;
@@ -39,7 +40,7 @@ export async function packSource(ext: PrintingPrinter, source: Source): Promise<
     return await pack(ext, { taskId, workDir, sourceDir, logger });
   } finally {
     // The same design may be printed once more.
-    for (const name of recorded ? [] : removed) {
+    for (const name of removed) {
       const back = files.copy(`${snapshot}/${name}`, `${sourceDir}/${name}`);
       await back.catch((error) => logger.warn('phase:snapshotResumeSource', name, failureRecord(error)));
     }

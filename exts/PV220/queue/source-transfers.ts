@@ -1,6 +1,6 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake } from '@/common/sleep-watch';
-import { hasPassed, sleep } from '@/common/timing';
+import { hasPassed, sleep, succeeds } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { filesOf } from '../../printer-core/phone';
@@ -239,10 +239,7 @@ export abstract class SourceTransfers extends QueueLists {
     const time = measureAwake(AWAY_MS);
     try {
       while (!signal.aborted && time.elapsed < AWAY_MS) {
-        const isRead = await this.readTasks().then(
-          () => true,
-          () => false,
-        );
+        const isRead = await succeeds(this.readTasks());
         const task = this.deviceProTasks.find((listed) => listed.id === id);
         if (isRead)
           return this.reportedTask?.id === id || (task?.status ?? 'TRANSFERRING') !== 'TRANSFERRING';

@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { succeeds } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
@@ -139,10 +140,7 @@ export class TaskQueue extends SourceTransfers {
   }
 
   private async findMade(order: string): Promise<UvTask | undefined> {
-    const isRead = await this.readTasks().then(
-      () => true,
-      () => false,
-    );
+    const isRead = await succeeds(this.readTasks());
     return isRead ? this.lostOrders.find(order, this.deviceProTasks) : undefined;
   }
 
@@ -155,7 +153,7 @@ export class TaskQueue extends SourceTransfers {
   }
 
   /** Belongs ahead of the checks: the roll may have been changed since the last print, but not beneath one that runs. */
-  async findRollHeight(): Promise<void> {
+  async renewRollHeight(): Promise<void> {
     const { rollHeights, ext } = this;
     const { all: kept } = rollHeights;
     if (!kept.length) return;

@@ -31,15 +31,9 @@ const { IDLE, MOTION, MEASURE, SCAN, CALIBRATION, SLEEP, LOW_POWER, WORK_PAUSE }
 const printless: readonly string[] = [MEASURE, CALIBRATION, SLEEP, LOW_POWER];
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-// A height is measured.
-
-/** The printer has begun; until `clearRangingScan` or its scan it doesn't count as idle. */
+/** The printer has begun to measure a height; until `clearRangingScan` or its scan it doesn't count as idle. */
 export function markRangingScanStarted(ext: UvPrinter): void {
-  const session = ext.inMeasureSession
-    ? 'cis_scan'
-    : ext.inCalibrationSession
-      ? 'calibration_session'
-      : undefined;
+  const session = (ext.inMeasureSession && 'cis_scan') || (ext.inCalibrationSession && 'calibration_session');
   if (session) {
     traceDeviceState(ext, `branch=ranging_skip_for_${session}`);
     return;

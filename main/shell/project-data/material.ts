@@ -56,11 +56,11 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
         dropOfficial(entry);
         continue;
       }
-      const own = withoutPlan(table, type, entry, former, data);
+      const official = officialValues(table, type, entry, former, data);
       const keepsPlan = isUpdate && planTypesOf(table, type).includes(entry.planType ?? PlanType.OFFICIAL);
       if (!keepsPlan) entry.planType = planType;
       if (!isUpdate) entry.materialType = MaterialType.OFFICIAL;
-      entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], own, data) };
+      entry.parameter = { ...entry.parameter, official };
     }
   }
   if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
@@ -68,11 +68,11 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
 }
 
 /**
- * The values in effect without the power and the passes of the former plan, where the next one leaves them open: they may
- * be far too strong for this material, machine or laser. Where nobody knows the former plan any more, all official values
- * may be from it.
+ * The next plan above the values in effect. Where it leaves power and passes open, those of the former plan go all the same:
+ * they may be far too strong for this material, machine or laser. Where nobody knows the former plan any more, all official
+ * values may be from it.
  */
-function withoutPlan(
+function officialValues(
   table: TypeTable,
   type: ProcessingType,
   entry: ProcessingEntry,
@@ -89,7 +89,7 @@ function withoutPlan(
   // Below a power that is told, the lightest grey stays as the user has set it.
   if (gone.includes('power')) gone.push(POWER_RANGE);
   for (const name of gone) delete own[name];
-  return own;
+  return overlay(table.defaults[type], own, next);
 }
 
 /** In the order of preference. */
@@ -131,10 +131,10 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
         if (isForeign) restoreSpeed(entry);
         const { data } = recommendForEntry(table, type, entry, { processingData, mode });
         if (Object.keys(data).length) {
-          const layers = isForeign
-            ? [withoutPlan(table, type, entry, former, data), data]
-            : [data, entry.parameter?.official];
-          entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], ...layers) };
+          const official = isForeign
+            ? officialValues(table, type, entry, former, data)
+            : overlay(table.defaults[type], data, entry.parameter?.official);
+          entry.parameter = { ...entry.parameter, official };
         } else {
           dropOfficial(entry);
         }
@@ -159,8 +159,8 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
     const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
     if (Object.keys(data).length) {
       entry.planType = planType;
-      const own = withoutPlan(table, type, entry, former, data);
-      entry.parameter = { ...entry.parameter, official: overlay(table.defaults[type], own, data) };
+      const official = officialValues(table, type, entry, former, data);
+      entry.parameter = { ...entry.parameter, official };
     } else {
       dropOfficial(entry);
     }
@@ -189,9 +189,9 @@ export function setLaser(
       const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };
       const { planType, data } = recommendForEntry(table, type, entry, options);
       if (Object.keys(data).length && (data.laser ?? laser) === laser) {
-        const own = withoutPlan(table, type, entry, { processingData, mode }, data);
+        const official = officialValues(table, type, entry, { processingData, mode }, data);
         entry.planType = planType;
-        entry.parameter.official = overlay(table.defaults[type], own, data, { laser });
+        entry.parameter.official = { ...official, laser };
         continue;
       }
       if (!isChosen) continue;

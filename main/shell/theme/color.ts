@@ -22,15 +22,10 @@ export function hexToHsv(text: string): Hsv {
   const { r, g, b } = hexToRgb(text) ?? { r: 0, g: 0, b: 0 };
   const max = Math.max(r, g, b);
   const range = max - Math.min(r, g, b);
-  const sector =
-    range === 0
-      ? 0
-      : max === r
-        ? ((g - b) / range + 6) % 6
-        : max === g
-          ? (b - r) / range + 2
-          : (r - g) / range + 4;
-  return { h: sector * 60, s: max === 0 ? 0 : range / max, v: max / 255 };
+  // A grey has the hue of red.
+  const share = (difference: number) => difference / (range || 1);
+  const sectors = [(share(g - b) + 6) % 6, share(b - r) + 2, share(r - g) + 4];
+  return { h: sectors[[r, g, b].indexOf(max)]! * 60, s: max === 0 ? 0 : range / max, v: max / 255 };
 }
 
 export function hsvToHex({ h, s, v }: Hsv): string {

@@ -1,6 +1,7 @@
 import { cp, mkdtemp, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { succeeds } from '@/common/timing';
 import { extractTarGz, members, writeZip } from '@/sim/phone/archives';
 import { APP_FOLDER, PhoneFiles } from '@/sim/phone/files';
 import type { NativeMethod, Notice, PhoneContext } from '@/sim/phone/service';
@@ -32,11 +33,7 @@ export async function startTestPhone(): Promise<TestPhone> {
   const context = { files, notices } as unknown as PhoneContext;
   const kit = { ...printKit(context), ...calibrationKit(context) };
   const native = kwsProcessingService(context);
-  const exists = (path: string) =>
-    stat(files.onDisk(path)).then(
-      () => true,
-      () => false,
-    );
+  const exists = (path: string) => succeeds(stat(files.onDisk(path)));
   const write = async (path: string, data: unknown) => {
     const content = data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data;
     await files.write(

@@ -1,5 +1,6 @@
 import { access, readdir, readFile, rename, stat } from 'node:fs/promises';
 import { strToU8, zipSync } from 'fflate';
+import { succeeds } from '@/common/timing';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/CM420';
 import { PhoneFiles } from '../../phone/files';
@@ -15,11 +16,7 @@ export type Gavro = InstanceType<typeof Ext>;
 export function createGavroPhone(folder: string) {
   const phone = new PhoneFiles(folder);
   const fileHelper = {
-    exists: (path: string) =>
-      access(phone.onDisk(path)).then(
-        () => true,
-        () => false,
-      ),
+    exists: (path: string) => succeeds(access(phone.onDisk(path))),
     readBlob: async (path: string) => new Blob([new Uint8Array(await readFile(phone.onDisk(path)))]),
     read2Str: (path: string) => readFile(phone.onDisk(path), 'utf8'),
     read2JSON: async (path: string) => JSON.parse(await readFile(phone.onDisk(path), 'utf8')),

@@ -1,6 +1,7 @@
 import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { succeeds } from '@/common/timing';
 import type { GeneratorPlatform } from '@/gcode/job/generator-data-parser';
 import { MiddleCenter } from '@/main/bridge/hub';
 import { AlgorithmKitClient } from '@/main/services/native/algorithm-kit';
@@ -50,11 +51,7 @@ export async function startTestPlatform(): Promise<TestPlatform> {
         mode === 'copy' ? copy(String(data), path) : files.write(path, data as string | Uint8Array),
       copy,
       emptyAppDirSync: (path) => files.remove(path),
-      exists: (path) =>
-        readText(path).then(
-          () => true,
-          () => false,
-        ),
+      exists: (path) => succeeds(readText(path)),
       read2Str: async (path) => String(await readAddress(path)),
       read2Buffer: async (path) => (await readAddress(path)).buffer as ArrayBuffer,
       read2JSON: async (path) => JSON.parse(await readText(path)),

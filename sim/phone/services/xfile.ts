@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { access, copyFile, cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { succeeds } from '@/common/timing';
 import { APP_FOLDER, TEMP_FOLDER } from '../files';
 import { answer, type NativeService, type PhoneContext } from '../service';
 import { archiveMethods } from './xfile-archives';
@@ -45,11 +46,7 @@ export function xfile(phone: PhoneContext): NativeService {
 
   return {
     getAppPath: answer(APP_FOLDER),
-    exists: ([path]: [string]) =>
-      access(files.onDisk(path)).then(
-        () => true,
-        () => false,
-      ),
+    exists: ([path]: [string]) => succeeds(access(files.onDisk(path))),
     statFile: async ([path]: [string]) => {
       const info = await stat(files.onDisk(path));
       const { mtimeMs, birthtimeMs, size } = info;

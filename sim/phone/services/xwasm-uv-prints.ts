@@ -1,4 +1,5 @@
 import { access, readFile } from 'node:fs/promises';
+import { succeeds } from '@/common/timing';
 import type { CanvasElement } from '@/gcode/job/types';
 import { decodePng, encodePng } from '../kit/png';
 import { drawDesign } from '../kit/print-picture';
@@ -67,11 +68,7 @@ export function uvPrintKit({ files }: PhoneContext): NativeService {
   const readJson = async <T>(path: string): Promise<T> =>
     JSON.parse(await readFile(files.onDisk(path), 'utf8'));
   const readPng = async (path: string) => decodePng(await readFile(files.onDisk(path)));
-  const isThere = (path: string) =>
-    access(files.onDisk(path)).then(
-      () => true,
-      () => false,
-    );
+  const isThere = (path: string) => succeeds(access(files.onDisk(path)));
 
   async function draw(project: string, canvasId: string | undefined, ids: readonly string[], scale: number) {
     const { canvasId: current, canvas } = await readJson<{

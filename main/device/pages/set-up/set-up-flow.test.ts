@@ -101,6 +101,9 @@ it('leads from the model to the end', async () => {
   await report({}, { connectStatus: 'DISCONNECTED' });
   await pass(6000);
   expect(setUp.flow.step).toBe(Step.DONE_STEP);
+  // A search that was begun by a retry has still found it.
+  await report({ connectSuccess: {} });
+  expect(setUp.flow.step).toBe(Step.DONE_STEP);
   setUp.leave();
   expect(left).toEqual([true]);
 });

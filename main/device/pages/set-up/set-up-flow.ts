@@ -7,6 +7,7 @@ import { WifiErrorCode } from '../../provisioning/run/error-messages';
 import * as events from '../../provisioning/run/events';
 import {
   BleConnectStatus,
+  type ProvisioningEffects,
   type ProvisioningError,
   SetWifiStep,
   type WifiNetwork,
@@ -32,6 +33,14 @@ export interface SetUpFlowOptions {
   onLeave(isDone: boolean): void;
 }
 
+const atStart = () => ({
+  step: Step.SELECT_DEVICE_STEP as Step,
+  model: undefined as string | undefined,
+  wifi: undefined as WifiNetwork | undefined,
+  lastError: undefined as ProvisioningError | undefined,
+  passwordError: '',
+});
+
 /** A popup that was left resets the view model a little later, which the next one shares. */
 let pendingReset: (() => void) | undefined;
 
@@ -40,18 +49,12 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   const { uiState, uiEffect } = viewModel;
   const send = (event: object) => viewModel.sendEvent(event) as Promise<void>;
 
-  const flow = reactive({
-    step: Step.SELECT_DEVICE_STEP as Step,
-    model: undefined as string | undefined,
-    wifi: undefined as WifiNetwork | undefined,
-    lastError: undefined as ProvisioningError | undefined,
-    passwordError: '',
-  });
+  const flow = reactive(atStart());
   let password = '';
-  let isDone = false;
+  let popup: 'closed' | 'open' | 'done' = 'closed';
   let isFound = false;
+  /** The phone doesn't allow all that the set-up needs. */
   let isLacking = false;
-  let hasExited = true;
   let linkStatus: BleConnectStatus | undefined;
   /** What the last check found, as the screens know it. */
   let readiness = '';
@@ -73,13 +76,13 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
     [Step.BIND_WIFI_STEP]: () => void send(new events.SetWifiEvent(flow.wifi?.name ?? '', password)),
     [Step.BIND_ACCOUNT_STEP]: () => void send(new events.BindDeviceEvent()),
     [Step.DONE_STEP]: () => {
-      isDone = true;
+      popup = 'done';
     },
   };
 
-  /** Nothing that comes late moves a popup that is closed. */
+  /** Nothing that comes late moves a popup that is done or closed. */
   function goTo(step: Step): void {
-    if (!isShown() || hasExited) return;
+    if (!isShown() || popup !== 'open') return;
     advance.stop();
     flow.step = step;
     entries[step]?.();
@@ -87,16 +90,11 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
 
   function open(): void {
     pendingReset?.();
-    isDone = isFound = isLacking = hasExited = false;
+    popup = 'open';
+    isFound = isLacking = false;
     linkStatus = undefined;
     password = readiness = '';
-    Object.assign(flow, {
-      step: Step.SELECT_DEVICE_STEP,
-      model: undefined,
-      wifi: undefined,
-      lastError: undefined,
-      passwordError: '',
-    });
+    Object.assign(flow, atStart());
   }
 
   function chooseModel(model: string): void {
@@ -117,7 +115,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   /** The first check always leads away from the picker, later ones only when something has changed. */
   function followReadiness(): void {
     const now = REQUIREMENTS.map(([name]) => uiState[name]).join();
-    if (now === readiness || isDone) return;
+    if (now === readiness || popup !== 'open') return;
     readiness = now;
     const missing = REQUIREMENTS.find(([name]) => !uiState[name]);
     isLacking = missing !== undefined;
@@ -126,7 +124,7 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   }
 
   function followLink(status: BleConnectStatus): void {
-    if (hasExited || isDone || flow.step === Step.SELECT_DEVICE_STEP) return;
+    if (popup !== 'open' || flow.step === Step.SELECT_DEVICE_STEP) return;
     const former = linkStatus;
     linkStatus = status;
     if (status === BleConnectStatus.CONNECTING) goTo(Step.DEVICE_PAIRING_STEP);
@@ -143,72 +141,53 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
 
   const retryToast = () => showToast({ icon: 'warning', message: 't7k_app.bind_failed_retry' });
 
+  const on = <E extends keyof ProvisioningEffects>(
+    name: E,
+    react: (effect: ProvisioningEffects[E]) => unknown,
+  ) =>
+    observeEffect(
+      () => uiEffect[name],
+      (effect) => react(effect!),
+    );
+
   observeState(() => uiState.connectStatus, followLink);
-  observeEffect(
-    () => uiEffect.hasFoundDevice,
-    () => {
-      isFound = true;
-    },
-  );
-  observeEffect(
-    () => uiEffect.connectSuccess,
-    () => isFound && goTo(Step.START_BLE_CONFIG_REQUEST_STEP),
-  );
-  observeEffect(
-    () => uiEffect.connectFailed,
-    (error) => isFound && !isLacking && fail(error!, Step.DEVICE_PAIRING_ERROR_STEP),
-  );
-  observeEffect(
-    () => uiEffect.waitScanBleTimeOut,
-    () => {
-      const isSearching = flow.step === Step.START_BLUETOOTH_CONNECT_STEP;
-      if (isSearching && !isLacking) goTo(Step.START_BLUETOOTH_CONNECT_STEP);
-    },
-  );
-  observeEffect(
-    () => uiEffect.startBleConfigWifiFinish,
-    () => goTo(Step.SELECT_WIFI_STEP),
-  );
-  observeEffect(
-    () => uiEffect.setWifiSuccess,
-    (success) => {
-      const isOnline = success!.currentSetWifiStep === SetWifiStep.CONNECT_NETWORK;
-      if (uiState.isOldDevice || isOnline) goTo(Step.BIND_ACCOUNT_STEP);
-    },
-  );
-  observeEffect(
-    () => uiEffect.setWifiFailed,
-    (failure) => {
-      if (isLacking || hasExited) return;
-      const { error } = failure!;
-      if (error.code === WifiErrorCode.B5) {
-        flow.passwordError = error.desc;
-        showToast({ icon: 'error', message: 't7k_app.incorrect_password_connection' });
-        fail(error, Step.PASSWORD_INPUT_STEP);
-      } else {
-        flow.passwordError = '';
-        retryToast();
-        fail(error, Step.CONFIG_WIFI_ERROR_STEP);
-      }
-    },
-  );
-  observeEffect(
-    () => uiEffect.bindSuccess,
-    () => goTo(Step.DONE_STEP),
-  );
-  observeEffect(
-    () => uiEffect.bindFailed,
-    (error) => {
-      if (hasExited) return;
+  on('hasFoundDevice', () => {
+    isFound = true;
+  });
+  on('connectSuccess', () => isFound && goTo(Step.START_BLE_CONFIG_REQUEST_STEP));
+  on('connectFailed', (error) => isFound && !isLacking && fail(error, Step.DEVICE_PAIRING_ERROR_STEP));
+  on('waitScanBleTimeOut', () => {
+    const isSearching = flow.step === Step.START_BLUETOOTH_CONNECT_STEP;
+    if (isSearching && !isLacking) goTo(Step.START_BLUETOOTH_CONNECT_STEP);
+  });
+  on('startBleConfigWifiFinish', () => goTo(Step.SELECT_WIFI_STEP));
+  on('setWifiSuccess', ({ currentSetWifiStep }) => {
+    const isOnline = currentSetWifiStep === SetWifiStep.CONNECT_NETWORK;
+    if (uiState.isOldDevice || isOnline) goTo(Step.BIND_ACCOUNT_STEP);
+  });
+  on('setWifiFailed', ({ error }) => {
+    if (isLacking || popup !== 'open') return;
+    if (error.code === WifiErrorCode.B5) {
+      flow.passwordError = error.desc;
+      showToast({ icon: 'error', message: 't7k_app.incorrect_password_connection' });
+      fail(error, Step.PASSWORD_INPUT_STEP);
+    } else {
+      flow.passwordError = '';
       retryToast();
-      fail(error!, Step.BIND_ACCOUNT_ERROR_STEP);
-    },
-  );
-  observeEffect(() => uiEffect.logout, leave);
+      fail(error, Step.CONFIG_WIFI_ERROR_STEP);
+    }
+  });
+  on('bindSuccess', () => goTo(Step.DONE_STEP));
+  on('bindFailed', (error) => {
+    if (popup !== 'open') return;
+    retryToast();
+    fail(error, Step.BIND_ACCOUNT_ERROR_STEP);
+  });
+  on('logout', leave);
 
   /** Ends everything that the popup has begun. */
   function stop(): void {
-    hasExited = true;
+    popup = 'closed';
     polls++;
     advance.stop();
     if (uiState.isScanning) void send(new events.StopScanDeviceEvent());
@@ -222,14 +201,14 @@ export function useSetUpFlow({ viewModel, isShown, showToast, onLeave }: SetUpFl
   }
 
   function leave(): void {
-    if (hasExited) return;
-    onLeave(isDone);
+    if (popup === 'closed') return;
+    onLeave(popup === 'done');
     stop();
   }
 
   /** A popup that another one replaces was never left. */
   onScopeDispose(() => {
-    if (!hasExited) stop();
+    if (popup !== 'closed') stop();
   });
 
   return {
