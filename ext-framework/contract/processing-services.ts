@@ -12,14 +12,14 @@ export interface ExtProcessing {
   estimatedTime(): Promise<number | undefined>;
   /**
    * Uploads the job. `onCheckResult` gets "success" or the key of the check that refused; the call may
-   * end without any callback when the user has left the processing page. The user's answers to checks hold for
-   * this upload alone.
+   * end without any callback when the user has left the processing page, unless it `hasNoPage`. The user's answers to
+   * checks hold for this upload alone.
    */
   uploadGCode(
     onProgress: (fraction: number) => void,
     onSuccess: () => void,
     onCheckResult: (result: string) => void,
-    answers?: { ignoreKeys?: readonly string[] },
+    options?: { ignoreKeys?: readonly string[]; hasNoPage?: boolean },
   ): Promise<unknown>;
   updateTotalTime(seconds: number): void;
   cancelUploadGCode(): Promise<unknown>;

@@ -160,12 +160,20 @@ test('a job behind whose start somebody ends his frame once more is not told as 
   expect(told).toHaveBeenCalledWith('FINISH_PROCESS');
 });
 
-test('a frame that was on its way as the machine came back to the LAN goes round', async () => {
+test.each<[string, (ext: Awaited<ReturnType<typeof connect>>['ext']) => void]>([
+  [
+    'the machine came back to the LAN',
+    (ext) => {
+      ext.onConnectStatusChange(false, true);
+      ext.onConnectStatusChange(true, true);
+    },
+  ],
+  ['the end of the one before was told', ({ work }) => work.handleProcessingStatusChange('WORK_STOPED')],
+])('a frame that was on its way as %s goes round', async (_, happen) => {
   const { ext, machine } = await connect(OLD);
   const chooseTool = ext.apis!.setToolType!;
   ext.apis!.setToolType = async (request) => {
-    ext.onConnectStatusChange(false, true);
-    ext.onConnectStatusChange(true, true);
+    happen(ext);
     await sleep(150);
     return chooseTool(request);
   };

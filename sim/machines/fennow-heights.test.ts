@@ -135,6 +135,9 @@ test.each([
     told.mockClear();
     set({ riser: true, baseboard: false });
     await vi.waitFor(() => expect(told).toHaveBeenCalledWith(...warning('fennowmax.support_changed')));
+    await ext.getHeadType();
+    const isOfSupport = (call: unknown) => JSON.stringify(call).includes('support_changed');
+    expect(told.mock.calls.filter(isOfSupport)).toHaveLength(1);
     await expect(ext.job.start()).rejects.toMatchObject({ key: 'jobSupport' });
     // Another phone makes its own with the riser in.
     await ext.job.cancel();

@@ -369,6 +369,25 @@ test.each(['while it is connected', 'while the app is closed'])(
   },
 );
 
+test('what the page had made before says nothing of the head for a job of the native screens', async () => {
+  const { ext, phone, set } = await connect();
+  const exchange = async (head: number) => {
+    set({ head });
+    await vi.waitFor(() => expect(ext.page.driving).toBe(head));
+  };
+  onTestFinished(() => set({ head: 2 }));
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  await exchange(3);
+  phone.files.set('task/gcode.txt', 'native');
+  phone.times.set('task/gcode.txt', Date.now());
+  await ext.setNativeProcessingParams([]);
+  expect(await send(ext)).toBe('success');
+  await ext.job.cancel();
+  await exchange(2);
+  expect(await send(ext)).toBe('programHead');
+});
+
 test('a job of before a calibration would be burnt beside its place: it is refused until it is made anew', async () => {
   const { ext } = await connect();
   expect(await sendDesign(ext)).toBe('success');
@@ -432,6 +451,38 @@ test('a job is not sent when another head is put in behind its checks', async ()
   };
   await expect(sendDesign(ext)).rejects.toMatchObject({ cause: { key: 'checkHeadProcess' } });
   expect(machine.job.phase).toBe('idle');
+});
+
+test.each([
+  ['head', { head: 3 }, 'laser_20W'],
+  ['support', { riser: true, baseboard: false }, 'laser_10W'],
+])('a job that is run once more needs the %s of before, whatever was made since', async (_, parts, laser) => {
+  const { ext, machine, phone, set } = await connect();
+  onTestFinished(() => set({ riser: false }));
+  expect(await sendDesign(ext)).toBe('success');
+  machine.job.stop();
+  set(parts);
+  await vi.waitFor(() => expect(ext.page).toMatchObject({ driving: machine.ways.switches!.head }));
+  const [display] = ext.dataSource!.currentDeviceData.displays.values();
+  Object.assign(display!.data.VECTOR_CUTTING!.parameter.customize!, { laser });
+  await prepare(ext);
+  phone.times.set('task/gcode.txt', Date.now());
+  await ext.processing.repeatProcess();
+  await expect(send(ext)).rejects.toThrow('uploadGCodeError');
+  expect(machine.job.phase).toBe('idle');
+});
+
+test('a job that the native screens have made is sent, and not the last one that a page was to run once more', async () => {
+  const { ext, machine, phone } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  // Since then the machine was calibrated.
+  expect(await ext.setCalibData('R1X0.5Y0Z1', 'drivingLaser')).toBe(true);
+  await ext.processing.repeatProcess();
+  phone.files.set('task/gcode.txt', 'native');
+  await ext.setNativeProcessingParams([]);
+  expect(await send(ext)).toBe('success');
+  expect(machine.program?.motion).toBe('native');
 });
 
 test('after a new start the app still knows for which head the job was made that waits', async () => {
@@ -567,6 +618,9 @@ test('moves no head and takes no marks under the job of another phone', async ()
   await ext.moveGoTo({ x: 100, y: 100 });
   machine.program = { motion: '' };
   machine.job.prepare({ kind: 'processing', taskId: 'T2' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(machine.job.current?.taskId).toBe('T2');
   machine.pressButton();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const hear = vi.fn();

@@ -5,7 +5,7 @@ export class ToldOfJob<T> {
   private told?: T[];
 
   constructor(
-    private readonly ext: Pick<DeviceExtBase, 'instanceId' | 'storage'>,
+    private readonly ext: Pick<DeviceExtBase, 'instanceId' | 'processing' | 'storage'>,
     private readonly name: string,
   ) {}
 
@@ -17,8 +17,9 @@ export class ToldOfJob<T> {
     return this.told ?? this.ext.storage.get<T[] | undefined>(this.key) ?? [];
   }
 
-  /** Anything but a list tells nothing. */
+  /** Anything but a list tells nothing. It is told of a new job: whatever a page was to run again does not go in its place. */
   set(told: unknown): void {
+    this.ext.processing.setIsRepeatProcess(false);
     this.told = Array.isArray(told) ? [...told] : [];
     this.ext.storage.set(this.key, this.told);
   }

@@ -94,6 +94,17 @@ describe('an upload', () => {
     expect(ext.hasUploadGcode).toBe(false);
   });
 
+  it('is not sent once its page was left, unless it has none', async () => {
+    const { controller, onCheckResult, onProgress, onUploaded, send, start, transfer } = createUpload();
+    controller.setRouterBack(true);
+    await start();
+    expect(send).not.toHaveBeenCalled();
+    transfer.resolve(true);
+    await controller.uploadGCode(onProgress, onUploaded, onCheckResult, { hasNoPage: true });
+    expect(onUploaded).toHaveBeenCalledOnce();
+    controller.destroy();
+  });
+
   it('is followed although the job before it ends meanwhile', async () => {
     const { controller, report, send, start, transfer } = createUpload();
     const uploading = start();

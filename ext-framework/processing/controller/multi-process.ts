@@ -9,6 +9,13 @@ import { partOf, runGuarded, whileConnected } from './machine-requests';
 import { postJobMessage } from './message-center';
 import type { MachineRequest, ProcessingExt } from './processing-ext';
 
+interface TransferHooks {
+  onUploaded(): void;
+  onCheckResult(result: string): unknown;
+  /** The page that has ordered it was left. */
+  isLeft(): boolean;
+}
+
 /** Brings a prepared job to the machine and passes the user's commands on to it. */
 export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPreparation<E> {
   private readonly uploads = new UploadAttempts();
@@ -17,7 +24,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     onProgress: (fraction: number) => void,
     onUploaded: () => void,
     onCheckResult: (result: string) => unknown,
-    answers: { ignoreKeys?: readonly string[] } = {},
+    { hasNoPage, ...answers }: { ignoreKeys?: readonly string[]; hasNoPage?: boolean } = {},
   ): Promise<void> {
     const { ext } = this;
     partOf(ext, 'uploadGCode');
@@ -37,7 +44,8 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
             upload = this.uploads.begin(ordered);
             this.isCancelUpload = false;
             this.uploadPercent = 0;
-            await this.transferJob(upload, transfer!, onUploaded, onCheckResult);
+            const isLeft = () => this.isRouterBack && !hasNoPage;
+            await this.transferJob(upload, transfer!, { onUploaded, onCheckResult, isLeft });
           },
           (checkName) => {
             failure = checkName;
@@ -76,8 +84,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
   private async transferJob(
     upload: UploadAttempt,
     transfer: MachineRequest,
-    onUploaded: () => void,
-    onCheckResult: (result: string) => unknown,
+    { onUploaded, onCheckResult, isLeft }: TransferHooks,
   ): Promise<void> {
     const { ext } = this;
     await onCheckResult('success');
@@ -88,7 +95,7 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     this.currentProcessStatus.value = 'Sending';
     this.uploadChecking.value = false;
 
-    if (this.isRouterBack) return;
+    if (isLeft()) return;
     upload.throwIfCancelled();
 
     this.isDeviceInProcessing.value = false;

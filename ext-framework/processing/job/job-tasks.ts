@@ -63,7 +63,10 @@ export class JobTasks {
     });
   }
 
-  /** With another head than sat there when the last task was let through, it would be burnt with another power. */
+  /**
+   * With another head than sat there when the last task was let through, it would be burnt with another power. A machine may
+   * note further parts behind it.
+   */
   async noteHead(head: string | number): Promise<void> {
     const { appDataPath, fileHelper, programs } = this.ext;
     await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${HEAD_FILE}`, String(head));

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { GenerateResult } from '@/gcode/context';
 import { FakePlatform } from '@/gcode/job/fake-platform';
-import { prepareExclusively } from '@/gcode/job/preparation-queue';
+import { endLeftPreparation, prepareExclusively } from '@/gcode/job/preparation-queue';
 import { disownProgram } from '@/gcode/job/unowned-program';
 import { removePrepared } from '../../contract/prepared-files';
 import { JobTasks } from './job-tasks';
@@ -315,6 +315,16 @@ test('half a program is sent to no machine, also when the clock was set back beh
   await expect(later.b.send()).rejects.toThrow(NOTHING);
 });
 
+test('nor is one that the phone still wrote as the next page began', async () => {
+  const machines = createMachines();
+  let later = machines;
+  await machines.a.programs.prepare(async () => {
+    later = restart(machines);
+  });
+  await endLeftPreparation(async () => later.phone.files.set(`task/${program}`, 'half'));
+  await expect(later.b.send()).rejects.toThrow(NOTHING);
+});
+
 test.each(['A', 'native'])(
   'the next user does not send %s, also when no machine was connected since the start',
   async (job) => {
@@ -355,6 +365,17 @@ test('a job keeps its design when other frames and jobs are made', async () => {
   expect(mode()).toBe('first job');
   a.info.currentStatus = 'IDLE';
   expect(mode()).toBe('second job');
+});
+
+test('one of the native side has none of a job that was made ahead of a new start', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  const { a, write } = restart(machines);
+  write('native');
+  await a.programs.noteNative();
+  // Its estimate looks for it first.
+  await a.programs.find();
+  expect(a.programs.design).toBeUndefined();
 });
 
 test.each(['null', '{"lef'])(

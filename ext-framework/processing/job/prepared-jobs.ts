@@ -168,6 +168,16 @@ export class PreparedJobs {
     return job;
   }
 
+  /** The native side tells of a new job: where it has written that itself, the design of the one before no longer counts. */
+  noteNative(): Promise<void> {
+    return prepareExclusively(async () => {
+      const [written] = await this.findNative(JOB_FILES);
+      if (!written) return;
+      this.prepared = undefined;
+      this.hasBegunNew = true;
+    });
+  }
+
   /**
    * Where the file lies that the path means for this machine, if there is one: in "task/" that of another machine may
    * lie by now.

@@ -111,10 +111,16 @@ export class LaserCalibration {
     return marks;
   }
 
+  /** Marks take the place of what waits: another phone may have sent it since the check, and its user burn them instead. */
+  private get isJobWaiting(): boolean {
+    const { deviceInfo, work } = this.ext;
+    return deviceInfo.currentStatus === 'BEFORE_START' && work.reportedTaskId !== '';
+  }
+
   /** Whoever comes next and presses the machine's button would burn them into his material. */
   private async dropMarks(): Promise<void> {
-    const { delivery, deviceInfo, work } = this.ext;
-    if (deviceInfo.currentStatus !== 'BEFORE_START' || work.reportedTaskId) return;
+    const { delivery, deviceInfo } = this.ext;
+    if (deviceInfo.currentStatus !== 'BEFORE_START' || this.isJobWaiting) return;
     await delivery.cancel().catch((error) => {
       // It may only be busy for a moment, and nobody is there to tap once more.
       if (isRefusal(error)) delivery.stopWhenSeen('');
@@ -130,7 +136,7 @@ export class LaserCalibration {
     driving = this.ext.page.driving,
   ): Promise<unknown> {
     const { apis, delivery } = this.ext;
-    if (isAtWork(this.ext)) {
+    if (isAtWork(this.ext) || this.isJobWaiting) {
       await marks.end();
       raiseCommonError(CommonError.BUSY);
     }

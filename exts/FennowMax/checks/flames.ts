@@ -1,3 +1,4 @@
+import { failureText } from '@/common/failure-text';
 import { ToldOfJob } from '@/ext-framework/core/state/told-of-job';
 import type { PartExt } from '../device/fennow-max-ext';
 import { track } from '../track';
@@ -24,7 +25,11 @@ const burns = (limits: typeof FLAMMABLE) => {
 export class Flames {
   private readonly nativeParams: ToldOfJob<NativeParams>;
 
-  constructor(private readonly ext: PartExt<'instanceId' | 'setConfigs' | 'settings' | 'steps' | 'storage'>) {
+  constructor(
+    private readonly ext: PartExt<
+      'instanceId' | 'processing' | 'programs' | 'setConfigs' | 'settings' | 'steps' | 'storage'
+    >,
+  ) {
     this.nativeParams = new ToldOfJob(ext, 'nativeParams');
   }
 
@@ -45,8 +50,13 @@ export class Flames {
     if (!isSet) this.ext.setConfigs({ data: { alias: 'config', type: 'user', kv: FLAME_THRESHOLDS } });
   }
 
-  setNativeProcessingParams(params: unknown): void {
+  /** The native screens tell them of each job that they have made: the steps of a page's job before it no longer count. */
+  async setNativeProcessingParams(params: unknown): Promise<void> {
+    this.ext.steps.initProcessTask();
     this.nativeParams.set(params);
+    await this.ext.programs
+      .noteNative()
+      .catch((error) => this.ext.logError('noteNative', failureText(error)));
   }
 
   checkIsFlammability(): boolean {

@@ -166,10 +166,10 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   },
   /** The job that the machine holds was made for another one. */
   jobHead: headRule({
-    check: async ({ processor }) => (await processor.findMissingHead()) !== undefined,
+    check: async ({ processor }) => (await processor.findOtherParts()).missingHead !== undefined,
     handler: async (ext) =>
       ext.emitError('device.fennowmini.not_valid_head', 'info', {
-        head: await ext.processor.findMissingHead(),
+        head: (await ext.processor.findOtherParts()).missingHead,
       }),
   }),
   /** No head of this machine belongs to one mode alone. */

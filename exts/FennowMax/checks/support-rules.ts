@@ -70,8 +70,7 @@ export const supportRules: Readonly<Record<string, Rule>> = {
   },
   /** Of another phone's job nobody knows here what it was made for. */
   jobSupport: {
-    check: async ({ fitted, tasks, work }) =>
-      (await tasks.headOf(work.reportedTaskId)) !== '' && (await fitted.isProgramForAnother()),
+    check: async ({ processor }) => (await processor.findOtherParts()).hasOtherSupport,
     handler: tellOtherSupport,
   },
 };

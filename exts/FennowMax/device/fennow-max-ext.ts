@@ -239,6 +239,7 @@ export class FennowMaxExt extends FennowCalls {
   }
   /** A job runs without its pictures, too. */
   override async genTaskIdApp(taskId?: string): Promise<void> {
+    if (taskId) await this.processor.assertSameParts(taskId);
     await this.preview
       .beforeCreateTaskHook()
       .catch((error) => this.logError('beforeCreateTaskHook', failureText(error)));

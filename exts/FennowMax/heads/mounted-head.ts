@@ -54,7 +54,7 @@ export class MountedHead {
     this.updateHeadInfo(slots);
     this.isUnknown = isUnknown;
     this.tellPower(slots.driving);
-    this.ext.processor.warnOfOtherHead();
+    void this.ext.processor.warnOfOtherParts();
   }
 
   /**

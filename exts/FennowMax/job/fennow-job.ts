@@ -51,7 +51,7 @@ export class FennowJob implements MachineJob {
     const isNew = taskId !== this.followedTask;
     if (!this.isAtJob || (wasAtJob && !isNew)) return;
     // It may have been changed while the job was on its way, or before the machine repeats its last one.
-    this.ext.processor.warnOfOtherHead();
+    void this.ext.processor.warnOfOtherParts({ isNewJob: true });
     if (!isNew) return;
     this.followedTask = taskId;
     this.ownJobFound = this.takeUpOwn(taskId).catch((error) =>

@@ -5,6 +5,7 @@ import { assertStillFree } from '@/ext-framework/processing/delivery/assert-stil
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
+import { tellOtherSupport } from '../checks/support-rules';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { laserHeadTable } from '../heads/head-table';
 import { archivePath, packTasks } from './task-package';
@@ -25,11 +26,22 @@ export interface UploadProgress {
   total?: number;
 }
 
+/** What other parts the machine bears by now than when a job was sent to it. */
+interface OtherParts {
+  /** The name of the head that the job needs. */
+  missingHead?: string;
+  /** The material lies nearer to the head, or further away. */
+  hasOtherSupport?: boolean;
+}
+
 const fractionOf = ({ progress, loaded = 0, total }: UploadProgress): number =>
   Number((progress ?? (total ? loaded / total : 0)).toFixed(4));
 
 /** Brings a prepared job to the machine, which begins it by its own button. */
 export class FennowMaxProcessor {
+  /** Of what the user was last warned: several reports and questions find it out one after the other. */
+  private warnedOf = '';
+
   constructor(private readonly ext: FennowMaxExt) {}
 
   async beforeUploadGcode(job: PreparedJob): Promise<void> {
@@ -48,11 +60,11 @@ export class FennowMaxProcessor {
     const { ext } = this;
     // Another job may be prepared before this one is on its way.
     const job = ext.programs.sent;
-    const { driving } = ext.page;
+    const parts = `${ext.page.driving}/${ext.fitted.support ?? ''}`;
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
       if (!job) throw new Error(NO_PROGRAM);
-      await ext.tasks.noteHead(driving);
+      await ext.tasks.noteHead(parts);
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
@@ -80,29 +92,52 @@ export class FennowMaxProcessor {
     return true;
   }
 
-  /** The name of the head for which the job was made that the machine holds, if one of another power sits there now. */
-  async findMissingHead(stages = heldStages): Promise<string | undefined> {
-    const { ext } = this;
-    const { calibration, deviceInfo, page, work } = ext;
-    if (!stages.includes(deviceInfo.currentStatus ?? '')) return undefined;
+  /** Of the job that the machine holds. */
+  async findOtherParts(stages = heldStages): Promise<OtherParts> {
+    const { calibration, deviceInfo, tasks, work } = this.ext;
+    if (!stages.includes(deviceInfo.currentStatus ?? '')) return {};
     const { reportedTaskId: taskId } = work;
     // The marks of a calibration belong to no task.
-    const sentFor = Number(taskId ? await ext.tasks.headOf(taskId) : calibration.marksHead);
-    const [wanted, mounted] = [laserHeadTable[sentFor], laserHeadTable[page.driving]];
-    if (!wanted || !mounted || wanted.power === mounted.power) return undefined;
-    return `${ext.formatMsg(wanted.name)} (${wanted.nameExtra})`;
+    return this.compareParts(taskId ? await tasks.headOf(taskId) : String(calibration.marksHead));
+  }
+
+  private compareParts(sentWith: string): OtherParts {
+    const { fitted, formatMsg, page } = this.ext;
+    const [head, support] = sentWith.split('/');
+    const [wanted, mounted] = [laserHeadTable[Number(head)], laserHeadTable[page.driving]];
+    const isOther = wanted && mounted && wanted.power !== mounted.power;
+    return {
+      ...(isOther && { missingHead: `${formatMsg(wanted.name)} (${wanted.nameExtra})` }),
+      hasOtherSupport: Boolean(support && fitted.support) && support !== fitted.support,
+    };
+  }
+
+  /** A job that is run once more is sent as it was, whatever has been prepared since. */
+  async assertSameParts(repeated: string): Promise<void> {
+    const { ext } = this;
+    const { missingHead: head, hasOtherSupport } = this.compareParts(await ext.tasks.headOf(repeated));
+    if (head) throw new Error(ext.emitError('device.fennowmini.not_valid_head', 'info', { head }));
+    if (hasOtherSupport) throw new Error(tellOtherSupport(ext));
   }
 
   /**
    * The machine's own button begins a job with whatever head sits there: too much power may set it on fire. It may have done
    * so unheard.
    */
-  warnOfOtherHead(): void {
+  async warnOfOtherParts({ isNewJob = false } = {}): Promise<void> {
     const { ext } = this;
-    this.findMissingHead(jobStages).then(
-      (head) => head && showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head }),
-      (error) => ext.logError('findMissingHead', failureText(error)),
-    );
+    if (isNewJob) this.warnedOf = '';
+    try {
+      const parts = await this.findOtherParts(jobStages);
+      const found = JSON.stringify(parts);
+      if (found === this.warnedOf) return;
+      this.warnedOf = found;
+      const { missingHead: head, hasOtherSupport } = parts;
+      if (head) showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
+      if (hasOtherSupport) tellOtherSupport(ext);
+    } catch (error) {
+      ext.logError('findOtherParts', failureText(error));
+    }
   }
 
   /** Of this app's last job. */

@@ -137,6 +137,7 @@ export class MachineWork {
   /** What runs is this app's frame. */
   takeUpFrame(): void {
     this.isWalkBorder = true;
+    this.isStopRequested = false;
     this.ext.updateReactiveData('walkBorder.visible', true);
   }
 

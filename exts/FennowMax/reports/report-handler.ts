@@ -1,9 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, ownEntry } from '@/common/records';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
-import { heldStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
-import { tellOtherSupport } from '../checks/support-rules';
 import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { boardIds } from '../installation';
@@ -236,9 +234,7 @@ export class FennowMaxCmdHandler {
     const { ext } = this;
     const follow = async () => {
       await ext.fitted.followSupport();
-      // The machine's own button begins a job that waits there, or is on its way.
-      const isHeld = heldStages.includes(ext.deviceInfo.currentStatus ?? '') || ext.orders.isSending('job');
-      if (isHeld && (await ext.fitted.isProgramForAnother())) tellOtherSupport(ext);
+      await ext.processor.warnOfOtherParts();
     };
     follow().catch((error) => ext.logError('followSupport', failureText(error)));
   }

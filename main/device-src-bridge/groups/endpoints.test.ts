@@ -622,7 +622,7 @@ describe('a job of a model without process manager', () => {
     load(laser(uploadGCode));
     const { data } = await call('uploadGCodeWithCheck', { ignoreKeys: ['flammability'] });
     expect(data).toEqual(outcome);
-    expect(uploadGCode.mock.lastCall).toContainEqual({ ignoreKeys: ['flammability'] });
+    expect(uploadGCode.mock.lastCall).toContainEqual({ ignoreKeys: ['flammability'], hasNoPage: true });
   });
 
   test('that is cancelled on its way has not failed', async () => {

@@ -84,9 +84,9 @@ export async function uploadWithPrecheck(ext: SurfaceExt, ignoreKeys: string[]):
             if (result === 'success') return;
             resolve({ success: 0, failKey: result, code: codeOfCheck(ext, result), message: '' });
           },
-          knownAnswers(ignoreKeys),
+          { ...knownAnswers(ignoreKeys), hasNoPage: true },
         )
-        // It ends without a word when the user has left the page.
+        // An extension may end it without a word.
         .then(() => resolve({ success: 0, message: '' }), reject);
     });
   } catch (error) {

@@ -138,6 +138,7 @@ async function uploadJob(ext: Ext, cancelled: AbortSignal, seconds: number): Pro
       logger.log('uploadGcode checkStatus', status);
       if (status !== 'success') refusedBy = status;
     },
+    { hasNoPage: true },
   );
   await upload.catch((error) => {
     if (!refusedBy) throw orderEndOf(error, cancelled) ?? error;
