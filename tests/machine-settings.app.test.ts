@@ -39,6 +39,19 @@ test('the settings show what the machine has, also after it refuses', async () =
   await expect.poll(() => exhaustTime.getAttribute('aria-valuenow')).toBe('31');
 });
 
+test('the head that is sent to its zero can be stopped on its way', async () => {
+  laser.times.headMove = 60_000;
+  const stops: unknown[] = [];
+  laser.on('command', ({ data, params }) => {
+    if ({ ...params, ...data }.action === 'stop') stops.push(data);
+  });
+  await page.getByTestId('setting-z-reset-btn').click();
+  await button('Confirm').click();
+  await page.getByTestId('setting-z-stop-btn').click();
+  await expect.poll(() => stops.length).toBeGreaterThan(0);
+  await page.getByTestId('setting-z-stop-btn').waitFor({ state: 'hidden' });
+});
+
 test('the settings show what another phone has changed, of which the machine has not told', async () => {
   await button('Back').click();
   laser.configs.workingMode = 'HANDLE';
@@ -60,6 +73,7 @@ test('a machine at work is not removed: nobody could stop it any more', async ()
   await button('Remove device').click();
   await button('Remove').click();
   await page.getByText('The device is working').waitFor();
+  await button('Remove').waitFor({ state: 'hidden' });
   expect(laser.connections).toBeGreaterThan(0);
   laser.job.stop();
   await expect.poll(() => page.evaluate(() => QO.deviceManager.ext.value?.isInProcessing)).toBe(false);

@@ -302,15 +302,40 @@ test('no pointer is lit behind the cancel that comes while the head is on its wa
   expect(command).toHaveBeenCalledOnce();
 });
 
-test('a homing that is cancelled has met nothing in its way', async () => {
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, 'focusCalibration' | 'redBlueCalibration']>([
+  ['homing', (ext) => ext.focusCalibration.reset(), 'focusCalibration'],
+  ['measurement of the zero', (ext) => ext.camera.zCalibration(), 'redBlueCalibration'],
+])('a %s that is cancelled has met nothing in its way', async (_, move, calibration) => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
-  const homing = ext.focusCalibration.reset().catch(() => false);
-  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
-  await ext.focusCalibration.abandon();
-  expect(await homing).toBe(false);
+  const complain = vi.spyOn(ext.message, 'error');
+  const moving = move(ext).catch(() => false);
+  await vi.waitFor(() => expect(ext.runs.isUnderWay('move')).toBe(true));
+  await ext[calibration].abandon();
+  expect(await moving).toBeFalsy();
   await vi.waitFor(() => expect(ext.control.isMoving).toBe(false));
   expect(tell.mock.calls.map(([{ key }]) => key)).not.toContain('resetZFail');
+  expect(complain).not.toHaveBeenCalled();
+});
+
+test('whoever leaves hears of a head that goes on', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  sablo.times.headMove = 60_000;
+  onTestFinished(() => void delete sablo.times.headMove);
+  const tell = vi.spyOn(ext, 'showMessage');
+  const { redBlueCalibration: service } = ext;
+  const ready = service.resetToReady().catch(() => false);
+  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  sablo.setSwitches({ refuses: true });
+  await stopBehindPage(
+    ext,
+    () => service.abandon(),
+    () => false,
+  );
+  expect(tell.mock.calls.map(([{ key }]) => key)).toContain('device.common.not_stopped');
+  sablo.setSwitches({ refuses: false });
+  await ext.control.stopZ();
+  expect(await ready).toBe(false);
 });
 
 function leaveWithPage(ext: SabloMaxDevice) {

@@ -99,6 +99,8 @@ interface ButtonAction {
 
 export interface ButtonProps extends CommonWidgetProps, ButtonAction {
   cellStyle?: string;
+  /** Whoever stops a machine taps again and again, and means each tap. */
+  isStop?: boolean;
 }
 
 export interface ButtonOption extends ButtonAction {

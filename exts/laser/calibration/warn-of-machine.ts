@@ -18,7 +18,7 @@ const STOP_MS = 5000;
 
 /** Who has left sees no more whether the machine stops, and is told when it has not done so in time. */
 export async function stopBehindPage(
-  ext: LaserWith,
+  ext: LaserWith<'control'>,
   stop: () => Promise<unknown>,
   goesOn: () => boolean,
 ): Promise<void> {
@@ -26,6 +26,6 @@ export async function stopBehindPage(
     await withTimeout(stop, STOP_MS);
   } catch (error) {
     ext.logError('calibration: leave', error);
-    if (goesOn()) warnNotStopped(ext);
+    if (goesOn() || ext.control.isMoving) warnNotStopped(ext);
   }
 }

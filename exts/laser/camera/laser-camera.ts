@@ -213,6 +213,7 @@ export class LaserCamera extends BedPhotos {
   /** Tells the user how it went. */
   async zCalibration(): Promise<void> {
     const { ext } = this;
+    const isStopped = ext.runs.watchCancel(MOVE);
     await moveUnlessCancelled(zeroChecks, ext, async () => {
       const text = 't7k_automeasuring';
       ext.showMessage({ key: 'loading', type: 'loading', contentI18nKey: text, options: { duration: 0 } });
@@ -221,7 +222,7 @@ export class LaserCamera extends BedPhotos {
         ext.message.success('t7k_mesurement_calibration_complete');
       } catch (error) {
         this.logger.error('zCalibration error', error);
-        ext.message.error('t7k_measurement_calibration_failed');
+        if (!isStopped()) ext.message.error('t7k_measurement_calibration_failed');
       } finally {
         ext.destroyMessage('loading');
       }

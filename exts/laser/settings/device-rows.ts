@@ -1,6 +1,7 @@
 import { type Ref, ref } from 'vue';
 import { formatTime } from '@/common/local-time';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import { userConfirms } from '@/ext-framework/widgets/user-confirms';
@@ -143,6 +144,18 @@ export function zResetRow({ ext, updateByStatus }: DeviceRowsContext): WidgetRec
       }),
   });
 }
+
+/** While the head goes down: whoever sees something in its way has no other button. It appears where he has tapped. */
+export const zStopRow = ({ ext }: DeviceRowsContext): WidgetRecord =>
+  WidgetBuilder.Button({
+    id: 'z-stop',
+    value: ext.appContext.t('device.common.cancel'),
+    testid: 'setting-z-stop-btn',
+    isStop: true,
+    click() {
+      ext.control.stopZ().catch(() => warnNotStopped(ext));
+    },
+  });
 
 /** For the people who look into faults. */
 export function workLogRow({ ext }: DeviceRowsContext): WidgetRecord {

@@ -9,7 +9,14 @@ import type {
 import { calibrationRows } from '../calibration/calibration-rows';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { connectionRows, identityRows } from './base-rows';
-import { comfortDeviceRows, deviceRowsContext, safetyRows, workLogRow, zResetRow } from './device-rows';
+import {
+  comfortDeviceRows,
+  deviceRowsContext,
+  safetyRows,
+  workLogRow,
+  zResetRow,
+  zStopRow,
+} from './device-rows';
 import { createSettingWriter } from './setting-writer';
 
 const SHOW_LOG_KEY = 'show_export_log';
@@ -29,7 +36,11 @@ export function useDeviceSettings(props: DeviceSettingProps<SabloMaxDevice>) {
       deviceSetting: [
         card(safetyRows(context)),
         card(comfortDeviceRows(context)),
-        card([zResetRow(context), ...(hasLog ? [workLogRow(context)] : [])]),
+        card([
+          ...(ext.deviceInfo.zResetLoading ? [zStopRow(context)] : []),
+          zResetRow(context),
+          ...(hasLog ? [workLogRow(context)] : []),
+        ]),
       ],
       partInfo: accessoryRows.value,
       calibration: calibrationRows(ext).map((row) => card([row])),

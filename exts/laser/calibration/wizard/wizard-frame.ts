@@ -4,6 +4,7 @@ export interface WizardButton {
   isPrimary?: boolean;
   isLoading?: boolean;
   isDisabled?: boolean;
+  isStop?: boolean;
   testid?: string;
   press(): unknown;
 }

@@ -19,12 +19,13 @@ afterEach(() => leavePage());
 const SHEET = '.laser-calibration';
 const byId = (name: string) => find<HTMLButtonElement>(`[data-testid="${name}"]`);
 const shows = (text: string) => vi.waitFor(() => expect(find(SHEET)?.textContent).toContain(text));
-const next = () =>
+const press = (name: string) =>
   vi.waitFor(() => {
-    const button = byId('red-blue-next');
+    const button = byId(name);
     expect(button.disabled || button.classList.contains('ovd-button--loading')).toBe(false);
     button.click();
   });
+const next = () => press('red-blue-next');
 
 /** A white photo of the bed. */
 async function photo(): Promise<Blob> {
@@ -33,13 +34,13 @@ async function photo(): Promise<Blob> {
   return canvas.convertToBlob();
 }
 
-async function openWizard() {
+async function openWizard({ isFirst = false } = {}) {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt, {
     appContext: { is32Inch: () => false },
     deviceContext: { fileHelper: { readBlob: photo } },
   });
-  ext.deviceInfo = { secondOffsetFlag: true };
+  ext.deviceInfo = { secondOffsetFlag: !isFirst };
   const { redBlueCalibration: service } = ext;
   const calls = {
     reset: vi.spyOn(service, 'resetToReady').mockResolvedValue(true),
@@ -151,6 +152,30 @@ test.each([
   const { calls } = await openWizard();
   leave();
   await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
+test('who has to go through with it can stop what moves, and begins anew', async () => {
+  const { ext, service, calls } = await openWizard({ isFirst: true });
+  const complain = vi.spyOn(ext.message, 'warning');
+  const cancels = () => findAll(`${SHEET}__cancel`);
+  let end = () => {};
+  calls.takePhoto.mockReturnValue(
+    new Promise((_, reject) => {
+      end = reject;
+    }),
+  );
+  service.engraving.state.value = 'finished';
+  expect(cancels()).toHaveLength(0);
+  await next();
+  await vi.waitFor(() => cancels()[0]!.click());
+  await vi.waitFor(() => expect(calls.abandon).toHaveBeenCalledOnce());
+  end();
+  await press('red-blue-start');
+  await shows('calibration_1_1');
+  expect(cancels()).toHaveLength(0);
+  expect(complain).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ connected: false });
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
