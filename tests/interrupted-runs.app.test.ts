@@ -55,6 +55,29 @@ test('a laser that nobody connects again watches for flames all the same', async
   sablo.setSwitches({ answerDelay: 0 });
 });
 
+test('the light by which a height is measured does not burn on when the app is closed', async () => {
+  const laser = machineOf('LR390SIM0090');
+  const power = () => laser.ways.shines!().blueLaser;
+  await connect(laser.model.sn);
+  laser.setSwitches({ answerDelay: 500 });
+  void page.evaluate('KWS.kwsExtService.ext().camera.preciseFocus()').catch(() => undefined);
+  await expect.poll(power, { interval: 10 }).toBeGreaterThan(100);
+  await page.reload().then(isReady);
+  await expect.poll(power, { timeout: 40_000 }).toBe(0);
+  await expect.poll(() => laser.connections).toBe(0);
+  laser.setSwitches({ answerDelay: 0 });
+});
+
+test('film does not run on through the roaster when the app is closed', async () => {
+  const printer = machineOf('PV210SIM0030');
+  await connect(printer.model.sn);
+  await page.evaluate('KWS.kwsExtService.ext().roasterFeedPapel(100)');
+  expect(printer.ways.phase!()).toBe('film');
+  await page.reload().then(isReady);
+  await expect.poll(() => printer.ways.phase!(), { timeout: 40_000 }).toBe('idle');
+  await expect.poll(() => printer.connections).toBe(0);
+});
+
 test('a frame of the focus calibration ends with the next connection after a lost link', async () => {
   await connect(sablo.model.sn);
   await call('lr/focusWalkBorder');

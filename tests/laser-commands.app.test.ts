@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeEach, expect, test } from 'vitest';
+import type { Transfers } from '@/main/services/file/transfers';
 import { startNativeScreens } from './harness/native-screens';
 
 const { phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens();
@@ -20,6 +21,15 @@ const uploadTo = (laser: ReturnType<typeof machineOf>) =>
   new Promise<void>((resolve) => {
     laser.on('command', ({ path }) => path === '/processing/upload' && resolve());
   });
+
+/** It hears nothing of its end. */
+async function killPage(): Promise<void> {
+  await page.evaluate(() => {
+    const { transfers } = QoApi.fileHelper as unknown as { transfers: Transfers };
+    transfers.stopOrders = () => {};
+  });
+  await page.reload().then(isReady);
+}
 
 beforeEach(() => () => {
   for (const sn of [OLD, OTHER_OLD, NEW]) {
@@ -51,6 +61,7 @@ test('two lasers with older firmware get their jobs at the same time', async () 
 test.each([
   ['disconnects it', () => call('clearDevice')],
   ['has the app start anew', () => page.reload().then(isReady)],
+  ['has lost the page to a phone without memory', killPage],
 ])('a laser does not begin a job that is still sent when the user %s', async (_, leave) => {
   const machine = machineOf(OLD);
   await connect(OLD);

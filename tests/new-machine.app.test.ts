@@ -54,9 +54,16 @@ async function callNative(url: string, payload?: object): Promise<void> {
 afterEach(() => expect(errors).toEqual([]));
 
 test('a new machine is found, given the Wi-Fi, bound, listed and connected', async () => {
-  await button('打开设备列表').click();
-  await button('Add a device').click();
-  await button('Tarvo').click();
+  const pair = async () => {
+    await button('打开设备列表').click();
+    await button('Add a device').click();
+    await button('Tarvo').click();
+    await button(WIFI).waitFor();
+  };
+  await pair();
+  // The phone still holds the link of the page that has ended.
+  await page.reload();
+  await pair();
   await button(WIFI).click();
   await enterPassword('wrong password');
   await page.getByText('Wrong password', { exact: true }).waitFor();

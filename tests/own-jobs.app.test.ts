@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
 
@@ -102,6 +103,28 @@ test('a phone that gets full sends no half of a job, nor the one before it', asy
     expect(machine.job.phase).toBe('idle');
   }
   expect(errors).toEqual([]);
+});
+
+test('a program that the phone goes on writing behind the end of its page is sent to no machine', async () => {
+  const sn = 'LR330SIM0003';
+  await connect(sn);
+  const kit = { isAtWork: false, isSlow: true };
+  const { files } = phone;
+  const findTarget = files.target.bind(files);
+  const target = vi.spyOn(files, 'target').mockImplementation(async (path) => {
+    kit.isAtWork ||= path.endsWith('task/gcode.txt');
+    while (kit.isAtWork && kit.isSlow) await sleep(20);
+    return findTarget(path);
+  });
+  void make(20).catch(() => undefined);
+  await expect.poll(() => kit.isAtWork).toBe(true);
+  await page.reload().then(isReady);
+  await connect(sn);
+  kit.isSlow = false;
+  await sleep(500);
+  target.mockRestore();
+  expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).not.toMatchObject(done);
+  expect(machineOf(sn).job.phase).toBe('idle');
 });
 
 test('of the jobs that have ended only the last ones stay on the phone', async () => {

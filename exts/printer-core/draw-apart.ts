@@ -1,3 +1,4 @@
+import { succeeds } from '@/common/timing';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
 import { copyFile, lastPart, listFolder } from './folders';
 import { filesOf } from './phone';
@@ -6,9 +7,18 @@ type Owner = Parameters<typeof listFolder>[0] & { readonly basePath: string; rea
 
 let drawings = 0;
 
+/** The slices of a large design take long to copy: only a phone that can't move them does. */
+async function move(ext: Owner, source: string, target: string): Promise<void> {
+  const files = filesOf(ext);
+  await files.removeSync(target).catch(() => undefined);
+  const isMoved = (await succeeds(files.rename(source, target))) && (await files.exists(target));
+  if (!isMoved) await copyFile(ext, source, target);
+}
+
 /**
  * Has the phone's kit draw into a folder of its own, and brings to the target what is there then, unless it has failed.
- * A kit that takes too long is given up but draws on, and would replace the pictures of the next design.
+ * A kit that takes too long is given up but draws on, as does one whose page has ended. It would replace the pictures of
+ * the next design.
  */
 export async function drawApart<T>(
   ext: Owner,
@@ -17,15 +27,18 @@ export async function drawApart<T>(
 ): Promise<T> {
   const all = `${ext.basePath}/${filmPrintsOf(ext.id)}/drawn`;
   const folder = `${all}/${Date.now()}_${++drawings}`;
+  // Also what the kit has drawn too late, or for a page that has ended: a full phone needs the room.
+  const clear = () =>
+    filesOf(ext)
+      .removeSync(all)
+      .catch(() => undefined);
+  await clear();
   try {
     const answer = await draw(folder);
     const paths = answer === undefined ? [] : await listFolder(ext, folder);
-    for (const path of paths) await copyFile(ext, path, `${target}/${lastPart(path)}`);
+    for (const path of paths) await move(ext, path, `${target}/${lastPart(path)}`);
     return answer;
   } finally {
-    // Also what the kit has drawn too late.
-    await filesOf(ext)
-      .removeSync(all)
-      .catch(() => undefined);
+    await clear();
   }
 }

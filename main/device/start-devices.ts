@@ -1,3 +1,4 @@
+import { endLeftPreparation } from '@/gcode/job/preparation-queue';
 import { createLogger } from '../bridge/logger';
 import {
   setConfigWifi,
@@ -13,8 +14,11 @@ import {
   kwsExtService,
   kwsProcessingService,
 } from '../device-src-bridge/services/page-services';
+import { QoApi } from '../services/facade';
+import { keepNotes } from '../services/process-params/kept-notes';
 import { LoginExpiryHandler } from '../shell/session/login-expiry';
 import { ModuleBridge } from '../shell/session/module-bridge';
+import { userManager } from '../shell/session/user-manager';
 import { ExtManager, startAccount } from './app';
 import { useExtCenterStore } from './ext-center-store';
 import { feedbackManager } from './pages/feedback/feedback-manager';
@@ -29,6 +33,12 @@ const logger = createLogger('[DeviceModule]');
 
 /** Puts the device layer where pages, extensions and the call surface look for it, and goes online. */
 export async function startDevices(): Promise<void> {
+  QoApi.fileHelper.endLeftOrder();
+  void endLeftPreparation(() => QoApi.wasmKit.killGcodeGenerate());
+  // The last page may have ended below one.
+  QoApi.openNative.deviceWarning(false);
+  await keepNotes();
+  userManager.dropLeftLogin();
   QO.useExtCenterStore = useExtCenterStore;
   Object.assign(globalThis, {
     KWS: { kwsConfigWifi, kwsExtService, kwsProcessingService },

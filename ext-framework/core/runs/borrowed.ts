@@ -17,6 +17,8 @@ export interface Borrowed<T = unknown> {
   readonly isToldLate?: boolean;
   /** Given back whatever the machine is at, and whether or not it answers questions. */
   readonly isUrgent?: boolean;
+  /** Nobody should be near the machine as it is then: the app connects it by itself to give it back. */
+  readonly isDangerous?: boolean;
   /** Whether the machine is at something that must not lose the state under its hands; by default that is its job. */
   isNeeded?(): boolean;
   /** One job is made with one value: under what needs the state, not even the end of its run changes it. */

@@ -58,7 +58,8 @@ export abstract class LentStates {
       signal.throwIfAborted();
       // Another phone may have begun a job since the run was allowed.
       if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
-      const lent: Loan = { from, to: value, at: Date.now(), isUrgent: state.isUrgent };
+      const isUrgent = state.isUrgent || state.isDangerous;
+      const lent: Loan = { from, to: value, at: Date.now(), isUrgent };
       const before = isLent ? [...(loan.before ?? []), loan.to] : [];
       this.loans.note(name, { ...lent, before });
       await this.write(state, value, isLent ? loan.to : from);
@@ -95,9 +96,9 @@ export abstract class LentStates {
           if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
           await this.giveBack(state, loan);
         } else this.changes.delete(name);
-        // It would switch the alarm off behind this.
+        // It would set the state once more behind this.
         const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
-        if (state.isUrgent && isOnItsWay) this.tryAgainLater();
+        if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
         else this.drop(name);
       } catch (error) {
         this.tryAgainLater();

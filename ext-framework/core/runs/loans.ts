@@ -10,7 +10,7 @@ export interface Loan {
   at: number;
   /** As long as the last change is not confirmed, the machine may still have one of these. */
   before?: unknown[];
-  /** Nobody should be near the machine without it. */
+  /** Nobody should be near the machine as it is. */
   isUrgent?: boolean;
 }
 

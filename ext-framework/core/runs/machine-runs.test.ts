@@ -259,26 +259,29 @@ test('the head does not move while a frame is on its way to the machine', async 
   expect(await runs.move(async () => 'moved')).toBe('moved');
 });
 
-test('an alarm is on again, though the order that switches it off arrives behind the next connection', async () => {
-  const { ext } = setUp();
-  let isOn = true;
-  const alarm: Borrowed<boolean> = borrowed({
-    name: 'flameAlarm',
-    isUrgent: true,
-    former: () => true,
-    current: () => isOn,
-    async write(value) {
-      if (value) isOn = true;
-      else {
-        setTimeout(() => (isOn = false), 2000);
-        throw new Error('the link is lost');
-      }
-    },
-  });
-  const runs = new MachineRuns(ext, { states: [alarm] });
-  const run = runs.begin('align');
-  await run.borrow(alarm, false).catch(() => undefined);
-  await run.end();
-  await vi.advanceTimersByTimeAsync(20_000);
-  expect(isOn).toBe(true);
-});
+test.each([{ isUrgent: true }, { isDangerous: true }])(
+  'an alarm is on again, though the order that switches it off arrives behind the next connection: %o',
+  async (traits) => {
+    const { ext } = setUp();
+    let isOn = true;
+    const alarm: Borrowed<boolean> = borrowed({
+      name: 'flameAlarm',
+      ...traits,
+      former: () => true,
+      current: () => isOn,
+      async write(value) {
+        if (value) isOn = true;
+        else {
+          setTimeout(() => (isOn = false), 2000);
+          throw new Error('the link is lost');
+        }
+      },
+    });
+    const runs = new MachineRuns(ext, { states: [alarm] });
+    const run = runs.begin('align');
+    await run.borrow(alarm, false).catch(() => undefined);
+    await run.end();
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(isOn).toBe(true);
+  },
+);

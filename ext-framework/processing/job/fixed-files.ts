@@ -1,5 +1,6 @@
 import { pageState } from '@/common/page-state';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
+import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
 import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile } from './prepared-job';
@@ -136,7 +137,7 @@ export class FixedFiles {
     for (const name of making) {
       const time = (await this.timeOf(name)) ?? 0;
       // The phone's clock may have been set back since.
-      const isEarlier = time < performance.timeOrigin || time > Date.now() + ROUNDING_MS;
+      const isEarlier = isOfEarlierPage(time) || time > Date.now() + ROUNDING_MS;
       if (isEarlier) known.left[name] = await this.contentOf(name);
     }
     if (making.length > 0) await this.save(known);

@@ -28,6 +28,12 @@ export class MemoryFiles {
   };
   emptyDirSync = this.removeSync;
   copy = async (source: string, target: string) => this.write(target, await this.read2Blob(source));
+  rename = async (source: string, target: string) => {
+    for (const path of [source, ...this.below(source)].filter((each) => this.contents.has(each))) {
+      await this.copy(path, target + path.slice(source.length));
+      this.contents.delete(path);
+    }
+  };
 }
 
 export interface FakeDisplay extends CanvasDisplay {

@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
+import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, printKitOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import { boardOriginOffset } from '../model/limits';
@@ -126,6 +127,10 @@ export class PreparedJob {
       return { code: -1, msg: 'dtf design image not ready' };
     }
     await this.clearPreviewDir(folder);
+    return drawApart(this.ext, folder, (apart) => this.sliceElements(apart, design, signal));
+  }
+
+  private async sliceElements(folder: string, design: DesignChoice, signal?: AbortSignal): Promise<Outcome> {
     const options = { textureAndReliefDpiRatio: 0.5, textureUpperNormalize: true, signal };
     const drawn = await getUVParam(this.ext, design, folder, options);
     // All of it lies beyond the frame.

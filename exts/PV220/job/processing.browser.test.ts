@@ -263,6 +263,18 @@ test('a film picture that is missing is drawn once more, and what is drawn too l
   expect(await printed.text()).not.toBe('late');
 });
 
+test('a slicer that goes on for a page that has ended leaves the next print alone', async () => {
+  const { ext, files, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+  const slice = vi.spyOn(kit, 'slicePV220ProSync');
+  await processing.parseData(parse);
+  const [{ dst }] = slice.mock.calls[0]!;
+  await processing.parseData(parse);
+  await files.write(`${dst}uv/0_a/layers/late.png`, '');
+  const slices = await files.readdirSync(`${ext.previewPath}/uv/0_a/layers`);
+  expect(slices).not.toEqual([]);
+  expect(slices).not.toContain('late.png');
+});
+
 test('film pictures of which the phone tells nothing are not printed without their white ink', async () => {
   const { kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
   const draw = kit.exportPrintImg!;

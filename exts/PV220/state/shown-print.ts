@@ -43,6 +43,8 @@ export class ShownPrint {
   // What this app does with it.
 
   sendingBegun(taskId: string): void {
+    // The printer may have been lost right behind its answer.
+    if (this.ext.isDeviceDisconnected()) return;
     if (this.ext.taskQueue.shouldExposeTaskStatus(taskId)) this.show('TRANSFERRING', { taskId });
   }
 

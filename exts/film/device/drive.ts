@@ -62,6 +62,7 @@ export const latePowder = (ext: FilmPrinter): LateWork =>
 export const filmFeed = (ext: FilmPrinter) =>
   borrowed<number>({
     name: 'filmFeed',
+    isDangerous: true,
     former: () => 0,
     isNeeded: () => isAtPrint(ext),
     write: (value) => setSpeed(ext, 'motionAlwaysGo', { axis: 'film', dir: 1, value }),
@@ -70,6 +71,7 @@ export const filmFeed = (ext: FilmPrinter) =>
 export const powderFlow = (ext: FilmPrinter, type = 'loop') =>
   borrowed<number>({
     name: `powder ${type}`,
+    isDangerous: true,
     former: () => 0,
     isNeeded: () => isAtPrint(ext),
     write: (value) => setSpeed(ext, 'powderLoop', { action: 'set_speed', type, value }),

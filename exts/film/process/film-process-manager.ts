@@ -275,6 +275,8 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
     await this.startUploadingTask({ ...task, elapsedTimeMs, estimatedTimeSec });
     const record = await ext.taskController.getTaskDetail(taskId);
+    // One that was lost right behind its answer tells the rest when it is back.
+    if (ext.isDeviceDisconnected()) return;
     ext.taskController.shown.take({ ...created, ...record, currentStatus: 'WAIT_START' });
   }
 

@@ -159,6 +159,7 @@ export function laserStates(ext: BorrowableLaser) {
     /** Standing still it would burn at the power by which it measures. */
     blueLaser: borrowed<number>({
       name: 'blueLaser',
+      isDangerous: true,
       former: () => 0,
       write: (power) => ext.control.setBlueLaserHeadPower(power),
     }),

@@ -359,16 +359,18 @@ test('does not save a project that lost a piece, nor leave the rest on a full ph
   expect(new Set(requests.map(([method]) => method))).toEqual(new Set(['deleteDictory']));
 });
 
-test.each([
-  ['refuses', 'no space left', 2],
-  ['has not answered in time, and may be at it', NO_ANSWER, 0],
-])('a project that the phone %s', async (_, failure, removed) => {
+test.each<[string, () => Promise<unknown>, number]>([
+  ['refuses', () => Promise.reject('no space left'), 2],
+  ['has not saved, as it answers', async () => false, 2],
+  ['has not answered in time, and may be at it', () => Promise.reject(NO_ANSWER), 0],
+])('a project that the phone %s', async (_, answer, removed) => {
   serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
   const { files } = connect();
   vi.spyOn(files, 'request').mockImplementation((method) =>
-    method === 'saveVYX' ? Promise.reject(failure) : Promise.resolve(),
+    method === 'saveVYX' ? answer() : Promise.resolve(),
   );
-  await expect(files.saveVYX('id', 'a', 1, 'shot', 2)).rejects.toBe(failure);
+  const [told, meant] = await Promise.allSettled([files.saveVYX('id', 'a', 1, 'shot', 2), answer()]);
+  expect(told).toEqual(meant);
   expect(vi.mocked(files.request)).toHaveBeenCalledTimes(1 + removed);
 });
 

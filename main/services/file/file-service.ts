@@ -28,6 +28,14 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     globalThis.window?.addEventListener('pagehide', () => this.transfers.stopOrders());
   }
 
+  /**
+   * Belongs to the start, ahead of all transfers. A page that the phone kills fires no "pagehide": the phone would go on
+   * sending, and the machine begin by itself.
+   */
+  endLeftOrder(): void {
+    this.notify(transferKinds.uploadGcode.cancelMethod, [], 5000);
+  }
+
   override processEvent({ eventName, data }: BridgeEvent): void {
     this.transfers.report(eventName, data);
   }

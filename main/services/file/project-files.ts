@@ -124,6 +124,9 @@ export class ProjectFiles extends FileContents {
     handOver: (paths: string[]) => Promise<unknown>,
   ): Promise<unknown> {
     const save = ++this.saves;
+    // On a full phone what is left of a large project would take the room of a smaller one.
+    const drop = () =>
+      Promise.allSettled(files.map(({ name }) => this.deleteDictory('temporary', `/${name}`)));
     return inTurn(what, async () => {
       const paths: string[] = [];
       try {
@@ -134,11 +137,12 @@ export class ProjectFiles extends FileContents {
         this.newest.set(what, save);
         const answer = handOver(paths);
         this.takenOver.set(what, answer);
-        return await answer;
+        const taken = await answer;
+        // Some phones don't fail, they answer that it was not done.
+        if (taken === false) await drop();
+        return taken;
       } catch (error) {
-        // On a full phone what is left of a large project would take the room of a smaller one.
-        const drop = ({ name }: TemporaryFile) => this.deleteDictory('temporary', `/${name}`);
-        if (error !== NO_ANSWER) await Promise.allSettled(files.map(drop));
+        if (error !== NO_ANSWER) await drop();
         throw error;
       }
     });

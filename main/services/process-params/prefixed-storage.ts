@@ -11,6 +11,7 @@ const THIRTY_DAYS = 60 * 60 * 24 * 30;
 export class PrefixedStorage implements KeyValueStorage {
   readonly prefixKey: string;
   readonly storage: NonNullable<Options['storage']>;
+  onSet?: (key: string, text: string) => void;
 
   constructor({ prefixKey = '', storage = localStorage }: Options = {}) {
     this.prefixKey = prefixKey;
@@ -22,7 +23,10 @@ export class PrefixedStorage implements KeyValueStorage {
   }
 
   set(name: string, value: unknown): void {
-    this.storage.setItem(this.getKey(name), JSON.stringify(value));
+    const key = this.getKey(name);
+    const text = JSON.stringify(value);
+    this.storage.setItem(key, text);
+    this.onSet?.(key, text);
   }
 
   /** The fallback stands in for a missing value and for one that isn't JSON. */

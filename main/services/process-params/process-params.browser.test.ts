@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { keepNotes } from './kept-notes';
 import { getCacheUnit, getUnitData } from './length-units';
 import { PrefixedStorage, storage } from './prefixed-storage';
 import { ProcessParamUtil } from './process-param-util';
@@ -17,6 +18,24 @@ test('keeps JSON values under prefixed keys in upper case', () => {
   localStorage.setItem('APP_THEME', 'abc');
   expect(store.get('theme', 'light')).toBe('light');
   expect(store.get('missing')).toBe(null);
+});
+
+test('of a storage that was not written down ahead of the end the last notes come back, and no older ones', async () => {
+  await keepNotes();
+  storage().set('alarm', 'on');
+  const written = { ...localStorage };
+  storage().set('alarm', 'off');
+  await vi.waitFor(async () => {
+    localStorage.clear();
+    Object.assign(localStorage, written);
+    await keepNotes();
+    expect(storage().get('alarm')).toBe('off');
+  });
+
+  localStorage.setItem('ALARM', '"newer"');
+  localStorage.setItem('NOTECOUNT', '1000');
+  await keepNotes();
+  expect(storage().get('alarm')).toBe('newer');
 });
 
 test('reads a cookie back whole until it is removed', () => {

@@ -107,6 +107,23 @@ test('nobody waits for an account service that keeps silent', async () => {
   expect(confirmed).toHaveBeenCalledWith(anna);
 });
 
+test('a login that was left stays so though the web view has forgotten that', async () => {
+  const restart = (token: string) => {
+    localStorage.setItem('uToken', token);
+    const app = new UserManager();
+    app.dropLeftLogin();
+    return app.token;
+  };
+  userManager.updateUToken('A');
+  userManager.logout();
+  expect(restart('A')).toBe('');
+  userManager.updateUToken('B');
+  expect([restart('A'), restart('B')]).toEqual(['', 'B']);
+  // The same login may be taken up once more.
+  userManager.updateUToken('A');
+  expect([restart('A'), restart('B')]).toEqual(['A', '']);
+});
+
 test.each([null, 0, {}])('%o is no login of the phone', async (token) => {
   phone.token = token as never;
   expect(await ModuleBridge.requireUToken()).toBe('');

@@ -2,6 +2,7 @@ import { computed, type Ref, shallowRef } from 'vue';
 import { isRecord } from '@/common/records';
 import { backoff, sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
+import { storage } from '@/main/services/process-params/prefixed-storage';
 import { appManager } from '../app/app-manager';
 import { envConfig } from '../environment/environment';
 import { defaultHttpClient } from '../http/request';
@@ -33,6 +34,9 @@ interface UserReply {
 
 const TOKEN_KEY = 'uToken';
 const USER_KEY = 'userInfo';
+/** The ends of the last tokens that were left: nobody can sign in with them. */
+const LEFT_KEY = 'leftLogins';
+const MOST_LEFT = 5;
 const TOKEN_COOKIE = 'utoken';
 const COOKIE_DAYS = 30;
 const SECONDS_PER_DAY = 24 * 60 * 60;
@@ -45,6 +49,8 @@ function writeCookie(name: string, value: string, days: number): void {
   // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in most web views
   document.cookie = `${name}=${encodeURIComponent(value)}; path=/; max-age=${days * SECONDS_PER_DAY}`;
 }
+
+const endOf = (token: string) => token.slice(-12);
 
 /** A record that does not say whose it is would do for an answer, and the account service be asked no more. */
 const isUser = (record: unknown): record is UserInfo => isRecord(record) && Boolean(record.uuid);
@@ -86,6 +92,7 @@ export class UserManager {
 
   updateUToken(token: string): void {
     if (token !== this.token) {
+      this.noteLeft(this.token, token);
       // In this order other web views never see the record of the last user beside the new token.
       localStorage.setItem(USER_KEY, '');
       localStorage.setItem(TOKEN_KEY, token);
@@ -145,18 +152,41 @@ export class UserManager {
   logout(): void {
     logger.log('logout ======> ');
     this.leftToken = this.token || this.leftToken;
-    writeCookie(TOKEN_COOKIE, '', 0);
-    for (const key of [USER_KEY, 'deviceId', 'order_search_history', 'product_search_history']) {
-      localStorage.setItem(key, '');
-    }
-    localStorage.removeItem(TOKEN_KEY);
-    this.enter({ token: '' });
+    this.noteLeft(this.token);
+    this.forgetLogin();
     this.clearCookie();
     logger.log('after logout ======> ');
     appManager.showSwitchMenu = false;
     appManager.selectedMenuItemKey = 'products';
     ModuleService.deviceService().closeConnect();
     this.clearMinimizedTasks();
+  }
+
+  /**
+   * Belongs to the start, once the notes of a killed app are there again: its web view may have lost that the user has
+   * signed out, and with the old login everybody would have his machines. The native app may have a newer one, and keeps it.
+   */
+  dropLeftLogin(): void {
+    const { token } = this;
+    if (token && this.leftLogins.includes(endOf(token))) this.forgetLogin();
+  }
+
+  private get leftLogins(): string[] {
+    return storage().get<string[]>(LEFT_KEY, []);
+  }
+
+  private noteLeft(token: string, next = ''): void {
+    const others = this.leftLogins.filter((end) => end !== endOf(next));
+    storage().set(LEFT_KEY, (token ? [endOf(token), ...others] : others).slice(0, MOST_LEFT));
+  }
+
+  private forgetLogin(): void {
+    writeCookie(TOKEN_COOKIE, '', 0);
+    for (const key of [USER_KEY, 'deviceId', 'order_search_history', 'product_search_history']) {
+      localStorage.setItem(key, '');
+    }
+    localStorage.removeItem(TOKEN_KEY);
+    this.enter({ token: '' });
   }
 
   setAccount(): void {

@@ -605,26 +605,31 @@ test('a pause goes to the printer whatever the printer is busy with', async () =
   await ext.processManager.cancelProcessing();
 });
 
-test('a print that waits at a printer that is lost by now is none to start until that is back', async () => {
-  const ext = await startApp('PV210');
-  const stage = () => ext.processManager.getProcessingState().stage;
-  await prepare(ext);
-  const { createTask } = ext.apis!;
-  let back: Promise<void> | undefined;
-  vi.spyOn(ext.apis!, 'createTask').mockImplementation(async (request) => {
-    const answer = await createTask(request);
-    back = reconnect(ext, async () => {
-      await sent;
-      expect(stage()).not.toBe('WAIT_START');
+test.each([false, true])(
+  'a print that waits at a printer that is lost by now is none to start until that is back; of the page: %s',
+  async (isOfPage) => {
+    const ext = await startApp('PV210');
+    const stage = () => ext.processManager.getProcessingState().stage;
+    await (isOfPage ? openPage(ext) : prepare(ext));
+    const { createTask } = ext.apis!;
+    let back: Promise<void> | undefined;
+    vi.spyOn(ext.apis!, 'createTask').mockImplementation(async (request) => {
+      const answer = await createTask(request);
+      back = reconnect(ext, async () => {
+        await sent;
+        expect(stage()).not.toBe('WAIT_START');
+      });
+      return answer as never;
     });
-    return answer as never;
-  });
-  const sent = ext.processManager.startRipProcessForKws();
-  expect(await sent).toMatchObject({ status: 'WAIT_START' });
-  await back;
-  await vi.waitFor(() => expect(stage()).toBe('WAIT_START'));
-  await ext.processManager.cancel();
-});
+    const { processManager } = ext;
+    const sent = isOfPage ? processManager.createPVTask() : processManager.startRipProcessForKws();
+    if (isOfPage) await sent;
+    else expect(await sent).toMatchObject({ status: 'WAIT_START' });
+    await back;
+    await vi.waitFor(() => expect(stage()).toBe('WAIT_START'));
+    await processManager.cancel();
+  },
+);
 
 test('a print that was lost in a power cut is told as cancelled, and is none to start', async () => {
   const ext = await startApp('PV210');

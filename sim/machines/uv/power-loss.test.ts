@@ -119,21 +119,28 @@ test.each([200, 500, 1200])('an app that connects for %i ms hears of a rotary at
   await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
 });
 
-test.each(['createTask', 'processingUpload', 'notifyTaskInfo'] as const)(
-  'a printer that loses its power at %s is idle afterwards, and so is the app, which tells of the failure',
-  async (name) => {
+test.each([
+  ['createTask', 'lost'],
+  ['createTask', 'heard'],
+  ['processingUpload', 'lost'],
+  ['notifyTaskInfo', 'lost'],
+] as const)(
+  'a printer that loses its power at %s, its answer %s, is idle afterwards, and so is the app, which tells of the failure',
+  async (name, answered) => {
     const { ext, pullCable, join, state } = await connectPrepared();
     const { apis } = ext;
     const { [name]: send } = apis!;
-    const loseAnswer = async (request?: DeviceRequest) => {
-      await send(request);
+    const losePower = async (request?: DeviceRequest) => {
+      const answer = await send(request);
       turn({ power: false });
       pullCable();
+      if (answered === 'heard') return answer;
       throw new Error('device disconnected');
     };
-    vi.spyOn(apis!, name).mockImplementationOnce(loseAnswer as never);
+    vi.spyOn(apis!, name).mockImplementationOnce(losePower as never);
     const { code } = await ext.processManager.startTask();
     await after(5000);
+    expect(state().stage).toBe('DISCONNECT');
     turn({ power: true });
     await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
     await join();

@@ -101,6 +101,23 @@ test('an alarm reaches the native screens in their texts, and the page in its ow
   expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.pv220.5106');
 });
 
+test('who has the axes reset can stop them on their way', async () => {
+  const { ext } = await connect();
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  const asked = vi.spyOn(ext.appContext.dialog, 'warning');
+  const fail = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  machine.times.headMove = 60_000;
+  turn({ alarm: 5005 });
+  await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5005'));
+  ext.deviceErrorManager.handleConfirmEvent();
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('motion'));
+  asked.mock.calls[0]![0].onPositiveClick!();
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  expect(fail).not.toHaveBeenCalled();
+  machine.times.headMove = undefined;
+  turn({ alarm: 0 });
+});
+
 test('who confirms that an axis has lost its place has it reset, or hears why not', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);

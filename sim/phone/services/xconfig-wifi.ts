@@ -54,8 +54,6 @@ export function xconfigWifi(phone: PhoneContext): NativeService {
   return {
     ...Object.fromEntries(Object.entries(settings).map(([name, run]) => [`${name}Ios`, run])),
     scanBlueToothDevice(_: unknown, caller) {
-      // A page that is gone may have left it.
-      linked?.disconnect();
       scan(caller);
       return true;
     },

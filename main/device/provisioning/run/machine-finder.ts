@@ -53,6 +53,9 @@ export class MachineFinder {
     }
     run.updateState({ deviceList: [], isScanning: true });
     if (!run.isKwsService) this.limitSearch();
+    // The phone may hold the link of a page that it has killed: a linked machine can't be found.
+    const isUnlinked = run.uiState.connectStatus === BleConnectStatus.DISCONNECTED;
+    if (isUnlinked) void this.ask('disconnectBlueToothDevice');
     await this.ask('scanBlueToothDevice');
   }
 
