@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { reactive } from 'vue';
+import { sleep } from '@/common/timing';
+import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import CalibLaserModal from './calibration/CalibLaserModal.vue';
 import HeightSettingModal from './focus/HeightSettingModal.vue';
@@ -41,7 +43,8 @@ test('who leaves the page with the height sheet on it leaves no head at the mate
   await expect.poll(() => moveGoTo.mock.calls).toEqual([[expect.objectContaining({ z: 0 })]]);
 });
 
-test('a question whether to cancel the calibration goes with its sheet', async () => {
+test('a question whether to cancel the calibration wants an answer, and goes with its sheet', async () => {
+  const clock = holdTapClock();
   let confirmStop: () => void = () => undefined;
   const ext = reactive({
     page: { calibModalVisible: true } as Record<string, unknown>,
@@ -61,12 +64,21 @@ test('a question whether to cancel the calibration goes with its sheet', async (
   const { unmount } = mountForTest(CalibLaserModal, { ext });
   const dialog = () => document.querySelector('.ovd-dialog');
   const ask = async () => {
-    document.querySelector<HTMLElement>('.fennow-sheet__header button')!.click();
+    touch(document.querySelector('.fennow-sheet__header button')!);
     await expect.poll(dialog).not.toBeNull();
   };
   await ask();
-  const buttons = [...dialog()!.querySelectorAll('button')];
-  buttons.find(({ textContent }) => textContent!.includes('insist_cancel'))!.click();
+  const answer = (text: string) =>
+    touch([...dialog()!.querySelectorAll('button')].find(({ textContent }) => textContent.includes(text))!);
+  // The second one of a double tap on "cancel" lands there: the laser would go on.
+  answer('keep_calibration');
+  await sleep(400);
+  expect(dialog()).not.toBeNull();
+  clock.read();
+  answer('keep_calibration');
+  await expect.poll(dialog).toBeNull();
+  await ask();
+  answer('insist_cancel');
   await expect.poll(dialog).toBeNull();
   await ask();
   confirmStop();

@@ -1,4 +1,3 @@
-import { succeeds } from '@/common/timing';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
 import { copyFile, lastPart, listFolder } from './folders';
 import { filesOf } from './phone';
@@ -11,7 +10,9 @@ let drawings = 0;
 async function move(ext: Owner, source: string, target: string): Promise<void> {
   const files = filesOf(ext);
   await files.removeSync(target).catch(() => undefined);
-  const isMoved = (await succeeds(files.rename(source, target))) && (await files.exists(target));
+  // The answer may be lost.
+  await files.rename(source, target).catch(() => undefined);
+  const isMoved = (await files.exists(target)) && !(await files.exists(source));
   if (!isMoved) await copyFile(ext, source, target);
 }
 

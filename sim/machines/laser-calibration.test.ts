@@ -323,9 +323,10 @@ test('whoever leaves hears of a head that goes on', async () => {
   sablo.times.headMove = 60_000;
   onTestFinished(() => void delete sablo.times.headMove);
   const tell = vi.spyOn(ext, 'showMessage');
+  const order = vi.spyOn(ext.apis!, 'focusControl');
   const { redBlueCalibration: service } = ext;
   const ready = service.resetToReady().catch(() => false);
-  await vi.waitFor(() => expect(ext.control.isMoving).toBe(true));
+  await vi.waitFor(() => expect(order).toHaveResolved());
   sablo.setSwitches({ refuses: true });
   await stopBehindPage(
     ext,

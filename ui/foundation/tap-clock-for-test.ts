@@ -16,3 +16,9 @@ export function holdTapClock() {
     },
   };
 }
+
+/** Taps it as a finger does. */
+export function touch(element: Element): void {
+  const event = { detail: 1, pointerType: 'touch', bubbles: true, cancelable: true };
+  element.dispatchEvent(new PointerEvent('click', event));
+}

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Component, h, KeepAlive, nextTick, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
 import Popover from '../floating/popover/Popover.vue';
+import { holdTapClock, touch } from '../foundation/tap-clock-for-test';
 import Input from '../input/input/Input.vue';
 import NumberKeyboard from '../input/number-keyboard/NumberKeyboard.vue';
 import { mountForTest } from '../mount-for-test';
@@ -57,6 +58,22 @@ test('a dialog that nobody has to answer any more goes', async () => {
   const ended = outcome(showDialog({ title: 'Stop?', signal: over.signal }));
   over.abort();
   expect(await ended).toBe('no: close');
+});
+
+test.each<[string, DialogOptions, string]>([
+  ['confirm', {}, 'no: close'],
+  ['cancel', { className: 'ovd-cancel-acts' }, 'no: close'],
+  ['cancel', {}, 'no: cancel'],
+  ['confirm', { className: 'ovd-at-once' }, 'yes: confirm'],
+])('a finger answers "%s" to %o before it can have been read: %s', async (action, options, expected) => {
+  holdTapClock();
+  const over = new AbortController();
+  const asked = { title: 'Stop?', showCancelButton: true, signal: over.signal, ...options };
+  const ended = outcome(showDialog(asked));
+  await vi.waitUntil(() => dialog() !== null);
+  touch(button(action));
+  over.abort();
+  expect(await ended).toBe(expected);
 });
 
 test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {

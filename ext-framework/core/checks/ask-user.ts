@@ -9,6 +9,8 @@ export interface Question {
   cancel: string;
   /** Of the message. */
   args?: Record<string, unknown>;
+  /** "Cancel" is no way out, but does something: nobody may tap it unread. */
+  cancelActs?: boolean;
   /** Takes the question away. */
   signal?: AbortSignal;
 }
@@ -19,7 +21,7 @@ export interface Question {
  */
 export async function askUser(
   { formatMsg }: { readonly formatMsg: Translate },
-  { title, message, confirm, cancel, args, signal }: Question,
+  { title, message, confirm, cancel, args, cancelActs, signal }: Question,
 ): Promise<'confirm' | 'cancel' | undefined> {
   const answer = await showDialog({
     title: title && formatMsg(title),
@@ -27,6 +29,7 @@ export async function askUser(
     confirmButtonText: formatMsg(confirm),
     cancelButtonText: formatMsg(cancel),
     showCancelButton: true,
+    className: { 'ovd-cancel-acts': cancelActs },
     buttonTheme: 'round-button',
     gauss: true,
     zIndex: 4000,

@@ -65,6 +65,7 @@ export const preProcessChecks = {
         args: { cutPressure: data },
         confirm: 'device.process.before_process_default_data_tips_confirm',
         cancel: 'device.process.before_process_default_data_tips_cancel',
+        cancelActs: true,
       });
       if (answer !== 'cancel') throw new Error('cancel default data tips.');
     },

@@ -62,6 +62,7 @@ export class HeadSerial {
       message: text('new_process_calibration'),
       confirm: text('calibration'),
       cancel: text('stop_calibration'),
+      cancelActs: true,
     }).finally(() => {
       this.isAskingUser = false;
     });

@@ -139,12 +139,35 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     return { ...alarm, ...confirmLabel, confirmAction: () => this.resetAxes() };
   }
 
+  /** Whoever sees something in their way has no other button on the page. */
   private async resetAxes(): Promise<void> {
     const { ext } = this;
+    const homing = new AbortController();
+    const { signal } = homing;
+    let isStopped = false;
+    const stop = async () => {
+      if (signal.aborted) return;
+      isStopped = true;
+      const { success } = await ext.deviceControl.stopMotion();
+      if (success) return;
+      sayNotStopped(ext, 'device.pv220.motion_not_stopped');
+      offerStop();
+    };
+    const offerStop = () =>
+      ext.appContext.dialog.warning({
+        content: 'device.pv220.motion_resetting',
+        positiveText: 'device.common.cancel',
+        className: 'ovd-at-once',
+        signal,
+        onPositiveClick: stop,
+        onNegativeClick: stop,
+      });
+    offerStop();
     const { success, reason } = await ext.deviceCtrlHomeAll().catch((error) => {
       this.logger.error('the axes are not reset', error);
       return { success: false, reason: RESET_FAILED };
     });
-    if (!success) ext.message.error(reason ?? RESET_FAILED);
+    homing.abort();
+    if (!success && !isStopped) ext.message.error(reason ?? RESET_FAILED);
   }
 }

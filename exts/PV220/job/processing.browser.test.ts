@@ -275,6 +275,18 @@ test('a slicer that goes on for a page that has ended leaves the next print alon
   expect(slices).not.toContain('late.png');
 });
 
+test('slices are printed though the phone has not answered that it has moved them', async () => {
+  const { files, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+  const { rename } = files;
+  files.rename = async (...paths) => {
+    await rename(...paths);
+    throw new Error('timeout');
+  };
+  await processing.parseData(parse);
+  await processing.createPrintingTask();
+  expect(createTask).toHaveBeenCalledOnce();
+});
+
 test('film pictures of which the phone tells nothing are not printed without their white ink', async () => {
   const { kit, processing } = await openOnPrinter({ mode: 'DTF_PRINT', elements: [box('a')] });
   const draw = kit.exportPrintImg!;

@@ -125,6 +125,7 @@ export class PowerFailure {
       content: 'device.lr320.power_resume_content',
       positiveText: 'device.process.continue',
       negativeText: 'device.lr320.give_up',
+      className: 'ovd-cancel-acts',
       signal,
       onPositiveClick: () => answer('start'),
       // Who only leaves the page gives nothing up: the machine is asked again with the next connection.

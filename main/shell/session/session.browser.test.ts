@@ -122,6 +122,9 @@ test('a login that was left stays so though the web view has forgotten that', as
   // The same login may be taken up once more.
   userManager.updateUToken('A');
   expect([restart('A'), restart('B')]).toEqual(['A', '']);
+  // Those of one user may end alike.
+  for (const token of ['1 of anna.smith', '2 of anna.smith']) userManager.updateUToken(token);
+  expect(restart('2 of anna.smith')).not.toBe('');
 });
 
 test.each([null, 0, {}])('%o is no login of the phone', async (token) => {

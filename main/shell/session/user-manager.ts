@@ -176,8 +176,8 @@ export class UserManager {
   }
 
   private noteLeft(token: string, next = ''): void {
-    const others = this.leftLogins.filter((end) => end !== endOf(next));
-    storage().set(LEFT_KEY, (token ? [endOf(token), ...others] : others).slice(0, MOST_LEFT));
+    const ends = [endOf(token), ...this.leftLogins].filter((end) => end && end !== endOf(next));
+    storage().set(LEFT_KEY, ends.slice(0, MOST_LEFT));
   }
 
   private forgetLogin(): void {

@@ -111,9 +111,13 @@ test('who has the axes reset can stop them on their way', async () => {
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5005'));
   ext.deviceErrorManager.handleConfirmEvent();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('motion'));
+  // The printer doesn't hear the first one.
+  vi.spyOn(ext.deviceControl, 'stopMotion').mockResolvedValueOnce({ success: false });
   asked.mock.calls[0]![0].onPositiveClick!();
+  await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  asked.mock.calls[1]![0].onPositiveClick!();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
-  expect(fail).not.toHaveBeenCalled();
+  expect(fail.mock.calls).toEqual([['device.pv220.motion_not_stopped']]);
   machine.times.headMove = undefined;
   turn({ alarm: 0 });
 });

@@ -4,7 +4,6 @@ export interface WizardButton {
   isPrimary?: boolean;
   isLoading?: boolean;
   isDisabled?: boolean;
-  isStop?: boolean;
   testid?: string;
   press(): unknown;
 }
