@@ -31,14 +31,18 @@ declare global {
 
 const logger = createLogger('[DeviceModule]');
 
-/** Puts the device layer where pages, extensions and the call surface look for it, and goes online. */
-export async function startDevices(): Promise<void> {
+/** The phone may have ended the last page in the middle of anything, and goes on with some of it. */
+async function settleLastPage(): Promise<void> {
   QoApi.fileHelper.endLeftOrder();
   void endLeftPreparation(() => QoApi.wasmKit.killGcodeGenerate());
-  // The last page may have ended below one.
   QoApi.openNative.deviceWarning(false);
   await keepNotes();
   userManager.dropLeftLogin();
+}
+
+/** Puts the device layer where pages, extensions and the call surface look for it, and goes online. */
+export async function startDevices(): Promise<void> {
+  await settleLastPage();
   QO.useExtCenterStore = useExtCenterStore;
   Object.assign(globalThis, {
     KWS: { kwsConfigWifi, kwsExtService, kwsProcessingService },

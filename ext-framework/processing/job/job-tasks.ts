@@ -28,7 +28,7 @@ export interface TaskRequest {
 }
 
 /** Also tells of a job that is older than this start of the app. */
-const HEAD_FILE = 'mountedHead.txt';
+const PARTS_FILE = 'mountedHead.txt';
 
 const folderOf = (taskId: string) => (taskId ? `task/${taskId}/` : 'task/');
 
@@ -63,18 +63,15 @@ export class JobTasks {
     });
   }
 
-  /**
-   * With another head than sat there when the last task was let through, it would be burnt with another power. A machine may
-   * note further parts behind it.
-   */
-  async noteHead(head: string | number): Promise<void> {
+  /** Of what was mounted when the last task was let through: with another head it would be burnt with another power. */
+  async noteParts(parts: string | number): Promise<void> {
     const { appDataPath, fileHelper, programs } = this.ext;
-    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${HEAD_FILE}`, String(head));
+    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${PARTS_FILE}`, String(parts));
   }
 
   /** The empty text for a task of another phone. */
-  async headOf(taskId: string): Promise<string> {
-    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + HEAD_FILE) : '';
+  async partsOf(taskId: string): Promise<string> {
+    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + PARTS_FILE) : '';
   }
 
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {

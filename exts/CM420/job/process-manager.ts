@@ -118,7 +118,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
    * any.
    */
   async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
-    const sentFor = await this.ext.tasks.headOf(taskId);
+    const sentFor = await this.ext.tasks.partsOf(taskId);
     const { type } = headOf(this.ext);
     return sentFor !== '' && type !== sentFor;
   }
@@ -161,7 +161,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (isHeadTypeTransient(type)) {
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
-    await ext.tasks.noteHead(type ?? '');
+    await ext.tasks.noteParts(type ?? '');
     assertInLan(ext);
     await this.goHomeBeforeUpload(signal);
     throwIfUploadCanceled(signal, '激光头归位后');

@@ -64,7 +64,7 @@ export class FennowMaxProcessor {
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
       if (!job) throw new Error(NO_PROGRAM);
-      await ext.tasks.noteHead(parts);
+      await ext.tasks.noteParts(parts);
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
@@ -98,7 +98,7 @@ export class FennowMaxProcessor {
     if (!stages.includes(deviceInfo.currentStatus ?? '')) return {};
     const { reportedTaskId: taskId } = work;
     // The marks of a calibration belong to no task.
-    return this.compareParts(taskId ? await tasks.headOf(taskId) : String(calibration.marksHead));
+    return this.compareParts(taskId ? await tasks.partsOf(taskId) : String(calibration.marksHead));
   }
 
   private compareParts(sentWith: string): OtherParts {
@@ -115,7 +115,7 @@ export class FennowMaxProcessor {
   /** A job that is run once more is sent as it was, whatever has been prepared since. */
   async assertSameParts(repeated: string): Promise<void> {
     const { ext } = this;
-    const { missingHead: head, hasOtherSupport } = this.compareParts(await ext.tasks.headOf(repeated));
+    const { missingHead: head, hasOtherSupport } = this.compareParts(await ext.tasks.partsOf(repeated));
     if (head) throw new Error(ext.emitError('device.fennowmini.not_valid_head', 'info', { head }));
     if (hasOtherSupport) throw new Error(tellOtherSupport(ext));
   }
