@@ -121,6 +121,18 @@ test('a new colour leaves the geometry alone', () => {
   }
 });
 
+test.each([true, false])(
+  'what a laser makes is seen on the white canvas in any colour, filled: %s',
+  (isFill) => {
+    const colors = ['#ffffff', '#fff8e0', '#ffff00', '#808080'];
+    const { displays } = load(
+      colors.map((layerColor) => ({ type: 'PATH', dPath: SQUARE, isFill, layerColor })),
+    );
+    const tints = displays.map(({ children: [mesh] }) => (mesh as PaintedMesh).tint);
+    expect(tints).toEqual([0x999999, 0x999586, 0xffff00, 0x808080]);
+  },
+);
+
 test('a shape without size is not drawn, and would take its neighbours along', () => {
   const rect = new RectDisplay({ width: 0, height: 0 });
   new Container({ children: [rect] });

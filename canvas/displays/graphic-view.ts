@@ -1,5 +1,6 @@
 import { whenPathKitStarts } from '../kit/path-kit';
 import type { Triangles } from '../kit/tessellator';
+import { seenOnWhite } from '../paint/color-number';
 import { isGradientPaint } from '../paint/display-style';
 import type { GradientTexture } from '../paint/gradient-painter';
 import { fillTriangles } from '../path/fill-triangles';
@@ -72,7 +73,7 @@ export class GraphicView {
       this.paint(this.fill, owner.displayStyle!.fill!, isNew, () => owner.getFillGradientTexture());
     } else {
       this.fill.gradient = undefined;
-      mesh.setColor(owner.getRenderColor().fillColor);
+      mesh.setColor(seenOnWhite(owner.getRenderColor().fillColor));
     }
   }
 
@@ -107,7 +108,8 @@ export class GraphicView {
     mesh.visible = true;
     if (this.line.shape !== shape) mesh.setShape(linesAlong(owner.hairlines(shape.contours)));
     this.line.shape = shape;
-    mesh.setColor(owner.isHighlight ? (owner.config.hoverColor ?? 0) : owner.getRenderColor().lineColor);
+    const { hoverColor = 0 } = owner.config;
+    mesh.setColor(owner.isHighlight ? hoverColor : seenOnWhite(owner.getRenderColor().lineColor));
   }
 
   private paint(

@@ -22,6 +22,21 @@ test('each run of an SVG text stands where the drawing puts it', () => {
   expect([fourth!.x, fifth!.x, fourth!.style.fontSize]).toEqual([40, 50, 36]);
 });
 
+test('links belong to their text, and each word keeps a place of its own', () => {
+  document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text y="20">H<a href="#">E</a></text>
+    <text y="20" x="10 15 20 90">HE LLO</text></svg>`;
+  const texts = [...document.querySelectorAll('text')].flatMap((element) => {
+    const reader = { readStyle: () => ({ align: 'left' as const, fontSize: 72 }), finish: () => {} };
+    return parseSVGTextElement(element, new Container(), reader).children as TextDisplay[];
+  });
+  expect(texts.map(({ text, x }) => [text, Math.round(x)])).toEqual([
+    ['H', 0],
+    ['E', Math.round(texts[0]!.metrics!.advWidth)],
+    ['HE ', 10],
+    ['LLO', 90],
+  ]);
+});
+
 test.each([
   ['middle', 0.5],
   ['end', 1],
@@ -41,12 +56,14 @@ test.each([
 test('a text whose middle is placed stands lower than one that is placed by its foot', () => {
   document.body.innerHTML = `<svg xmlns="http://www.w3.org/2000/svg"><text x="0" y="20">H</text>
     <text x="0" y="20" dominant-baseline="central">H<tspan>E</tspan></text>
-    <text x="0" y="20" alignment-baseline="central">H</text></svg>`;
-  const [foot, middle, next, aligned] = [...document.querySelectorAll('text')].flatMap((element) => {
+    <text x="0" y="20" alignment-baseline="central">H</text>
+    <text x="0" y="20" baseline-shift="super">H</text></svg>`;
+  const [foot, middle, next, aligned, raised] = [...document.querySelectorAll('text')].flatMap((element) => {
     const reader = { readStyle: () => ({ fontSize: 72 }), finish: () => {} };
     return parseSVGTextElement(element, new Container(), reader).children as TextDisplay[];
   });
   const { ascent, descent } = middle!.fontData!.fontInfo;
   const lower = expect.closeTo(20 + (ascent + descent) / 2);
   expect([foot!.y, middle!.y, next!.y, aligned!.y]).toEqual([20, lower, lower, lower]);
+  expect(raised!.y).toBeCloseTo(20 - (ascent - descent) / 2);
 });

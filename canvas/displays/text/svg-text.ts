@@ -2,6 +2,7 @@ import type { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import type { Point } from '../../geometry/types';
 import type { FontInfo } from '../../text/font-data';
+import { splitGraphemes } from '../../text/graphemes';
 import { spacesOf } from '../../text/placement';
 import type { TextStyle } from '../../text/text-style';
 import { TextDisplay } from './text-display';
@@ -16,11 +17,12 @@ export interface SvgTextReader {
   finish(text: TextDisplay, element: Element): void;
 }
 
-type PlacedElement = SVGTextElement | SVGTSpanElement;
+/** A link within a text has no places of its own. */
+type RunElement = SVGTextElement | SVGTSpanElement | SVGAElement;
 
 /** An element around a run of text, and how many signs of its parent come before it. */
 interface Level {
-  element: PlacedElement;
+  element: RunElement;
   start: number;
 }
 
@@ -48,35 +50,66 @@ function readElement(levels: Level[], container: Container, reader: SvgTextReade
   const style = reader.readStyle(element);
   let count = 0;
   for (const node of element.childNodes) {
-    if (isTSpan(node)) {
+    if (node instanceof SVGTSpanElement || node instanceof SVGAElement) {
       count += readElement([{ element: node, start: count }, ...levels], container, reader, run);
+      continue;
+    }
+    if (node instanceof SVGTextPathElement) {
+      addSignsOnPath(node, container, reader);
+      count += node.getNumberOfChars();
       continue;
     }
     if (node.nodeType !== Node.TEXT_NODE) continue;
     const isFirst = count === 0 && start === 0;
     const text = trimRun(node, isFirst || run.endsWithSpace, levels);
-    if (!text) continue;
-    const { x, y } = resolveTextNodeLayoutAttrs(run.pen, count, levels);
-    const display = new TextDisplay({ text, style, x, y });
-    reader.finish(display, element);
-    const { advWidth = 0, fontScale = 1 } = display.metrics ?? {};
-    display.y += dropOf(element, display.fontData?.fontInfo) * fontScale;
-    // The space behind its last sign, too.
-    const width = (advWidth + spacesOf(display.style).glyphSpace) * fontScale;
-    if (isPlaced(count, levels)) run.line = [];
-    const growth = run.line.length > 0 ? x + width - run.pen.x : width;
-    run.line.push(display);
-    const { align } = run.line[0]!.style;
-    for (const part of run.line) {
-      if (align === 'center') part.x -= growth / 2;
-      if (align === 'right') part.x -= growth;
+    for (const part of text ? splitAtPlaces(text, count, levels) : []) {
+      const { x, y } = resolveTextNodeLayoutAttrs(run.pen, count, levels);
+      const display = new TextDisplay({ text: part, style, x, y });
+      reader.finish(display, element);
+      const { advWidth = 0, fontScale = 1 } = display.metrics ?? {};
+      display.y += dropOf(element, display.fontData?.fontInfo) * fontScale;
+      // The space behind its last sign, too.
+      const width = (advWidth + spacesOf(display.style).glyphSpace) * fontScale;
+      if (isPlaced(count, levels)) run.line = [];
+      const growth = run.line.length > 0 ? x + width - run.pen.x : width;
+      run.line.push(display);
+      const { align } = run.line[0]!.style;
+      for (const placed of run.line) {
+        if (align === 'center') placed.x -= growth / 2;
+        if (align === 'right') placed.x -= growth;
+      }
+      run.pen = { x: display.x + width, y };
+      run.endsWithSpace = part.endsWith(' ');
+      count += part.length;
+      container.addChild(display);
     }
-    run.pen = { x: display.x + width, y };
-    run.endsWithSpace = text.endsWith(' ');
-    count += text.length;
-    container.addChild(display);
   }
   return count;
+}
+
+/** Each sign becomes a text of its own, where the browser puts it. */
+function addSignsOnPath(path: SVGTextPathElement, container: Container, reader: SvgTextReader): void {
+  const runs = document.createTreeWalker(path, NodeFilter.SHOW_TEXT);
+  const count = path.getNumberOfChars();
+  let at = 0;
+  let isAfterSpace = true;
+  while (runs.nextNode()) {
+    const element = runs.currentNode.parentElement!;
+    const style = { ...reader.readStyle(element), align: 'left' as const };
+    const text = collapseSpaces(runs.currentNode, isAfterSpace);
+    isAfterSpace = text ? text.endsWith(' ') : isAfterSpace;
+    for (const sign of splitGraphemes(text)) {
+      const index = at;
+      at += sign.length;
+      // Beyond the end of the path there is nothing to see.
+      if (sign === ' ' || index >= count || path.getExtentOfChar(index).width === 0) continue;
+      const { x, y } = path.getStartPositionOfChar(index);
+      const display = new TextDisplay({ text: sign, style, x, y });
+      reader.finish(display, element);
+      display.angle = path.getRotationOfChar(index);
+      container.addChild(display);
+    }
+  }
 }
 
 /** How far below its place a text stands that is not put there by its foot. */
@@ -88,22 +121,26 @@ const DROPS: Readonly<Record<string, (font: FontInfo) => number>> = {
   'text-before-edge': ({ ascent }) => ascent,
   'text-after-edge': ({ descent }) => descent,
   ideographic: ({ descent }) => descent,
+  sub: ({ ascent, descent }) => (ascent - descent) / 2,
+  super: ({ ascent, descent }) => (descent - ascent) / 2,
 };
 
 function dropOf(element: Element, font?: FontInfo): number {
-  const { alignmentBaseline, dominantBaseline } = getComputedStyle(element);
-  const drop = DROPS[alignmentBaseline] ?? DROPS[dominantBaseline];
+  const { alignmentBaseline, baselineShift, dominantBaseline } = getComputedStyle(element);
+  const drop = DROPS[baselineShift] ?? DROPS[alignmentBaseline] ?? DROPS[dominantBaseline];
   return (font && drop?.(font)) ?? 0;
 }
 
-const isTSpan = (node: ChildNode): node is SVGTSpanElement => node.nodeName.toLowerCase() === 'tspan';
+function collapseSpaces(node: Node, isAfterSpace: boolean): string {
+  const text = (node.textContent ?? '').replace(/[ \t\r\n]+/g, ' ');
+  return isAfterSpace ? text.trimStart() : text;
+}
 
 function trimRun(node: ChildNode, isAfterSpace: boolean, levels: Level[]): string {
-  const text = (node.textContent ?? '').replace(/[ \t\r\n]+/g, ' ');
+  const text = collapseSpaces(node, isAfterSpace);
   const isLast =
     levels.length <= 2 && !node.nextSibling && (levels.length === 1 || !levels[0]!.element.nextSibling);
-  const started = isAfterSpace ? text.trimStart() : text;
-  return isLast ? started.trimEnd() : started;
+  return isLast ? text.trimEnd() : text;
 }
 
 /** That of the innermost element that has one for this sign. */
@@ -115,8 +152,8 @@ function coordinateAt(
   let at = index;
   for (const { element, start } of levels) {
     try {
-      const list = element[name].baseVal;
-      if (list.numberOfItems > at) return list.getItem(at).value;
+      const list = element instanceof SVGAElement ? undefined : element[name].baseVal;
+      if (list && list.numberOfItems > at) return list.getItem(at).value;
     } catch (error) {
       log.warn('The place of a text could not be read:', name, error);
     }
@@ -127,6 +164,18 @@ function coordinateAt(
 
 const isPlaced = (index: number, levels: readonly Level[]): boolean =>
   (coordinateAt('x', index, levels) ?? coordinateAt('y', index, levels)) !== undefined;
+
+/** Converters of PDF files name a place for each letter: each word keeps its own. */
+function splitAtPlaces(text: string, start: number, levels: readonly Level[]): string[] {
+  const parts: string[] = [];
+  let at = start;
+  for (const word of text.split(/(?<= )/)) {
+    if (parts.length === 0 || isPlaced(at, levels)) parts.push(word);
+    else parts[parts.length - 1] += word;
+    at += word.length;
+  }
+  return parts;
+}
 
 /** Where a run begins. */
 export function resolveTextNodeLayoutAttrs(pen: Point, index: number, levels: readonly Level[]): Point {

@@ -6,8 +6,9 @@ const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 /** What the import reads. All else could run, fetch or change the drawing, or it shows nothing here. */
 const READ_ELEMENTS: ReadonlySet<string> = new Set([
   ...['svg', 'g', 'a', 'switch', 'defs', 'symbol', 'use', 'style'],
-  ...['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon', 'image', 'text', 'tspan'],
-  ...['linearGradient', 'radialGradient', 'stop', 'clipPath', 'mask'],
+  ...['path', 'rect', 'circle', 'ellipse', 'line', 'polyline', 'polygon', 'image'],
+  ...['text', 'tspan', 'textPath'],
+  ...['linearGradient', 'radialGradient', 'stop', 'clipPath', 'mask', 'pattern'],
 ]);
 
 /** Which addresses an element may keep. */
@@ -15,6 +16,7 @@ const KEPT_ADDRESSES: Readonly<Record<string, (address: string) => boolean>> = {
   image: isImageDataURL,
   // Not for the browser: the import takes these apart itself.
   use: () => true,
+  textPath: (address) => address.startsWith('#'),
   linearGradient: (address) => address.startsWith('#'),
   radialGradient: (address) => address.startsWith('#'),
 };
@@ -78,3 +80,7 @@ export function readHref(element: Element): string {
     element.getAttribute('href') ?? element.getAttributeNS('http://www.w3.org/1999/xlink', 'href');
   return (address ?? '').trim();
 }
+
+/** The element that a computed paint, clip path or mask names. */
+export const readUrlId = (reference: string): string | undefined =>
+  /^url\(["']?#(.*?)["']?\)/.exec(reference)?.[1];

@@ -3,8 +3,10 @@ import { FillRule } from '../../geometry/fill-rule';
 import { IDENTITY, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import { PathData } from '../../geometry/path-data';
 import type { Matrix } from '../../geometry/types';
+import { readUrlId } from './clean-svg';
 import { type Area, combineAreas, uniteAreas } from './clip-areas';
 import { readCssColor } from './css-colors';
+import type { PictureMask } from './fade-picture';
 
 const log = createTaggedLogger('[svg]');
 
@@ -43,7 +45,7 @@ export class ClipReferences {
     // The canvas's own masks put strokes on one side of a shape, which it reads from elsewhere.
     const mask = element.hasAttribute('data-stroke-alignment') ? 'none' : style.mask;
     return [style.clipPath, mask].reduce((left, reference) => {
-      const [, id] = /^url\(["']?#(.*?)["']?\)/.exec(reference) ?? [];
+      const id = readUrlId(reference);
       const target = id && this.content.querySelector(`:is(clipPath, mask)[id="${CSS.escape(id)}"]`);
       if (!(target instanceof SVGClipPathElement || target instanceof SVGMaskElement)) return left;
       if (outer.includes(target)) return left;
@@ -57,6 +59,33 @@ export class ClipReferences {
         return left;
       }
     }, around);
+  }
+
+  /** A mask of one even grey, as converters of PDF files write them, makes an element transparent. */
+  opacityOf({ mask }: CSSStyleDeclaration): number {
+    const target = this.maskOf(mask);
+    const parts = target ? target.querySelectorAll('path, rect') : [];
+    if (!target || parts.length !== 1) return 1;
+    const isCovering = target.querySelector('[filter]') || getComputedStyle(target).maskType === 'alpha';
+    const light = (isCovering ? opacityOf : brightnessOf)(getComputedStyle(parts[0]!));
+    return light < DARK ? 1 : light;
+  }
+
+  /** The element's mask if that is a single picture. */
+  pictureMasksOf({ mask }: CSSStyleDeclaration, matrix: Matrix): PictureMask[] {
+    const target = this.maskOf(mask);
+    const [image, ...others] = target?.querySelectorAll('image, path, rect, circle, ellipse, text') ?? [];
+    if (!(image instanceof SVGImageElement) || others.length > 0) return [];
+    const steps: Matrix[] = [];
+    for (let at: Element = image; at !== target; at = at.parentElement!) {
+      steps.unshift(this.reader.transformOf(at as SVGGraphicsElement, getComputedStyle(at)));
+    }
+    return [{ image, toDrawing: steps.reduce(multiplyMatrices, matrix) }];
+  }
+
+  private maskOf(reference: string): SVGMaskElement | null {
+    const id = readUrlId(reference);
+    return id ? this.content.querySelector<SVGMaskElement>(`mask[id="${CSS.escape(id)}"]`) : null;
   }
 
   private areaOf(
@@ -80,9 +109,11 @@ export class ClipReferences {
   }
 
   /** In a mask, the light of its parts decides. */
-  private partsOf(element: SVGGraphicsElement, around: Matrix, lightOf?: typeof opacityOf): Part[] {
+  private partsOf(element: SVGGraphicsElement, around: Matrix, lightAround?: typeof opacityOf): Part[] {
     const { localName, children } = element;
     const style = getComputedStyle(element);
+    // Converters of PDF files have a filter make white of all that covers.
+    const lightOf = lightAround && style.filter !== 'none' ? opacityOf : lightAround;
     if (style.display === 'none') return [];
     if (localName === 'text' || localName === 'image') throw new Error(`it has a ${localName}`);
     const matrix = multiplyMatrices(around, this.reader.transformOf(element, style));

@@ -45,7 +45,8 @@ class UseInliner {
 
   /** Of the definitions, these are read where they lie. */
   private inlineInClips(defs: Element, document: Element, isCopy: boolean): void {
-    for (const clip of defs.querySelectorAll('clipPath, mask')) this.inlineIn(clip, document, isCopy);
+    for (const clip of defs.querySelectorAll('clipPath, mask, pattern'))
+      this.inlineIn(clip, document, isCopy);
   }
 
   private inline(use: Element, document: Element, isCopy: boolean): void {

@@ -1,6 +1,7 @@
 import type { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { type FetchText, prepareSvg } from './outside-uses';
+import { placeFillingPictures } from './pattern-pictures';
 import { preloadSvgFonts } from './svg-fonts';
 import { createSvgHost } from './svg-host';
 import { SVGScene, type SvgSceneOptions } from './svg-scene';
@@ -27,6 +28,7 @@ export async function loadSvg({ source, fetchDocument, ...options }: SvgLoaderOp
     const svg = document.adoptNode(await prepareSvg(source, fetchDocument));
     host = createSvgHost(svg);
     document.body.append(host);
+    placeFillingPictures(svg);
     const { lossFonts } = await preloadSvgFonts(svg);
     const scene = new SVGScene(svg, options);
     await scene.build();

@@ -14,6 +14,10 @@ const PX_PER_UNIT: Readonly<Record<string, number>> = {
 };
 
 const ALIGN_OF_ANCHOR: Readonly<Record<string, string>> = { start: 'left', middle: 'center', end: 'right' };
+/** Where such a line starts. */
+const FROM_THE_RIGHT: Readonly<Record<string, string>> = { start: 'end', middle: 'middle', end: 'start' };
+
+const isUppercase = ({ textTransform }: CSSStyleDeclaration) => textTransform === 'uppercase';
 
 /** Points: a pixel of a drawing is a millimetre of the canvas. Other units stay as they are. */
 export function cssLengthToPt(text: string): number | undefined {
@@ -33,11 +37,13 @@ function defaultFont(): FontName {
 export function readTextStyle(element: Element): Partial<TextStyle> {
   const style = getComputedStyle(element);
   const fontSize = cssLengthToPt(style.fontSize) ?? defaultTextStyle.fontSize;
+  const anchor = style.direction === 'rtl' ? FROM_THE_RIGHT[style.textAnchor] : style.textAnchor;
   const spacing = style.letterSpacing === 'normal' ? 0 : (cssLengthToPt(style.letterSpacing) ?? 0);
   return {
-    align: (ALIGN_OF_ANCHOR[style.textAnchor] ?? defaultTextStyle.align) as TextStyle['align'],
+    align: (ALIGN_OF_ANCHOR[anchor ?? ''] ?? defaultTextStyle.align) as TextStyle['align'],
     letterSpacing: fontSize > 0 ? spacing / fontSize / SPACING_UNIT : defaultTextStyle.letterSpacing,
     fontSize,
+    isUppercase: isUppercase(style),
     ...(fontHooks.fuzzyMatchFontByCssStyle(style) ?? defaultFont()),
   };
 }
@@ -53,7 +59,10 @@ export async function preloadSvgFonts(svg: SVGSVGElement): Promise<{ lossFonts: 
     lossFonts.add(style.fontFamily.replace(/["']/g, ''));
     const match = fontHooks.fuzzyMatchFontByCssStyle(style);
     try {
-      await fontHooks.preloadFontAndGlyphs([text], { ...(match ?? defaultFont()), isUppercase: false });
+      await fontHooks.preloadFontAndGlyphs([text], {
+        ...(match ?? defaultFont()),
+        isUppercase: isUppercase(style),
+      });
     } catch (error) {
       if (match) throw error;
     }
@@ -67,6 +76,6 @@ function* iterateSvgTextNodes(svg: SVGSVGElement): Generator<{ parent: Element; 
   while (nodes.nextNode()) {
     const { parentElement: parent, textContent } = nodes.currentNode;
     const text = (textContent ?? '').replace(/\s+/g, ' ');
-    if (parent && /^(?:text|tspan)$/.test(parent.localName) && text.trim()) yield { parent, text };
+    if (parent?.closest('text') && text.trim()) yield { parent, text };
   }
 }

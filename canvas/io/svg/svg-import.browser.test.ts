@@ -107,6 +107,17 @@ test.each([
   expect(ends).toEqual(dashes);
 });
 
+/** Where the shapes lie, in whole units. */
+async function boxesOf(content: string): Promise<number[][]> {
+  const { displays, root } = await open(`<path id="corner" d="M0 0h1v1h-1z"/>${content}`);
+  return displays.slice(1).map((display) => {
+    const { minX, minY, maxX, maxY } = (display as PathDisplay).getRealBounds(undefined);
+    const from = root.toLocal({ x: minX, y: minY });
+    const to = root.toLocal({ x: maxX, y: maxY });
+    return [from.x, from.y, to.x - from.x, to.y - from.y].map(Math.round);
+  });
+}
+
 const CLIPS = `<clipPath id="left"><rect width="50" height="100"/></clipPath>
   <clipPath id="round"><circle cx="50" cy="50" r="20"/></clipPath>
   <clipPath id="share" clipPathUnits="objectBoundingBox"><path d="M0 0h.5v1h-.5z"/></clipPath>
@@ -114,6 +125,7 @@ const CLIPS = `<clipPath id="left"><rect width="50" height="100"/></clipPath>
   <clipPath id="both" clip-path="url(#left)"><circle cx="50" cy="50" r="20"/></clipPath>
   <clipPath id="letters"><text>A</text></clipPath>
   <mask id="light"><path d="M0 0h100v100h-100z" fill="#fff"/><path d="M0 0h50v100h-50z"/></mask>
+  <mask id="filtered"><g filter="url(#white)"><path d="M0 0h50v100h-50z" fill-opacity=".5"/></g></mask>
   <mask id="own" fill="#fff"><circle cx="50" cy="50" r="20"/></mask>
   <mask id="beside" fill="#fff"><path d="M0 0h100v100h-100z"/><circle cx="50" cy="50" r="20" fill="#000"/></mask>
   <mask id="solid" style="mask-type:alpha"><path d="M0 0h50v100h-50z"/></mask>`;
@@ -190,6 +202,11 @@ test.each([
   ],
   ['what a mask covers', '<rect x="20" y="10" width="60" height="30" mask="url(#solid)"/>', [20, 10, 30, 30]],
   [
+    'what a mask covers whose filter makes it white',
+    '<rect x="20" y="10" width="60" height="30" mask="url(#filtered)"/>',
+    [20, 10, 30, 30],
+  ],
+  [
     'a line that its mask makes one inside of a shape',
     '<circle cx="50" cy="50" r="20" fill="none" stroke="red" mask="url(#own)"/>',
     [30, 30, 40, 40],
@@ -205,14 +222,29 @@ test.each([
     [20, 10, 30, 30],
   ],
 ])('only what a clip path leaves is there: %s', async (_name, content, box) => {
-  const { displays, root } = await open(`${CLIPS}<rect id="corner" width="1" height="1"/>${content}`);
-  const seen = displays.slice(1).map((display) => {
-    const { minX, minY, maxX, maxY } = (display as PathDisplay).getRealBounds(undefined);
-    const from = root.toLocal({ x: minX, y: minY });
-    const to = root.toLocal({ x: maxX, y: maxY });
-    return [from.x, from.y, to.x - from.x, to.y - from.y].map(Math.round);
-  });
-  expect(seen).toEqual(box ? [box] : []);
+  expect(await boxesOf(`${CLIPS}${content}`)).toEqual(box ? [box] : []);
+});
+
+test.each([
+  [
+    'a style sheet',
+    '<style>rect { y: 10px; width: 60px }</style><rect x="20" height="30"/>',
+    [20, 10, 60, 30],
+  ],
+  ['its own style', '<circle style="cx: 50px; cy: 50px; r: 20px"/>', [30, 30, 40, 40]],
+  ['the path of a style', `<path style='d: path("M20 10h30v30z")'/>`, [20, 10, 30, 30]],
+  [
+    'steps without a transform',
+    '<path d="M0 0h10v10h-10z" style="translate: 20px 10px; rotate: 90deg; scale: 3 2"/>',
+    [0, 10, 20, 30],
+  ],
+  [
+    'a dot',
+    '<g stroke="red" stroke-linecap="round"><path d="M20 10h0" stroke-width="9"/></g>',
+    [20, 10, 0, 0],
+  ],
+])('a shape lies where it is said to by %s', async (_name, content, box) => {
+  expect(await boxesOf(content)).toEqual([box]);
 });
 
 test('a clip path that many elements share is computed once', async () => {
@@ -223,8 +255,8 @@ test('a clip path that many elements share is computed once', async () => {
   expect(read.mock.calls.filter(([{ id }]) => id === 'part')).toHaveLength(1);
 });
 
-test('opacities multiply, also those of colours', async () => {
-  const content = `<g opacity=".5"><path ${BOX} opacity=".5" fill="rgba(255,0,0,.5)" stroke="blue"/></g>`;
+test('opacities multiply, also those of colours and of an even mask', async () => {
+  const content = `${CLIPS}<g mask="url(#filtered)"><path ${BOX} opacity=".5" fill="rgba(255,0,0,.5)" stroke="blue"/></g>`;
   expect(await styleOf(content)).toMatchObject({
     fill: { visible: true, color: 0xff0000, alpha: 0.125 },
     stroke: { visible: true, color: 0x0000ff, alpha: 0.25 },
@@ -308,12 +340,45 @@ test('pictures fill their box as the drawing says; broken ones are gone', async 
   expect(displays[0]!.displayStyle!.stroke!.visible).toBe(false);
 });
 
+test('a photo that fills a shape lies there, cut by its outline, and the shape has no paint left', async () => {
+  const pattern = (attributes: string, content: string) => `<defs>
+    <pattern id="photo" ${attributes}><use href="#file" transform="${content}"/></pattern>
+    <image id="file" width="60" height="30" href="${PHOTO}"/></defs>`;
+  const share = pattern('patternContentUnits="objectBoundingBox" width="1" height="1"', 'scale(.02 .04)');
+  const circle = '<circle cx="50" cy="50" r="20" fill="url(#photo)"/>';
+  const { displays } = await open(`<path id="corner" d="M0 0h1v1h-1z"/>${share}${circle}`);
+  expect(displays.slice(1).filter((display) => display.isVaild())).toMatchObject([{ type: 'BITMAP' }]);
+  expect(await boxesOf(share + circle)).toContainEqual([30, 30, 40, 40]);
+
+  const tiled = pattern('width=".1" height=".1"', 'scale(.02)');
+  const others = (await open(tiled + circle)).displays;
+  expect(others.some(({ type }) => type === 'BITMAP')).toBe(false);
+});
+
 test('a picture shows through as the drawing says', async () => {
   const image = `<image width="40" height="40" opacity=".5" href="${blackPicture(20, 10)}"/>`;
   const { displays } = await open(`${image}<g opacity=".5">${image}</g><g opacity="0">${image}</g>`);
   const pictures = displays as BitmapDisplay[];
   expect(pictures.map(({ originTextureData }) => originTextureData.data[3])).toEqual([128, 64]);
   expect(pictures[0]!.getBounds().rectangle).toMatchObject({ width: 40, height: 20 });
+});
+
+test.each([
+  ['grey levels', 'black'],
+  ['opacity', 'transparent'],
+])('a picture in a mask cuts a photo out, by its %s', async (_name, ground) => {
+  const { canvas, context } = createCanvas({ width: 2, height: 1 });
+  context.fillStyle = ground;
+  context.fillRect(0, 0, 2, 1);
+  context.fillStyle = ground === 'black' ? 'white' : 'black';
+  context.fillRect(0, 0, 1, 1);
+  const light = `<image width="40" height="20" href="${imageToDataURL(canvas)}"/>`;
+  const photo = `<image width="20" height="10" transform="scale(2)" href="${blackPicture(20, 10)}"/>`;
+  const { displays } = await open(
+    `<mask id="light"><g>${light}</g></mask><g mask="url(#light)">${photo}</g>`,
+  );
+  const { data } = (displays[0] as BitmapDisplay).originTextureData;
+  expect([data[4 * 2 + 3], data[4 * 17 + 3]]).toEqual([255, 0]);
 });
 
 test('without a view box, the units of its shapes say how large a drawing is', async () => {
@@ -323,6 +388,17 @@ test('without a view box, the units of its shapes say how large a drawing is', a
   );
   const sizes = leavesOf((await loadSvg({ source })).result!).map((display) => display.getBounds().width);
   expect(sizes).toEqual([expect.closeTo(50), expect.closeTo(25.4)]);
+});
+
+test('each sign of a text along a path stands on it, as far as the path reaches', async () => {
+  const path = '<path id="corner" d="M0 0h1v1h-1z"/><defs><path id="line" d="M20 10v25"/></defs>';
+  const text = '<textPath href="#line">H<tspan fill="red">E</tspan>LLO, AND SO ON</textPath>';
+  const { displays } = await open(`${path}<text font-size="16">${text}</text>`);
+  const [, first, second, ...others] = displays;
+  expect(others.length).toBeLessThan(3);
+  expect(first).toMatchObject({ text: 'H', x: 20, y: 10, angle: 90 });
+  expect(second).toMatchObject({ text: 'E', x: 20, displayStyle: { fill: { color: 0xff0000 } } });
+  expect(second!.y).toBeGreaterThan(15);
 });
 
 test('texts beside their clip path are not there', async () => {

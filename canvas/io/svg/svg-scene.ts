@@ -1,7 +1,6 @@
 import { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { createCanvas, imageSize, toStoredPicture } from '../../displays/bitmap/image-conversion';
 import { Display } from '../../displays/display';
 import { calcObjsBounds } from '../../displays/display-bounds';
 import { KGraphic } from '../../displays/k-graphic';
@@ -21,12 +20,14 @@ import { runInSlices } from '../slices';
 import { type Area, clipOutline, combineAreas, hidesBox, rectArea } from './clip-areas';
 import { ClipReferences } from './clip-references';
 import { ELEMENT_KINDS } from './element-displays';
+import { completeGeometry } from './element-geometry';
 import {
   assignLayerColor,
   resolveSvgElementStyle,
   type StyleOptions,
   type SvgSurroundings,
 } from './element-style';
+import { fadePicture, type PictureMask } from './fade-picture';
 import { type PaintedArea, toMatrix } from './read-gradients';
 import { dashesOf } from './stroke-dashes';
 import { readTextStyle } from './svg-fonts';
@@ -43,10 +44,13 @@ interface Surroundings extends SvgSurroundings {
   matrix: Matrix;
   /** What clip paths leave visible, in the drawing's coordinates. */
   clip?: Area;
+  /** What pictures in masks leave of pictures. */
+  masks: readonly PictureMask[];
 }
 
 /** Of the ways in which a picture fits into its element. */
 const SLICE = 2;
+const CSS_TRANSFORM = /transform|translate|rotate|scale/;
 const NO_BOX = { x: 0, y: 0, width: 0, height: 0 };
 
 /** The displays of a drawing that lies in a page, as a tree like that of its elements. */
@@ -65,16 +69,14 @@ export class SVGScene {
       transformOf: (...args) => this.transformOf(...args),
       outlineOf: (...args) => this.outlineOf(...args),
     });
-    this.hasCssTransforms = sheets.some(({ textContent }) =>
-      /transform|translate|rotate|scale/.test(textContent),
-    );
+    this.hasCssTransforms = sheets.some(({ textContent }) => CSS_TRANSFORM.test(textContent));
   }
 
   /** Done when its pictures are there; those that can't be read are gone. */
   async build(): Promise<void> {
     if (this.content.querySelector('clipPath, mask, svg, [preserveAspectRatio*=slice]'))
       await loadPathGeometryKit();
-    const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY };
+    const around = { opacity: 1, parentScale: 1, scale: 1, matrix: IDENTITY, masks: [] };
     this.root = (await runInSlices(this.populateSceneRecursive(this.content, around))) ?? this.root;
     await Promise.all(this.pictures);
   }
@@ -98,11 +100,12 @@ export class SVGScene {
     const matrix = this.matrixOf(element, style);
     const whole = multiplyMatrices(around.matrix, matrix);
     const own: Surroundings = {
-      opacity: around.opacity * Number.parseFloat(style.opacity || '1'),
+      opacity: around.opacity * Number.parseFloat(style.opacity || '1') * this.clips.opacityOf(style),
       parentScale: around.scale,
       scale: Math.sqrt(Math.abs(whole.a * whole.d - whole.b * whole.c)),
       matrix: whole,
       clip: this.clips.clipOf(element, style, whole, this.frameAround(element, style, around)),
+      masks: [...around.masks, ...this.clips.pictureMasksOf(style, whole)],
     };
     const node = this.embedIntoNode(created, element, style, own);
     if (!node) return undefined;
@@ -121,6 +124,7 @@ export class SVGScene {
 
   private createNode(element: Element, style: CSSStyleDeclaration): Container | undefined {
     const elementKind = ELEMENT_KINDS[element.localName];
+    completeGeometry(element, style);
     const node = elementKind?.create(element as never, style);
     // Hidden groups may hold what is shown.
     return node instanceof Display && style.visibility === 'hidden' ? undefined : node;
@@ -212,18 +216,18 @@ export class SVGScene {
     display: BitmapDisplay,
     element: SVGImageElement,
     matrix: Matrix,
-    { clip, matrix: whole, opacity }: Surroundings,
+    { clip, masks, matrix: whole, opacity }: Surroundings,
   ): void {
     const place = async () => {
       await display.ready;
-      if (opacity < 1) await fade(display, opacity);
       const { width, height } = display.getLocalBounds();
       if (display.isPictureMissing || opacity === 0 || !(width > 0 && height > 0)) return display.destroy();
       const toElement = imageMatrix(element, { width, height });
+      const toDrawing = multiplyMatrices(whole, toElement);
+      if (opacity < 1 || masks.length > 0) await fadePicture(display, { opacity, masks, toDrawing });
       setTransformFromMatrix(display, multiplyMatrices(matrix, toElement));
       const seen =
         element.preserveAspectRatio.baseVal.meetOrSlice === SLICE ? frameOf(element, whole, clip) : clip;
-      const toDrawing = multiplyMatrices(whole, toElement);
       const outline = rectArea({ x: 0, y: 0, width, height });
       const left = seen && clipOutline(outline, { clip: seen, toDrawing, isFilled: true });
       if (!left) return;
@@ -268,7 +272,7 @@ export class SVGScene {
   private transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     if (element === this.content) return documentMatrix(this.content);
     const isCss =
-      element.getAttribute('style')?.includes('transform') || element.hasAttribute('transform-origin');
+      CSS_TRANSFORM.test(element.getAttribute('style') ?? '') || element.hasAttribute('transform-origin');
     if (this.hasCssTransforms || isCss) {
       const found = cssMatrix(element, style);
       if (found) return found;
@@ -286,17 +290,6 @@ function prepareLook(display: Display): void {
     fill: { ...defaultDisplayStyle.fill },
     stroke: { ...defaultDisplayStyle.stroke, visible: false },
   };
-}
-
-/** Records of pictures tell no opacity: their pixels have to. */
-async function fade(display: BitmapDisplay, opacity: number): Promise<void> {
-  const picture = display.getTextureImageSource();
-  if (!picture) return;
-  const { canvas, context } = createCanvas(imageSize(picture));
-  context.globalAlpha = opacity;
-  context.drawImage(picture, 0, 0);
-  display.parseJSON({ base64: toStoredPicture(canvas).base64 });
-  await display.ready;
 }
 
 /** A picture that fills its element hides what reaches beyond it. */
@@ -319,9 +312,13 @@ function localMatrix(display: Container): Matrix {
 }
 
 function cssMatrix(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix | undefined {
-  if (style.transform === 'none') return undefined;
+  const steps = (['translate', 'rotate', 'scale'] as const).flatMap((name) =>
+    (style[name] || 'none') === 'none' ? [] : `${name}(${style[name].replaceAll(' ', ',')})`,
+  );
+  if (style.transform !== 'none') steps.push(style.transform);
+  if (steps.length === 0) return undefined;
   try {
-    const matrix = toMatrix(new DOMMatrix(style.transform));
+    const matrix = toMatrix(new DOMMatrix(steps.join(' ')));
     const [x = 0, y = 0] = style.transformOrigin.split(' ').map(Number.parseFloat);
     const box = style.transformBox === 'fill-box' ? element.getBBox() : NO_BOX;
     const origin = { ...IDENTITY, tx: x + box.x, ty: y + box.y };

@@ -28,7 +28,7 @@ function fitIntoBox(
   };
 }
 
-type Boxed = SVGSVGElement | SVGImageElement;
+type Boxed = SVGSVGElement | SVGImageElement | SVGPatternElement;
 
 export function elementBox({ x, y, width, height }: Boxed): Rect {
   const [left, top, across, down] = [x, y, width, height].map((length) => length.baseVal.value);

@@ -1,0 +1,45 @@
+const BOX = ['x', 'y', 'width', 'height'];
+const GEOMETRY: Readonly<Record<string, readonly string[]>> = {
+  rect: [...BOX, 'rx', 'ry'],
+  image: BOX,
+  circle: ['cx', 'cy', 'r'],
+  ellipse: ['cx', 'cy', 'rx', 'ry'],
+  path: ['d'],
+};
+
+/** Writes into the attributes of an element what they lack, as they are all that its display reads. */
+export function completeGeometry(element: Element, style: CSSStyleDeclaration): void {
+  adoptCssGeometry(element, style);
+  if (style.stroke !== 'none' && style.strokeLinecap !== 'butt') lengthenDots(element, style);
+}
+
+/** Style sheets may say where a shape lies, and how large it is. */
+function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
+  for (const name of GEOMETRY[element.localName] ?? []) {
+    if (element.hasAttribute(name)) continue;
+    const value = style.getPropertyValue(name);
+    if (!/^(?:|0px|auto|none)$/.test(value))
+      element.setAttribute(name, value.replace(/^path\("(.*)"\)$/, '$1'));
+  }
+}
+
+const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[-+]?\d+)?`;
+const GAP = String.raw`(?:[\s,]+|(?=[-+.]))`;
+const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|z)(?=\s*(?:m|$))`;
+/** The parts of a path that have no length. */
+const DOTS = new RegExp(String.raw`(m\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}`, 'gi');
+
+/** Lines without length are dots when their ends are round or square. Nothing could follow them: they get a hint of length. */
+function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): void {
+  const length = Number.parseFloat(strokeWidth) / 100;
+  if (element instanceof SVGPathElement) {
+    const data = element.getAttribute('d') ?? '';
+    const drawn = data.replace(DOTS, `$1h${length}`);
+    if (drawn !== data) element.setAttribute('d', drawn);
+  } else if (element instanceof SVGLineElement) {
+    const [x1, y1, x2, y2] = [element.x1, element.y1, element.x2, element.y2].map(
+      ({ baseVal }) => baseVal.value,
+    );
+    if (x1 === x2 && y1 === y2) element.x2.baseVal.value = x2! + length;
+  }
+}

@@ -1,0 +1,50 @@
+import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { createCanvas, imageSize, loadImage, toStoredPicture } from '../../displays/bitmap/image-conversion';
+import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
+import type { Matrix } from '../../geometry/types';
+import { readHref } from './clean-svg';
+import { imageMatrix } from './view-boxes';
+
+/** A picture whose light says how much one sees of others: so converters of PDF files cut photos out. */
+export interface PictureMask {
+  image: SVGImageElement;
+  toDrawing: Matrix;
+}
+
+/** Records of pictures tell no opacity: their pixels have to. */
+export async function fadePicture(
+  display: BitmapDisplay,
+  { opacity, masks, toDrawing }: { opacity: number; masks: readonly PictureMask[]; toDrawing: Matrix },
+): Promise<void> {
+  const picture = display.getTextureImageSource();
+  if (!picture) return;
+  const { canvas, context } = createCanvas(imageSize(picture));
+  context.globalAlpha = opacity;
+  context.drawImage(picture, 0, 0);
+  context.globalAlpha = 1;
+  context.globalCompositeOperation = 'destination-in';
+  for (const { image, toDrawing: fromImage } of masks) {
+    const light = await loadImage(readHref(image)).catch(() => undefined);
+    if (!light) continue;
+    const fromLight = multiplyMatrices(fromImage, imageMatrix(image, imageSize(light)));
+    context.setTransform(...matrixToArray(multiplyMatrices(invertMatrix(toDrawing), fromLight)));
+    context.drawImage(asOpacity(light), 0, 0);
+  }
+  display.parseJSON({ base64: toStoredPicture(canvas).base64 });
+  await display.ready;
+}
+
+/** Some write the light as grey levels, others as the opacity itself. */
+function asOpacity(light: HTMLImageElement): HTMLCanvasElement {
+  const { canvas, context } = createCanvas(imageSize(light));
+  context.drawImage(light, 0, 0);
+  const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
+  const { data } = pixels;
+  if (data.every((value, at) => at % 4 !== 3 || value === 255)) {
+    for (let at = 0; at < data.length; at += 4) {
+      data[at + 3] = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
+    }
+    context.putImageData(pixels, 0, 0);
+  }
+  return canvas;
+}

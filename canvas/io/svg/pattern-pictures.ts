@@ -1,0 +1,75 @@
+import { uuid } from '@/common/ids';
+import { readUrlId } from './clean-svg';
+import { svgLengthFraction } from './read-gradients';
+import { elementBox } from './view-boxes';
+
+const SHAPES = 'path, rect, circle, ellipse, polygon';
+const UNSEEN = 'defs, clipPath, mask, symbol, pattern';
+/** What holds for a shape and for the picture in it. */
+const SHARED = ['transform', 'style', 'class', 'opacity', 'clip-path', 'mask'];
+/** Of the side of a shape. */
+const SLACK = 0.001;
+
+/**
+ * Some editors write a photo as a shape that is filled with it. The canvas has no such paint: the photo itself lies there,
+ * cut by the shape's outline. The drawing has to lie in a page.
+ */
+export function placeFillingPictures(svg: SVGSVGElement): void {
+  const patterns = new Map(
+    Array.from(svg.querySelectorAll('pattern'), (pattern) => [pattern.id, pattern] as const),
+  );
+  if (![...patterns.values()].some(hasPicture)) return;
+  for (const shape of svg.querySelectorAll<SVGGeometryElement>(SHAPES)) {
+    const pattern = patterns.get(readUrlId(getComputedStyle(shape).fill) ?? '');
+    if (!pattern || !hasPicture(pattern) || shape.closest(UNSEEN)) continue;
+    const matrix = contentMatrix(pattern, shape.getBBox());
+    if (!matrix) continue;
+    shape.before(pictureIn(shape, pattern, matrix));
+    shape.style.fill = 'none';
+  }
+}
+
+const hasPicture = (pattern: Element) => pattern.querySelector('image') !== null;
+
+/** From the pattern to the shape; nothing where it would have to repeat itself. */
+function contentMatrix(pattern: SVGPatternElement, { x, y, width, height }: DOMRect): string | undefined {
+  const isShare = ({ baseVal }: SVGAnimatedEnumeration) =>
+    baseVal === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;
+  const share = (name: string) => svgLengthFraction(pattern.getAttribute(name) ?? '0');
+  const tile = isShare(pattern.patternUnits)
+    ? {
+        x: x + share('x') * width,
+        y: y + share('y') * height,
+        width: share('width') * width,
+        height: share('height') * height,
+      }
+    : elementBox(pattern);
+  const covers = (start: number, length: number, from: number, side: number) =>
+    start - from < SLACK * side && from + side - start - length < SLACK * side;
+  const isWhole = covers(tile.x, tile.width, x, width) && covers(tile.y, tile.height, y, height);
+  if (!isWhole || pattern.hasAttribute('patternTransform') || pattern.hasAttribute('viewBox'))
+    return undefined;
+  const [across, down] = isShare(pattern.patternContentUnits) ? [width, height] : [1, 1];
+  return `matrix(${across} 0 0 ${down} ${tile.x} ${tile.y})`;
+}
+
+function pictureIn(shape: SVGGeometryElement, pattern: Element, matrix: string): Element {
+  const outline = shape.cloneNode() as Element;
+  for (const name of ['id', ...SHARED]) outline.removeAttribute(name);
+  outline.setAttribute('clip-rule', getComputedStyle(shape).fillRule);
+  const clip = createElement('clipPath', { id: `outline-${uuid()}` }, [outline]);
+  const content = Array.from(pattern.children, (child) => child.cloneNode(true));
+  const picture = createElement('g', { transform: matrix }, content);
+  const shared = Object.fromEntries(SHARED.map((name) => [name, shape.getAttribute(name)]));
+  return createElement('g', shared, [
+    clip,
+    createElement('g', { 'clip-path': `url(#${clip.id})` }, [picture]),
+  ]);
+}
+
+function createElement(name: string, attributes: Record<string, string | null>, children: Node[]): Element {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', name);
+  for (const [key, value] of Object.entries(attributes)) if (value !== null) element.setAttribute(key, value);
+  element.append(...children);
+  return element;
+}
