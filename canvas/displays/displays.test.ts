@@ -125,11 +125,14 @@ test.each([true, false])(
   'what a laser makes is seen on the white canvas in any colour, filled: %s',
   (isFill) => {
     const colors = ['#ffffff', '#fff8e0', '#ffff00', '#808080'];
-    const { displays } = load(
-      colors.map((layerColor) => ({ type: 'PATH', dPath: SQUARE, isFill, layerColor })),
-    );
+    const shape = { type: 'PATH', dPath: SQUARE, isFill };
+    const { displays } = load([
+      ...colors.map((layerColor) => ({ ...shape, layerColor })),
+      { ...shape, fillColor: 0xffffff, lineColor: 0xffffff },
+    ]);
     const tints = displays.map(({ children: [mesh] }) => (mesh as PaintedMesh).tint);
-    expect(tints).toEqual([0x999999, 0x999586, 0xffff00, 0x808080]);
+    // The last one is no layer's: tools have white frames.
+    expect(tints).toEqual([0x999999, 0x999586, 0xffff00, 0x808080, 0xffffff]);
   },
 );
 

@@ -73,7 +73,7 @@ export class GraphicView {
       this.paint(this.fill, owner.displayStyle!.fill!, isNew, () => owner.getFillGradientTexture());
     } else {
       this.fill.gradient = undefined;
-      mesh.setColor(seenOnWhite(owner.getRenderColor().fillColor));
+      mesh.setColor(this.laserColor('fillColor'));
     }
   }
 
@@ -109,7 +109,14 @@ export class GraphicView {
     if (this.line.shape !== shape) mesh.setShape(linesAlong(owner.hairlines(shape.contours)));
     this.line.shape = shape;
     const { hoverColor = 0 } = owner.config;
-    mesh.setColor(owner.isHighlight ? hoverColor : seenOnWhite(owner.getRenderColor().lineColor));
+    mesh.setColor(owner.isHighlight ? hoverColor : this.laserColor('lineColor'));
+  }
+
+  /** Only those of layers are there to tell them apart; colours of its own show as they are. */
+  private laserColor(name: 'fillColor' | 'lineColor'): number {
+    const { config, layerColor } = this.owner;
+    const color = this.owner.getRenderColor()[name];
+    return layerColor && !config.skipLayerColor ? seenOnWhite(color) : color;
   }
 
   private paint(

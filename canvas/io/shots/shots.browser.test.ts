@@ -42,6 +42,7 @@ test('a shot shows the displays alone, tinted, mirrored and in the order that is
   expect(plain).toEqual({ left: blue, right: red });
   expect(await shoot({ sortOrder: 'desc' })).toMatchObject({ left: red, right: red });
   expect(await shoot({ tintColor: 0x00ff00 })).toMatchObject({ left: '0,255,0,255' });
+  expect(await shoot({ tintColor: 0xffffff })).toMatchObject({ left: '255,255,255,255' });
   for (const mode of ['svg', 'svg-canvas', 'svg-canvas-new']) {
     const other = await shoot({ mode });
     expect(other, mode).toMatchObject(plain);

@@ -7,6 +7,7 @@ import { applyWorldMatrix, matrixIn, setTransformFromMatrix } from '../../displa
 import { matrixOf, scaling, translation } from '../../geometry/matrix';
 import { boundsToRect } from '../../geometry/rects';
 import type { Matrix } from '../../geometry/types';
+import { colorToNumber } from '../../paint/color-number';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
 import { flattenOutputElements } from '../output-displays';
@@ -34,17 +35,17 @@ export interface Stage {
 
 type Highlighted = Display & { highlightBound?(): void };
 
-/** A new display that looks the same, drawn as finely as its new place asks for. */
-export function copyDisplay(
-  { scene }: CanvasContext,
-  display: Display,
-  look: Look = {},
-): Display | undefined {
+/** A new display that looks the same, drawn as finely as its new place asks for; one with a look is for a picture. */
+export function copyDisplay({ scene }: CanvasContext, display: Display, look?: Look): Display | undefined {
   const record = scene.record(display, { texture: true });
   const { offsetX: x, offsetY: y } = record;
   const patch: DisplayPatch = { ...record, x, y, viewType: display.viewType, enableFill: display.enableFill };
-  if (look.tintColor !== undefined) patch.layerColor = toHex(look.tintColor);
-  if (look.forceFill) Object.assign(patch, { isFill: true, enableFill: true });
+  if (look && (look.tintColor !== undefined || record.layerColor)) {
+    // The canvas shows pale layers darker than they are.
+    const color = look.tintColor ?? colorToNumber(record.layerColor);
+    Object.assign(patch, { layerColor: '', lineColor: color, fillColor: color });
+  }
+  if (look?.forceFill) Object.assign(patch, { isFill: true, enableFill: true });
   return createDisplayFn(display.type, patch);
 }
 

@@ -1,6 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
 import { FillRule } from '../../geometry/fill-rule';
-import { IDENTITY, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
+import { matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import { PathData } from '../../geometry/path-data';
 import type { Matrix } from '../../geometry/types';
 import { readUrlId } from './clean-svg';
@@ -12,6 +12,8 @@ const log = createTaggedLogger('[svg]');
 
 /** What is painted darker in a mask hides. */
 const DARK = 0.1;
+/** What paints in a mask. */
+const PARTS = 'path, rect, circle, ellipse, line, polyline, polygon, text, image';
 
 /** How the elements of a drawing are read. */
 interface ElementReader {
@@ -62,30 +64,32 @@ export class ClipReferences {
   }
 
   /** A mask of one even grey, as converters of PDF files write them, makes an element transparent. */
-  opacityOf({ mask }: CSSStyleDeclaration): number {
-    const target = this.maskOf(mask);
-    const parts = target ? target.querySelectorAll('path, rect') : [];
-    if (!target || parts.length !== 1) return 1;
-    const isCovering = target.querySelector('[filter]') || getComputedStyle(target).maskType === 'alpha';
-    const light = (isCovering ? opacityOf : brightnessOf)(getComputedStyle(parts[0]!));
+  opacityOf(style: CSSStyleDeclaration): number {
+    const { mask, part } = this.singlePartOf(style) ?? {};
+    // Pictures and letters have no even grey.
+    if (!(part instanceof SVGGeometryElement)) return 1;
+    const isCovering = mask!.querySelector('[filter]') || getComputedStyle(mask!).maskType === 'alpha';
+    const light = (isCovering ? opacityOf : brightnessOf)(getComputedStyle(part));
     return light < DARK ? 1 : light;
   }
 
   /** The element's mask if that is a single picture. */
-  pictureMasksOf({ mask }: CSSStyleDeclaration, matrix: Matrix): PictureMask[] {
-    const target = this.maskOf(mask);
-    const [image, ...others] = target?.querySelectorAll('image, path, rect, circle, ellipse, text') ?? [];
-    if (!(image instanceof SVGImageElement) || others.length > 0) return [];
+  pictureMasksOf(element: SVGGraphicsElement, style: CSSStyleDeclaration, matrix: Matrix): PictureMask[] {
+    const { mask, part } = this.singlePartOf(style) ?? {};
+    if (!(part instanceof SVGImageElement)) return [];
     const steps: Matrix[] = [];
-    for (let at: Element = image; at !== target; at = at.parentElement!) {
+    for (let at: Element = part; at !== mask; at = at.parentElement!) {
       steps.unshift(this.reader.transformOf(at as SVGGraphicsElement, getComputedStyle(at)));
     }
-    return [{ image, toDrawing: steps.reduce(multiplyMatrices, matrix) }];
+    const around = contentMatrix(mask!.maskContentUnits, element, matrix);
+    return [{ image: part, toDrawing: steps.reduce(multiplyMatrices, around) }];
   }
 
-  private maskOf(reference: string): SVGMaskElement | null {
-    const id = readUrlId(reference);
-    return id ? this.content.querySelector<SVGMaskElement>(`mask[id="${CSS.escape(id)}"]`) : null;
+  private singlePartOf(style: CSSStyleDeclaration): { mask: SVGMaskElement; part: Element } | undefined {
+    const id = readUrlId(style.mask);
+    const mask = id && this.content.querySelector<SVGMaskElement>(`mask[id="${CSS.escape(id)}"]`);
+    const [part, ...others] = mask ? mask.querySelectorAll(PARTS) : [];
+    return mask && part && others.length === 0 ? { mask, part } : undefined;
   }
 
   private areaOf(
@@ -94,12 +98,9 @@ export class ClipReferences {
     matrix: Matrix,
   ): Area {
     const isMask = target instanceof SVGMaskElement;
-    const { baseVal: units } = isMask ? target.maskContentUnits : target.clipPathUnits;
-    const { x, y, width, height } = element.getBBox();
-    const isShare = units === SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX;
-    const toElement = isShare ? { a: width, b: 0, c: 0, d: height, tx: x, ty: y } : IDENTITY;
+    const units = isMask ? target.maskContentUnits : target.clipPathUnits;
     const lightOf = getComputedStyle(target).maskType === 'alpha' ? opacityOf : brightnessOf;
-    const toDrawing = multiplyMatrices(matrix, toElement);
+    const toDrawing = contentMatrix(units, element, matrix);
     const place = matrixToArray(toDrawing).join();
     const known = this.lastAreas.get(target);
     if (known?.place === place) return known.area;
@@ -126,6 +127,17 @@ export class ClipReferences {
     const fillRule = (lightOf ? style.fillRule : style.clipRule) as FillRule;
     return [{ data: outline.transform(matrix), fillRule, isHole }];
   }
+}
+
+/** From a clip path or mask to the drawing. */
+function contentMatrix(
+  { baseVal: units }: SVGAnimatedEnumeration,
+  element: SVGGraphicsElement,
+  matrix: Matrix,
+): Matrix {
+  if (units !== SVGUnitTypes.SVG_UNIT_TYPE_OBJECTBOUNDINGBOX) return matrix;
+  const { x, y, width, height } = element.getBBox();
+  return multiplyMatrices(matrix, { a: width, b: 0, c: 0, d: height, tx: x, ty: y });
 }
 
 /** Holes count for what was painted before them. */

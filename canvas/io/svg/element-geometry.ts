@@ -34,7 +34,8 @@ function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): v
   const length = Number.parseFloat(strokeWidth) / 100;
   if (element instanceof SVGPathElement) {
     const data = element.getAttribute('d') ?? '';
-    const drawn = data.replace(DOTS, `$1h${length}`);
+    // And back: what follows may count from there.
+    const drawn = data.replace(DOTS, `$1h${length}m${-length} 0`);
     if (drawn !== data) element.setAttribute('d', drawn);
   } else if (element instanceof SVGLineElement) {
     const [x1, y1, x2, y2] = [element.x1, element.y1, element.x2, element.y2].map(

@@ -1,5 +1,11 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { createCanvas, imageSize, loadImage, toStoredPicture } from '../../displays/bitmap/image-conversion';
+import {
+  createCanvas,
+  imageSize,
+  loadImage,
+  releaseCanvas,
+  toStoredPicture,
+} from '../../displays/bitmap/image-conversion';
 import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import type { Matrix } from '../../geometry/types';
 import { readHref } from './clean-svg';
@@ -28,9 +34,14 @@ export async function fadePicture(
     if (!light) continue;
     const fromLight = multiplyMatrices(fromImage, imageMatrix(image, imageSize(light)));
     context.setTransform(...matrixToArray(multiplyMatrices(invertMatrix(toDrawing), fromLight)));
-    context.drawImage(asOpacity(light), 0, 0);
+    const opacities = asOpacity(light);
+    context.drawImage(opacities, 0, 0);
+    releaseCanvas(opacities);
   }
-  display.parseJSON({ base64: toStoredPicture(canvas).base64 });
+  const { width: originWidth, height: originHeight } = imageSize(picture);
+  // What is too large for the device is stored smaller, and lies where it did.
+  display.parseJSON({ base64: toStoredPicture(canvas).base64, originWidth, originHeight });
+  releaseCanvas(canvas);
   await display.ready;
 }
 

@@ -7,6 +7,8 @@ const SHAPES = 'path, rect, circle, ellipse, polygon';
 const UNSEEN = 'defs, clipPath, mask, symbol, pattern';
 /** What holds for a shape and for the picture in it. */
 const SHARED = ['transform', 'style', 'class', 'opacity', 'clip-path', 'mask'];
+/** Each shape gets a copy of all: thousands for thousands of shapes would be without end. */
+const MOST_PARTS = 20;
 /** Of the side of a shape. */
 const SLACK = 0.001;
 
@@ -15,13 +17,12 @@ const SLACK = 0.001;
  * cut by the shape's outline. The drawing has to lie in a page.
  */
 export function placeFillingPictures(svg: SVGSVGElement): void {
-  const patterns = new Map(
-    Array.from(svg.querySelectorAll('pattern'), (pattern) => [pattern.id, pattern] as const),
-  );
-  if (![...patterns.values()].some(hasPicture)) return;
+  const pictures = [...svg.querySelectorAll('pattern')].filter(isPicture);
+  if (pictures.length === 0) return;
+  const patterns = new Map(pictures.map((pattern) => [pattern.id, pattern]));
   for (const shape of svg.querySelectorAll<SVGGeometryElement>(SHAPES)) {
     const pattern = patterns.get(readUrlId(getComputedStyle(shape).fill) ?? '');
-    if (!pattern || !hasPicture(pattern) || shape.closest(UNSEEN)) continue;
+    if (!pattern || shape.closest(UNSEEN)) continue;
     const matrix = contentMatrix(pattern, shape.getBBox());
     if (!matrix) continue;
     shape.before(pictureIn(shape, pattern, matrix));
@@ -29,7 +30,8 @@ export function placeFillingPictures(svg: SVGSVGElement): void {
   }
 }
 
-const hasPicture = (pattern: Element) => pattern.querySelector('image') !== null;
+const isPicture = (pattern: Element) =>
+  pattern.querySelector('image') !== null && pattern.querySelectorAll('*').length <= MOST_PARTS;
 
 /** From the pattern to the shape; nothing where it would have to repeat itself. */
 function contentMatrix(pattern: SVGPatternElement, { x, y, width, height }: DOMRect): string | undefined {

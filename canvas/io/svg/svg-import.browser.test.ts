@@ -239,8 +239,8 @@ test.each([
     [0, 10, 20, 30],
   ],
   [
-    'a dot',
-    '<g stroke="red" stroke-linecap="round"><path d="M20 10h0" stroke-width="9"/></g>',
+    'dots',
+    `<g stroke="red" stroke-linecap="round"><path d="M20 10${'h0m0 0'.repeat(99)}h0" stroke-width="9"/></g>`,
     [20, 10, 0, 0],
   ],
 ])('a shape lies where it is said to by %s', async (_name, content, box) => {
@@ -351,12 +351,17 @@ test('a photo that fills a shape lies there, cut by its outline, and the shape h
   expect(await boxesOf(share + circle)).toContainEqual([30, 30, 40, 40]);
 
   const tiled = pattern('width=".1" height=".1"', 'scale(.02)');
-  const others = (await open(tiled + circle)).displays;
-  expect(others.some(({ type }) => type === 'BITMAP')).toBe(false);
+  const crowded = share.replace('</pattern>', `${'<g/>'.repeat(20)}</pattern>`);
+  for (const other of [tiled, crowded]) {
+    const { displays: left } = await open(other + circle);
+    expect(left.some(({ type }) => type === 'BITMAP')).toBe(false);
+  }
 });
 
 test('a picture shows through as the drawing says', async () => {
   const image = `<image width="40" height="40" opacity=".5" href="${blackPicture(20, 10)}"/>`;
+  // The device can't store it as large as it is.
+  vi.spyOn(HTMLCanvasElement.prototype, 'toDataURL').mockReturnValueOnce('data:,');
   const { displays } = await open(`${image}<g opacity=".5">${image}</g><g opacity="0">${image}</g>`);
   const pictures = displays as BitmapDisplay[];
   expect(pictures.map(({ originTextureData }) => originTextureData.data[3])).toEqual([128, 64]);
@@ -364,18 +369,23 @@ test('a picture shows through as the drawing says', async () => {
 });
 
 test.each([
-  ['grey levels', 'black'],
-  ['opacity', 'transparent'],
-])('a picture in a mask cuts a photo out, by its %s', async (_name, ground) => {
+  ['grey levels', 'black', '', 'width="40" height="20"'],
+  [
+    'opacity',
+    'transparent',
+    'maskContentUnits="objectBoundingBox"',
+    'width="1" height="1" preserveAspectRatio="none"',
+  ],
+])('a picture in a mask cuts a photo out, by its %s', async (_name, ground, units, size) => {
   const { canvas, context } = createCanvas({ width: 2, height: 1 });
   context.fillStyle = ground;
   context.fillRect(0, 0, 2, 1);
   context.fillStyle = ground === 'black' ? 'white' : 'black';
   context.fillRect(0, 0, 1, 1);
-  const light = `<image width="40" height="20" href="${imageToDataURL(canvas)}"/>`;
+  const light = `<image ${size} href="${imageToDataURL(canvas)}"/>`;
   const photo = `<image width="20" height="10" transform="scale(2)" href="${blackPicture(20, 10)}"/>`;
   const { displays } = await open(
-    `<mask id="light"><g>${light}</g></mask><g mask="url(#light)">${photo}</g>`,
+    `<mask id="light" ${units}><g>${light}</g></mask><g mask="url(#light)">${photo}</g>`,
   );
   const { data } = (displays[0] as BitmapDisplay).originTextureData;
   expect([data[4 * 2 + 3], data[4 * 17 + 3]]).toEqual([255, 0]);

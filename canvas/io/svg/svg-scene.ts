@@ -105,7 +105,7 @@ export class SVGScene {
       scale: Math.sqrt(Math.abs(whole.a * whole.d - whole.b * whole.c)),
       matrix: whole,
       clip: this.clips.clipOf(element, style, whole, this.frameAround(element, style, around)),
-      masks: [...around.masks, ...this.clips.pictureMasksOf(style, whole)],
+      masks: [...around.masks, ...this.clips.pictureMasksOf(element, style, whole)],
     };
     const node = this.embedIntoNode(created, element, style, own);
     if (!node) return undefined;
