@@ -106,6 +106,13 @@ test.each([
   expect(record()?.purifierGear).toBe(outcome === true ? 'A1' : undefined);
 });
 
+test('the gear that was chosen last stays, whichever command has to be repeated', async () => {
+  const { accessories, commands, record } = createMachine();
+  commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
+  await settled(Promise.all([accessories.setPurifierGear(0), accessories.setPurifierGear(3)]));
+  expect([commands.setPurifierGear.mock.lastCall, record()?.purifierGear]).toEqual([['A3'], 'A3']);
+});
+
 test.each([
   ['an unanswered', '', 'A2', true],
   ['an unanswered', '', 'A0', { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }],

@@ -1,3 +1,4 @@
+import { AsyncQueue } from '@/common/queue';
 import { sleep } from '@/common/timing';
 import { operationOf } from '../contract/device-api';
 import type { FirmwareCheckResult } from '../contract/firmware';
@@ -47,6 +48,8 @@ export class Accessories {
   private lastList?: AccessoryEntry[];
   /** 0 while no scan runs. */
   private scanStart = 0;
+  /** One that gets no answer is repeated, and would replace what was chosen since. */
+  private readonly gears = new AsyncQueue();
 
   constructor(private readonly ext: AccessoryExt) {}
 
@@ -131,7 +134,11 @@ export class Accessories {
   }
 
   /** 0 is off, 1 to 4 are fixed levels, from 5 on the purifier chooses. */
-  async setPurifierGear(level: number): Promise<true> {
+  setPurifierGear(level: number): Promise<true> {
+    return this.gears.pushAsync(() => this.setGear(level));
+  }
+
+  private async setGear(level: number): Promise<true> {
     await this.assertNoUpdate();
     if (level >= 5) {
       await this.sendGear('C-1', 'C0');

@@ -11,6 +11,8 @@ class OrderWithdrawn extends Error {
   override readonly name = 'OrderWithdrawn';
 }
 
+const withdrawalOf = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was cancelled`);
+
 /** True also for those of separately built modules, which have a class of their own. */
 export const isOrderWithdrawn = (error: unknown): error is OrderWithdrawn =>
   error instanceof Error && error.name === 'OrderWithdrawn';
@@ -30,8 +32,8 @@ export const isOrderLapsed = (error: unknown): error is OrderLapsed =>
   error instanceof Error && error.name === 'OrderLapsed';
 
 /**
- * What has ended an order whose own error doesn't say so: the user's cancel, or a sleep of the phone. Nothing when it has
- * failed by itself.
+ * What has ended an order whose own error doesn't say so: the user's cancel, a sleep of the phone, or the loss of the
+ * machine. Nothing when it has failed by itself.
  */
 export function orderEndOf(error: unknown, ordered: AbortSignal): unknown {
   const { cause } = (error ?? {}) as { cause?: unknown };
@@ -49,6 +51,7 @@ interface StandingOrder {
 /** What is ordered of one machine, on whatever page or screen, and has not been withdrawn. */
 export class Orders {
   private readonly standing = new Map<OrderKind, StandingOrder>();
+  private readonly programs = new Map<OrderKind, AbortController>();
   /** Kinds of which nothing has been begun since the user withdrew them. */
   private readonly withdrawn = new Map<OrderKind, AbortSignal>();
   /** What the machine is being sent and has not answered yet, withdrawn or not. */
@@ -67,32 +70,23 @@ export class Orders {
    */
   begin(kind: OrderKind): AbortSignal {
     this.withdrawn.delete(kind);
-    const order = this.orderOf(kind);
-    order.isUnsent = true;
-    order.hasSlept = false;
-    if (this.describeLapse) this.watch ??= watchForSleep(() => this.lapse());
-    return order.controller.signal;
+    const { controller } = this.standing.get(kind) ?? { controller: new AbortController() };
+    this.standing.set(kind, { controller, isUnsent: true, hasSlept: false });
+    if (this.describeLapse) this.watch ??= watchForSleep(() => this.noteSleep());
+    return controller.signal;
   }
 
-  /** The same for a program that is only made: neither a sleep nor a pause ends it. */
+  /** The same for a program that is only made: neither a sleep, a pause nor the loss of the machine ends it. */
   beginProgram(kind: OrderKind): AbortSignal {
-    return this.orderOf(kind).controller.signal;
+    const program = this.programs.get(kind) ?? new AbortController();
+    this.programs.set(kind, program);
+    return program.signal;
   }
 
   /** Begins a change of what the machine is at: once that is withdrawn or over, the signal has aborted already. */
   beginChange(kind: OrderKind, isOver = false): AbortSignal {
     if (isOver) return AbortSignal.abort(new OrderWithdrawn(`the ${kind} is over`));
     return this.withdrawn.get(kind) ?? this.begin(kind);
-  }
-
-  private orderOf(kind: OrderKind): StandingOrder {
-    const order = this.standing.get(kind) ?? {
-      controller: new AbortController(),
-      isUnsent: false,
-      hasSlept: false,
-    };
-    this.standing.set(kind, order);
-    return order;
   }
 
   /**
@@ -143,21 +137,39 @@ export class Orders {
 
   /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
-    const reason = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was cancelled`);
-    for (const kind of kinds) this.withdrawn.set(kind, AbortSignal.abort(reason(kind)));
-    this.end(kinds, reason);
+    this.withdrawOrders(kinds);
+    for (const kind of kinds) {
+      const program = this.programs.get(kind);
+      this.programs.delete(kind);
+      program?.abort(withdrawalOf(kind));
+    }
   }
 
   /** The same for a pause: what the machine has or is being sent stands. Answers whether there was anything else. */
   withdrawUnsent(kind: OrderKind): boolean {
     const isUnsent = this.unsent.includes(kind);
-    if (isUnsent) this.withdraw(kind);
+    if (isUnsent) this.withdrawOrders([kind]);
     return isUnsent;
   }
 
-  private lapse(): void {
+  private withdrawOrders(kinds: OrderKind[]): void {
+    for (const kind of kinds) this.withdrawn.set(kind, AbortSignal.abort(withdrawalOf(kind)));
+    this.end(kinds, withdrawalOf);
+  }
+
+  private noteSleep(): void {
     for (const order of this.standing.values()) order.hasSlept = true;
-    this.end(this.unsent, () => new OrderLapsed(this.describeLapse!()));
+    this.lapse(new OrderLapsed(this.describeLapse!()));
+  }
+
+  /**
+   * Ends what has not reached the machine: whoever has switched that off must not find it at his job when it is on again. Of
+   * machines whose orders don't lapse nothing ends.
+   */
+  lapse(reason: unknown, kinds: readonly OrderKind[] = ['job', 'frame']): void {
+    if (!this.describeLapse) return;
+    const lapsed = this.unsent.filter((kind) => kinds.includes(kind));
+    this.end(lapsed, () => reason);
   }
 
   /** The kinds of which nothing is on its way to the machine yet. */
@@ -167,7 +179,7 @@ export class Orders {
       .map(([kind]) => kind);
   }
 
-  private end(kinds: OrderKind[], reason: (kind: OrderKind) => Error): void {
+  private end(kinds: OrderKind[], reason: (kind: OrderKind) => unknown): void {
     for (const kind of kinds) {
       const order = this.standing.get(kind);
       this.standing.delete(kind);

@@ -1,5 +1,5 @@
 import { isOtherMachine } from '@/common/ids';
-import { measureAwake } from '@/common/sleep-watch';
+import { hearWhatWaits, measureAwake } from '@/common/sleep-watch';
 import { sleep } from '@/common/timing';
 import type { DeviceInfo } from '../contract/device-info';
 import type { FirmwareFile } from '../contract/firmware';
@@ -150,7 +150,7 @@ export class FirmwareService extends FirmwareChecks {
     };
     ext.on('UPDATE_DEVICE_INFO', follow);
     try {
-      this.assertNoJob();
+      await this.assertNoJob();
       logger.info('fm:handshake', file.name, file.fileSize);
       await ext.apis!.updateFirmwareHandshake!();
       const onSent = (sent: number) => onProgress((offset + sent) / total);
@@ -162,7 +162,7 @@ export class FirmwareService extends FirmwareChecks {
     } finally {
       ext.off('UPDATE_DEVICE_INFO', follow);
     }
-    this.assertNoJob();
+    await this.assertNoJob();
     await this.burn();
     // The files of accessories go through the machine, which restarts first.
     if (offset + file.fileSize < total) await this.run.untilInstalled();
@@ -197,7 +197,9 @@ export class FirmwareService extends FirmwareChecks {
   }
 
   /** Somebody may have started one since the update began, and it must not end in a restart. */
-  protected assertNoJob(): void {
+  protected async assertNoJob(): Promise<void> {
+    // The phone may have slept over the transfer.
+    await hearWhatWaits();
     const { isInProcessing, hasUntoldJob } = this.ext;
     if (isInProcessing || hasUntoldJob) raiseCommonError(CommonError.BUSY);
   }

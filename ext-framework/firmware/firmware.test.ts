@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import type { DeviceApis, DeviceRequest } from '../contract/device-api';
 import type { DeviceInfo } from '../contract/device-info';
@@ -422,16 +423,24 @@ describe('an update', () => {
   });
 
   test.each([
-    ['new', true],
-    ['old', false],
-  ])('lets a job that was started meanwhile go on, with %s firmware', async (_, useNewProtocol) => {
+    ['new firmware', true, 0],
+    ['new firmware, on a phone that sleeps', true, 60],
+    ['old firmware', false, 0],
+  ])('lets a job that was started meanwhile go on, with %s', async (_, useNewProtocol, slept) => {
     offered = [mainPackage()];
     const updateFirmwareBurn = vi.fn();
     const made: ReturnType<typeof createMachine> = createMachine({
       apis: {
         updateFirmwareBurn,
         updateFirmware: async ({ signal }: DeviceRequest) => {
-          made.ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+          const hearOfJob = () => {
+            made.ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+          };
+          if (slept) {
+            sleepPhone(slept);
+            // The answer has come first.
+            setTimeout(hearOfJob, 50);
+          } else hearOfJob();
           (signal as AbortSignal).throwIfAborted();
           // The old one burns by itself what has come whole.
           if (!useNewProtocol) updateFirmwareBurn();

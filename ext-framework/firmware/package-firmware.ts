@@ -37,14 +37,14 @@ export abstract class PackageFirmware extends FirmwareService {
     onProgress: OnShare,
   ): Promise<void> {
     const { ext, logger, clock, limits } = this;
-    this.assertNoJob();
+    await this.assertNoJob();
     const onSent = (bytes: number) => onProgress((offset + bytes) / total);
     // Another phone may have been faster, and its package must not be replaced meanwhile.
     const isInstalling = () => this.way.isInstalling?.(ext) === true;
     try {
       if (!isInstalling()) {
         await uploadToMachine(ext, file.blob, onSent, limits.upload);
-        this.assertNoJob();
+        await this.assertNoJob();
         await this.notify(file);
       }
     } catch (error) {

@@ -8,6 +8,7 @@ import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 
@@ -166,7 +167,7 @@ export class VacuumCalibration {
   async cancel(): Promise<void> {
     this.wasCancelled = this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
     try {
-      await this.orders.cancel(() => this.tell({ action: 'cancel' }));
+      await this.orders.cancel(() => this.tellEnd());
     } catch (error) {
       this.wasCancelled = false;
       throw error;
@@ -175,7 +176,14 @@ export class VacuumCalibration {
 
   /** The press is left, or was. */
   stop(): Promise<void> {
-    return this.orders.stop(() => this.tell({ action: 'cancel' }));
+    return this.orders.stop(() => this.tellEnd());
+  }
+
+  private tellEnd(): Promise<void> {
+    const { ext } = this;
+    const { count } = ext.turns;
+    const isUnderWay = () => ext.turns.count === count && ext.deviceInfo.status?.workStatus === 'P_TESTING';
+    return tellUntilAnswered(() => this.tell({ action: 'cancel' }), isUnderWay);
   }
 
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */

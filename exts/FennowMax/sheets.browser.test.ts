@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { reactive } from 'vue';
+import { nextTick, reactive } from 'vue';
 import { sleep } from '@/common/timing';
 import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
@@ -87,6 +87,7 @@ test('a question whether to cancel the calibration wants an answer, and goes wit
 });
 
 test('on a low screen each step of the calibration begins at its top, and its cancel never scrolls away', async () => {
+  holdTapClock();
   const page = { calibModalVisible: true };
   const ext = reactive({ page, deviceInfo: {}, updateReactiveData() {}, on() {}, off() {} });
   const { unmount } = mountForTest(CalibLaserModal, { ext });
@@ -98,6 +99,10 @@ test('on a low screen each step of the calibration begins at its top, and its ca
   expect(topOf(cancel!)).toBeGreaterThanOrEqual(topOf(sheet));
   next!.click();
   await expect.poll(() => sheet.scrollTop).toBe(0);
+  // The second one of a double tap doesn't pass over it.
+  touch(sheet.querySelector('.fennow-sheet__content button')!);
+  await nextTick();
+  expect(sheet.textContent).toContain('prepare_finish_next');
   unmount();
 });
 

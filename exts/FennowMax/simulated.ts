@@ -55,13 +55,21 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
   const offsets: Record<string, string> = { 'Zcontrol 1': 'X0Y0Z0', 'Zcontrol 2': 'X0Y0Z12' };
   let isHoming = false;
   let mustHome = false;
-  const wait = () => sleep(machine.times.headMove ?? MOVE_MS);
+
+  /** Answers whether the head has arrived: without power it stands still. */
+  async function arrives(): Promise<boolean> {
+    const { outages } = machine;
+    await sleep(machine.times.headMove ?? MOVE_MS);
+    return machine.outages === outages;
+  }
 
   async function home(): Promise<void> {
     isHoming = true;
     machine.notice('STATUS_CONTROLLER', 'AXIS_HOME_STARTED');
-    await wait();
+    const isThere = await arrives();
     isHoming = false;
+    mustHome ||= !isThere;
+    if (!isThere) return;
     if (machine.switches.lidOpen) return interrupt('GAP OPEN');
     mustHome = false;
     Object.assign(place, { X: 0, Y: 0, Z: 0 });
@@ -75,7 +83,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
 
   async function go({ action, x, y, z }: Body): Promise<object> {
     const isRelative = action === 'relative_motion';
-    await wait();
+    if (!(await arrives())) throw new MachineRefusal(503, 'lost with the power');
     const way = Object.entries({ X: x, Y: y, Z: z }).filter(([, value]) => value !== undefined);
     const target = way.map(
       ([axis, value]) => [axis, value! + (isRelative ? place[axis as 'X'] : 0)] as const,

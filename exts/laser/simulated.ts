@@ -76,7 +76,10 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
         machine.report({ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' });
         machine.job.stop();
       }
-      if (name === 'power') lights.forget();
+      if (name === 'power') {
+        lights.forget();
+        head.forget();
+      }
     },
     shines: () => lights.now,
     phase: () => (head.isMoving ? 'moving' : machine.job.phase),

@@ -7,6 +7,7 @@ import { stdin_default$17 as kit, Lazyload, loadRest } from '@ovd/ui';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
+import { clickForSecondFinger } from '@/ui/foundation/second-finger';
 import { middleCenter } from '../bridge/hub';
 import { createLogger } from '../bridge/logger';
 import { DeviceModule } from '../device/device-module';
@@ -29,6 +30,7 @@ const logger = createLogger('[main]');
 
 async function start(): Promise<void> {
   startTheme();
+  clickForSecondFinger();
   injectColorfulIcons();
   setNotificationRoutes({ client: () => QoApi.kwsExtService, request: (call) => middleCenter.request(call) });
 

@@ -186,6 +186,22 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, (ext: SabloMaxDevi
   expect(sablo.job.phase).toBe('idle');
 });
 
+test('an alignment that is begun anew while the last one still ends has its offsets cleared', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const { redBlueCalibration: lights, apis } = ext;
+  await lights.resetToReady();
+  const { controlLed } = apis!;
+  vi.spyOn(apis!, 'controlLed').mockImplementationOnce((request) =>
+    sleep(5000).then(() => controlLed!(request)),
+  );
+  const ended = lights.clearCalibration();
+  await sleep(1000);
+  await Promise.all([ended, lights.resetToReady()]);
+  expect(sablo.configs.secondOffsetFlag).toBe(false);
+  await lights.clearCalibration();
+  expect(sablo.configs.secondOffsetFlag).toBe(true);
+});
+
 test('a calibration has not ended while a pointer may still burn', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const refuse = vi.spyOn(ext.apis!, 'controlLaserHead').mockRejectedValue({ code: 500, message: 'refused' });

@@ -70,10 +70,15 @@ export class LaserHead {
     this.onLid();
   }
 
-  private stop(info?: string): void {
+  /** The power is off: what moved stands still. */
+  forget(): void {
     clearTimeout(this.move);
     this.move = undefined;
     this.isFocusing = false;
+  }
+
+  private stop(info?: string): void {
+    this.forget();
     this.machine.notice(STATUS, 'FOCUS_STOPED', info ?? {});
   }
 

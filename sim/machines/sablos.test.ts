@@ -72,6 +72,18 @@ test.each([
   expect(ext.deviceInfo.workingMode).toBe('HANDLE');
 });
 
+test('keeps a switch as it was wished last, however late it tells its state for the wish before', async () => {
+  const { ext, machine } = await connect();
+  const { deviceCommandPort: port, deviceSettings } = ext;
+  const { getMachineStatus: ask } = port;
+  vi.spyOn(port, 'getMachineStatus').mockImplementationOnce(() => sleep(300).then(ask));
+  await Promise.all([
+    deviceSettings.setSwitch('flameAlarm', false),
+    deviceSettings.setSwitch('flameAlarm', true),
+  ]);
+  expect([machine.configs.flameAlarm, ext.deviceInfo.flameAlarm]).toEqual([true, true]);
+});
+
 test('takes jobs though its firmware knows neither purifiers nor counters', async () => {
   const { distort } = machineOf('QB7');
   onTestFinished(() => void Object.assign(machineOf('QB7'), { distort }));
@@ -107,6 +119,21 @@ test('behind a new start of the app no upload passes for cancelled whose machine
   machine.distort = distort;
   await next.job!.cancelUpload();
   expect(machine.job.phase).toBe('idle');
+});
+
+test('a cancel that the machine did not hear holds behind a new start of the app', async () => {
+  const { ext, machine, link } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'kept', autoStart: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  machine.setSwitches({ silent: true });
+  ext.deviceCommandPort.cancelProcessing().catch(() => undefined);
+  await sleep(100);
+  link.close();
+  ext.dispose();
+  machine.setSwitches({ silent: false });
+  expect(machine.job.phase).toBe('running');
+  await connect();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 5000);
 });
 
 describe('the head', () => {
@@ -147,7 +174,7 @@ test('a head that another phone has homed on the way to its focus is shown there
   const { ext, machine, told } = await connect();
   const other = await connect();
   loseWork(machine);
-  for (const { origin } of [ext, other.ext]) origin.update(false, false);
+  for (const { origin } of [ext, other.ext]) origin.update({ isHomed: false });
   told.mockClear();
   await other.ext.focus.focusToThickness(5);
   await vi.waitFor(() => expect(ext.origin.state).toBe('homed'));

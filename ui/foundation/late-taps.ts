@@ -1,3 +1,5 @@
+import { watch } from 'vue';
+
 /** Longer than between the taps of a hurried finger, and than it takes to see that a button has changed. */
 export const LATE_MS = 500;
 
@@ -21,5 +23,39 @@ export function watchLateTaps() {
       if (isLate) renew();
       return isLate;
     },
+  };
+}
+
+/** A key, or the page itself, clicks without a finger, and no hand hides what a mouse points at. */
+export function isByFinger(click: MouseEvent): boolean {
+  return (click as PointerEvent).pointerType !== 'mouse' && click.detail > 0;
+}
+
+/**
+ * What a finger taps before anybody can have read what has just been shown was meant for what lay there before. The
+ * answer ends such a tap and says so, except on the elements of the selector `waysOut`. `shown` changes with what is
+ * shown.
+ */
+export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (event: MouseEvent) => boolean {
+  let shownAt = Number.POSITIVE_INFINITY;
+  watch(
+    shown,
+    () => {
+      shownAt = Number.POSITIVE_INFINITY;
+      // A slow phone shows it long after it was made.
+      requestAnimationFrame(() =>
+        requestAnimationFrame(() => {
+          shownAt = tapClock.now();
+        }),
+      );
+    },
+    { immediate: true },
+  );
+  return (event) => {
+    const isRead = tapClock.now() - shownAt >= LATE_MS;
+    if (isRead || !isByFinger(event) || (event.target as Element).closest(waysOut)) return false;
+    event.preventDefault();
+    event.stopPropagation();
+    return true;
   };
 }

@@ -22,6 +22,7 @@ function mountWithModel(component: object, props: Record<string, unknown>, slots
 test.each([
   ['a comma for a point', { type: 'number' }, '1,5', '1.5'],
   ['the points and digits of an input method', { type: 'number' }, '２。5', '2.5'],
+  ['Arabic, Persian and Hindi digits', { type: 'number' }, '٠٩٫۱۸०९', '09.1809'],
   ['letters into a number', { type: 'number' }, '1a2', '12'],
   ['more than fits', { maxlength: 3, modelValue: 'ab' }, 'cd', 'abc'],
   ['with a formatter', { formatter: (text: string) => text.toUpperCase() }, 'ab', 'AB'],
@@ -183,19 +184,27 @@ function mountSlider(props: Record<string, unknown>) {
   const page = mountWithModel(Slider, { onChange: change, ...props });
   const track = page.find('.ovd-slider__track')!;
   const { left, width } = track.getBoundingClientRect();
-  const point = (type: string, percent: number) =>
+  const point = (type: string, percent: number, pointerId = 1) =>
     track.dispatchEvent(
-      new PointerEvent(type, { clientX: left + (percent / 100) * width, bubbles: true, pointerId: 1 }),
+      new PointerEvent(type, {
+        clientX: left + (percent / 100) * width,
+        bubbles: true,
+        pointerId,
+        isPrimary: pointerId === 1,
+      }),
     );
   // Made-up pointers can't be captured.
   track.setPointerCapture = () => {};
   return { ...page, change, point };
 }
 
-test('a slider follows the finger in steps and reports the end', async () => {
+test('a slider follows the first finger in steps and reports the end', async () => {
   const { state, change, point, unmount } = mountSlider({ modelValue: 0, step: 5 });
+  // Its end gets lost.
+  point('pointerdown', 0, 3);
   point('pointerdown', 0);
   point('pointermove', 52);
+  for (const type of ['pointerdown', 'pointermove', 'pointerup']) point(type, 95, 2);
   expect([state.modelValue, change.mock.calls]).toEqual([50, []]);
   await nextTick();
   point('pointermove', 58);

@@ -76,6 +76,21 @@ test.each<[string, DialogOptions, string]>([
   expect(await ended).toBe(expected);
 });
 
+test('the second tap of two on what opens a popup does not close it, a later one does', async () => {
+  const clock = holdTapClock();
+  const onShow = vi.fn();
+  const popup = mountForTest(Popup, { show: true, 'onUpdate:show': onShow });
+  onTestFinished(popup.unmount);
+  const tapBeside = () => touch(popup.find('.ovd-overlay')!);
+  tapBeside();
+  expect(onShow).not.toHaveBeenCalled();
+  await vi.waitFor(() => {
+    clock.read();
+    tapBeside();
+    expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
+  });
+});
+
 test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {
   const onEnd = vi.fn();
   const ended = outcome(

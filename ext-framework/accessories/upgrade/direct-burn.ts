@@ -4,6 +4,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog, accLogError } from '../accessory-log';
 import type { Clock } from '../clock';
+import { OfflineStrikes } from './offline-strikes';
 import { accessoryPresentInDeviceInfo } from './presence';
 import {
   type AccessoryBurn,
@@ -17,7 +18,6 @@ const WARMUP_MS = 5000;
 const POLL_MS = 5000;
 const MAX_POLLS = 60;
 const STALL_MS = 30_000;
-const OFFLINE_STRIKES = 2;
 
 interface DeviceProgress {
   curr_progress?: number;
@@ -119,21 +119,12 @@ async function followBurning(
   const { logTag, progressFromDeviceRatio } = strategy;
   let last = baseline;
   let changedAt = 0;
-  let wasPresent = false;
-  let strikes = 0;
   let isBurning = false;
+  const strikes = new OfflineStrikes((text) => accLog(ext, logTag, text));
 
   function obstacle(): string | undefined {
     if (!ext.connected) return 'host-disconnected';
-    const isPresent = accessoryPresentInDeviceInfo(ext, file.id);
-    if (isPresent) {
-      wasPresent = true;
-      strikes = 0;
-    } else if (isPresent === false && wasPresent) {
-      strikes++;
-      accLog(ext, logTag, `accessory offline strike ${strikes}/${OFFLINE_STRIKES}`);
-      if (strikes >= OFFLINE_STRIKES) return 'accessory-offline';
-    }
+    if (strikes.isGone(accessoryPresentInDeviceInfo(ext, file.id))) return 'accessory-offline';
     return time.elapsed - changedAt > STALL_MS ? 'progress-stall' : undefined;
   }
 
@@ -148,7 +139,7 @@ async function followBurning(
       if (Number.isFinite(ratio) && ratio !== last) {
         last = ratio;
         changedAt = time.elapsed;
-        strikes = 0;
+        strikes.forgive();
       }
       if (ratio < 1 && ratio !== baseline && !isBurning) {
         isBurning = true;

@@ -1,9 +1,11 @@
 import { isRecord } from '@/common/records';
+import { hearWhatWaits } from '@/common/sleep-watch';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isNotTaken } from '../../core/errors/order-failures';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog } from '../accessory-log';
 import type { Clock } from '../clock';
+import { OfflineStrikes } from './offline-strikes';
 import { type PlatformAccessories, platformAccessoryOnline } from './presence';
 import { type AccessoryBurn, overallAccessoryProgress, platformAccessoryIds } from './routes';
 
@@ -13,7 +15,6 @@ const POLL_MS = 3000;
 const FIRST_PROGRESS_MS = 15_000;
 const STALL_MS = 30_000;
 const LIMIT_MS = 600_000;
-const OFFLINE_STRIKES = 2;
 
 export interface PlatformProgress {
   devId?: string;
@@ -52,6 +53,7 @@ export class PlatformAccessoryUpgrader {
       throw new Error('accessory platform firmware upload failed');
     }
     accLog(ext, TAG, 'file uploaded');
+    await hearWhatWaits();
     // Without its purifier a job begun since would fill the room with smoke.
     assertStillFree(ext);
     const order = { params: { id }, data: { filename: md5 } };
@@ -82,10 +84,9 @@ export class PlatformAccessoryUpgrader {
     const time = clock.measureAwake(LIMIT_MS);
     let lastProgress = 0;
     let hasProgress = false;
-    let wasOnline = false;
-    let strikes = 0;
     let ending: { result: boolean; reason: string } | undefined;
     let wake = () => {};
+    const strikes = new OfflineStrikes((text) => accLog(ext, TAG, text));
 
     const end = (result: boolean, reason: string) => {
       ending ??= { result, reason };
@@ -104,14 +105,7 @@ export class PlatformAccessoryUpgrader {
       if (elapsed > LIMIT_MS) return end(false, 'wallclock-timeout');
       try {
         const list = await ext.apis!.getAccessoriesListViaPlatform?.<PlatformAccessories>({});
-        if (platformAccessoryOnline(list, id)) {
-          wasOnline = true;
-          strikes = 0;
-        } else if (wasOnline) {
-          strikes++;
-          accLog(ext, TAG, `accessory offline strike ${strikes}/${OFFLINE_STRIKES}`);
-          if (strikes >= OFFLINE_STRIKES) end(false, 'accessory-offline');
-        }
+        if (strikes.isGone(platformAccessoryOnline(list, id))) end(false, 'accessory-offline');
       } catch (error) {
         accLog(ext, TAG, 'poll query failed', error);
       }

@@ -12,7 +12,7 @@ import type { MachineFrame, MachineJob } from '../../contract/machine-job';
 import { Orders } from '../../contract/orders';
 import type { ConnectionType, Platform } from '../../contract/platform';
 import type { MinimizedProcesses, ProcessManager } from '../../contract/processing-services';
-import { CommonError, raiseCommonError } from '../checks/common-error';
+import { CommonError, failureOf, raiseCommonError } from '../checks/common-error';
 import { type ApiOverride, applyApiOverrides } from '../definition/api-overrides';
 import { isAtWork, mapProcessingState } from '../job/processing-state';
 import { usedDeviceTime } from '../job/used-device-time';
@@ -128,7 +128,12 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   /** Written without an event: the host knows the channels already. */
   onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const connected = localConnected || cloudConnected;
-    const isBackInLan = localConnected && this.deviceInfo.localConnected === false && this.connected;
+    const { localConnected: wasLocal } = this.deviceInfo;
+    const isBackInLan = localConnected && wasLocal === false && this.connected;
+    // The cloud takes a while to notice that a machine was switched off. A frame burns nothing.
+    if (wasLocal && !localConnected && connected) {
+      this.orders.lapse(failureOf(CommonError.CLOUD_ONLY), ['job']);
+    }
     Object.assign(this.deviceInfo, { localConnected, cloudConnected, connected });
     if (!connected) this.connected = false;
     else if (this.device) this.connected = true;

@@ -27,9 +27,11 @@ export const CommonError = {
   FIRMWARE_UPGRADING: { code: 'COMMON_FIRMWARE_UPGRADING', msg: 'device firmware is upgrading' },
 } as const satisfies Record<string, CommonErrorEntry>;
 
-/** Fails with a plain record: the host tells such failures from programming errors by it. */
-export function raiseCommonError({ code, msg }: CommonErrorEntry): never {
-  throw { code, message: msg };
+/** A plain record: the host tells such failures from programming errors by it. */
+export const failureOf = ({ code, msg }: CommonErrorEntry) => ({ code, message: msg });
+
+export function raiseCommonError(entry: CommonErrorEntry): never {
+  throw failureOf(entry);
 }
 
 export function isCommonError(value: unknown): value is { code: string; message?: string } {

@@ -4,6 +4,7 @@ import { AsyncQueue } from '@/common/queue';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
+import { LateNews } from './late-news';
 import { ON_ITS_WAY_MS } from './late-work';
 import { type Loan, Loans } from './loans';
 import type { Borrowing } from './machine-run';
@@ -11,8 +12,6 @@ import type { Borrowing } from './machine-run';
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
-/** So long a machine may still tell what a setting was before a change. */
-const OLD_NEWS_MS = 1000;
 
 /**
  * What runs have borrowed from one machine. Whatever cuts a run off, the machine is given back as it was found, at the
@@ -25,8 +24,7 @@ export abstract class LentStates {
   private readonly queues = new Map<string, AsyncQueue>();
   /** When a mode was first seen that is older than its run can be. */
   private readonly doubtfulSince = new Map<string, number>();
-  /** The last change of each setting that may still be told as it was. */
-  private readonly changes = new Map<string, { was: unknown; is: unknown; at: number }>();
+  private readonly news = new LateNews();
   private retry?: ReturnType<typeof setTimeout>;
   private pause = RETRY_MS;
 
@@ -54,7 +52,7 @@ export abstract class LentStates {
       const loan = this.loans.find(name);
       // What an earlier run has left is not what the machine is to have.
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
-      const from = isLent ? loan.from : await this.newest(name, state.former());
+      const from = isLent ? loan.from : await this.news.newest(name, state.former());
       signal.throwIfAborted();
       // Another phone may have begun a job since the run was allowed.
       if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
@@ -72,7 +70,7 @@ export abstract class LentStates {
     const { at = 0 } = this.loans.find(name) ?? {};
     if (at > changedAt) return;
     this.drop(name);
-    this.changes.delete(name);
+    this.news.forget(name);
   }
 
   private drop(name: string): void {
@@ -80,7 +78,8 @@ export abstract class LentStates {
     this.doubtfulSince.delete(name);
   }
 
-  takeBack(name: string, isOwn = true): Promise<void> {
+  /** `byItsRun` at the end of the run that has borrowed it; false long behind that. */
+  takeBack(name: string, { byItsRun = true } = {}): Promise<void> {
     return this.inOrder(name, async () => {
       const loan = this.loans.find(name);
       const state = this.states.get(name);
@@ -89,13 +88,7 @@ export abstract class LentStates {
       if (this.isHeld(name)) return;
       try {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-        // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
-        const isSure = isOwn && state.longestMs !== undefined;
-        if (isSure || (await this.isStillLent(state, loan))) {
-          // The machine may have been given something to do while it was asked.
-          if ((!isOwn || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
-          await this.giveBack(state, loan);
-        } else this.changes.delete(name);
+        await this.giveBack(state, loan, byItsRun);
         // It would set the state once more behind this.
         const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
         if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
@@ -107,22 +100,22 @@ export abstract class LentStates {
     });
   }
 
-  private async giveBack(state: Borrowed, { from, to }: Loan): Promise<void> {
-    const write = () => this.write(state, from, to);
+  private async giveBack(state: Borrowed, loan: Loan, byItsRun: boolean): Promise<void> {
+    // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
+    const isSure = byItsRun && state.longestMs !== undefined;
+    if (!isSure && !(await this.isStillLent(state, loan))) {
+      this.news.forget(state.name);
+      return;
+    }
+    // The machine may have been given something to do while it was asked.
+    if ((!byItsRun || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
+    const write = () => this.write(state, loan.from, loan.to);
     await write().catch(write);
   }
 
   private async write<T>(state: Borrowed<T>, is: T, was: unknown): Promise<void> {
     await state.write(is);
-    if (state.isToldLate) this.changes.set(state.name, { was, is, at: Date.now() });
-  }
-
-  /** Of what the machine tells: for a moment that may be what it had before the last change. */
-  private async newest(name: string, told: unknown): Promise<unknown> {
-    const change = this.changes.get(name);
-    const isOldNews = change && Date.now() - change.at < OLD_NEWS_MS;
-    const value = await told;
-    return isOldNews && isSameData(value, change.was) ? change.is : value;
+    if (state.isToldLate) this.news.noteChange(state.name, was, is);
   }
 
   /**
@@ -140,7 +133,7 @@ export abstract class LentStates {
     for (const name of this.loans.names) {
       if (this.isHeld(name) || !this.ext.connected) continue;
       try {
-        if (await this.mayTakeBack(name)) await this.takeBack(name, false);
+        if (await this.mayTakeBack(name)) await this.takeBack(name, { byItsRun: false });
         else this.tryAgainLater();
       } catch (error) {
         this.ext.logError('runs: not given back yet', name, failureText(error));
@@ -174,7 +167,7 @@ export abstract class LentStates {
   }
 
   private async isAsSet({ name, current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
-    const value = await this.newest(name, current?.());
+    const value = await this.news.newest(name, current?.());
     // Old firmware may tell a switch as a number: what is of another kind says nothing.
     const isTold = value !== null && typeof value === typeof to;
     return !isTold || [to, ...before].some((set) => isSameData(value, set));

@@ -8,6 +8,7 @@ import type { RotaryAttachmentType } from '../../contract/planning';
 import type { ProcessMode } from '../../contract/processing';
 import { ProcessMode as processModes } from '../../contract/processing';
 import type { DeviceExtBase } from '../base/device-ext-base';
+import { CommonError, failureOf } from '../checks/common-error';
 import { ACCESS_POINT_IP } from '../definition/device-address';
 import { usedDeviceTime } from '../job/used-device-time';
 import { toDeviceAlarm } from '../messages/device-alarm';
@@ -110,6 +111,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
       currentStatus: 'DISCONNECT',
     });
     ext.firstStartProcess = true;
+    ext.orders.lapse(failureOf(CommonError.DISCONNECTED));
     ext.deviceErrorManager.putAside();
     ext.runs.cancel(new Error('the device is disconnected'));
     this.logger.info('设备断连', instanceId, reason);

@@ -67,28 +67,38 @@ export class FrameWatch {
   /** Until its task is told, a job that was taken back may have passed for the frame. */
   follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
-    if (isTakenBack && this.wasFraming && !isFraming && this.frame) this.frame.isSeen = false;
-    if (this.wasFraming && !isFraming) this.hasEnded = true;
-    this.wasFraming = isFraming;
-    if (this.resting && state !== 'IDLE') {
-      // Another phone's job without a name passes for it only until it begins.
-      const isBack = isFraming && state === this.resting.stage;
-      this.frame = this.resting = isBack ? this.resting : undefined;
+    if (this.wasFraming && !isFraming) {
+      this.hasEnded = true;
+      if (isTakenBack && this.frame) this.frame.isSeen = false;
     }
+    this.wasFraming = isFraming;
+    if (state !== 'IDLE') this.endRest(state, isFraming);
     const { frame } = this;
     if (!frame) return;
     if (isFraming) {
       frame.isSeen ||= frame.age.elapsed < TAKEN_UP_MS;
       frame.stage = state;
-    } else if (endStages.includes(state)) {
-      frame.isInPlace = false;
-      if (!frame.isSeen) return;
-      if (frame.ahead > 0) Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
-      else {
-        if (state === 'IDLE' && this.mayRest) this.resting = frame;
-        this.frame = undefined;
-      }
+    } else if (endStages.includes(state)) this.noteEnd(frame, state);
+  }
+
+  /** Behind its rest the machine goes on with the frame, or is at something else. */
+  private endRest(state: string, isFraming: boolean): void {
+    if (!this.resting) return;
+    // Another phone's job without a name passes for it only until it begins.
+    const isBack = isFraming && state === this.resting.stage;
+    this.frame = this.resting = isBack ? this.resting : undefined;
+  }
+
+  private noteEnd(frame: Frame, state: string): void {
+    frame.isInPlace = false;
+    if (!frame.isSeen) return;
+    if (frame.ahead > 0) {
+      // That was one before it.
+      Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
+      return;
     }
+    if (state === 'IDLE' && this.mayRest) this.resting = frame;
+    this.frame = undefined;
   }
 
   /** The machine has told the end of the last one, whoever's it was, and was sent no other. */

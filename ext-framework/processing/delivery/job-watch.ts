@@ -91,21 +91,26 @@ export class JobWatch {
   }
 
   follow(state: string, taskId: string): void {
-    const { job } = this;
     if (taskId) {
       this.lastTask = taskId;
       this.named.add(taskId);
       if (begunStages.includes(state)) this.begun.add(taskId);
     }
+    const { job } = this;
     if (!job) return;
-    if (jobStages.includes(state) && taskId !== '') {
-      if (taskId === job.taskId) Object.assign(job, { isSeen: true, isGone: false });
-      // Until it is told, the machine still names the one before.
-      else if (job.isAnswered && (job.isSeen || taskId !== job.taskBefore)) job.isGone = true;
-    }
+    if (taskId && jobStages.includes(state)) this.noteTask(job, taskId);
+    if (state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS') this.noteEnd(job, state);
+  }
+
+  private noteTask(job: SentJob, taskId: string): void {
+    if (taskId === job.taskId) Object.assign(job, { isSeen: true, isGone: false });
+    // Until it is told, the machine still names the one before.
+    else if (job.isAnswered && (job.isSeen || taskId !== job.taskBefore)) job.isGone = true;
+  }
+
+  private noteEnd(job: SentJob, state: 'FINISH_PROCESS' | 'CANCEL_PROCESS'): void {
     // Until the machine has told of the job, its state is that of the one before.
-    const isEnd = state === 'FINISH_PROCESS' || state === 'CANCEL_PROCESS';
-    if (!isEnd || !job.isSeen || job.isGone || this.lastTask !== job.taskId) return;
+    if (!job.isSeen || job.isGone || this.lastTask !== job.taskId) return;
     job.isGone = true;
     if (state === 'FINISH_PROCESS') this.noteEndSeen(job);
     else startLimit(SEEN_MS, () => this.noteEndSeen(job));

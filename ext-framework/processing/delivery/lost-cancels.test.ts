@@ -7,6 +7,31 @@ import { TaskWatch } from './task-watch';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+test.each([
+  ['stop', 'cancel'],
+  ['pause', 'pause'],
+] as const)('a %s that a busy machine has lost is sent again until it is answered', async (halt, tap) => {
+  const answers = [never, never];
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  Object.assign(ext.apis!, { [halt]: hear(halt, () => (answers.shift() ?? (async () => ({})))()) });
+  report('START_PROCESS', 'T1');
+  const halted = settled(delivery[tap]());
+  await pass(6000);
+  expect(await halted).toBe('done');
+  await pass(10_000);
+  expect(heard).toEqual([halt, halt, halt]);
+});
+
+test('a machine that is slow to obey a stop has done so, though it refuses the next one', async () => {
+  const answers = [() => sleep(5000), () => Promise.reject(refusal)];
+  const { delivery, heard, pass, report } = createMachine({ stop: () => answers.shift()!() });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(5000);
+  expect(await cancelled).toBe('done');
+  expect(heard).toEqual(['stop', 'stop']);
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });

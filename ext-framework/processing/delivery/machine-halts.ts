@@ -5,6 +5,7 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotSent, isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { isRefusedAtRest } from './ask-state';
 import type { Halt, JobRequests, Order, Work } from './job-requests';
 import type { OpenOrder } from './open-order';
@@ -121,14 +122,15 @@ export class MachineHalts {
     );
     // Whatever the machine names by now: it may be the cancelled job by another name.
     const again = () => this.ask(halt, kind);
-    if (open.length === 0) return this.haltRunning(halt, kind);
+    const haltRunning = () => (halt === 'stop' ? this.stopRunning(kind, open) : this.pauseRunning());
+    if (open.length === 0) return haltRunning();
     again().catch(() => undefined);
     const answers = Promise.all(open.map(({ isAnswered }) => isAnswered));
     const inTime = withTimeout(answers, ANSWER_LIMIT_MS).catch(() => [false]);
     const isLate = sleep(SECOND_HALT_MS).then(() => true);
     if (await Promise.race([answers.then(() => false), isLate])) again().catch(() => undefined);
 
-    if ((await inTime).every(Boolean)) return this.haltRunning(halt, kind, open);
+    if ((await inTime).every(Boolean)) return haltRunning();
     // The machine may still be at what was to give way to them.
     if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(this.requests.taskAtWork());
     for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, { isAwaited: true });
@@ -141,59 +143,74 @@ export class MachineHalts {
     return isWhole && !namedBefore.has(taskId) && this.tasks.jobs.begun.has(taskId);
   }
 
-  private async haltRunning(
-    halt: Halt,
-    kind: OrderKind,
-    withdrawn: readonly OpenOrder[] = [],
-  ): Promise<void> {
+  private async stopRunning(kind: OrderKind, withdrawn: readonly OpenOrder[]): Promise<void> {
     const taskId = this.requests.taskAtWork();
     const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
-    const reports = this.followReports(halt);
-    const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
     let mayGoOn = false;
-    try {
-      const asked = this.ask(halt, kind).catch(async (error) => {
-        const isAtRest = halt === 'stop' && (await isRefusedAtRest(this.ext, error, this.requests.askState));
-        if (!isAtRest) throw error;
+    const stop = () =>
+      this.ask('stop', kind).catch(async (error) => {
+        if (!(await isRefusedAtRest(this.ext, error, this.requests.askState))) throw error;
         // A job may only be between two steps.
         mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
       });
-      await Promise.race([asked, answered]).finally(reports.end);
-      if (halt === 'stop') await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
-      else if ((await this.requests.isPaused?.(reports.wereHeard)) === false)
-        throw new Error('the machine works on');
+    const isWanted = () => this.isStopping && !this.isStopConfirmed;
+    try {
+      await this.untilAnswered('stop', () => tellUntilAnswered(stop, isWanted));
+      await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
       if (mayGoOn) this.tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
     } catch (error) {
-      // Its lid or button may have held the job already.
-      if (halt === 'pause' && mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
-      if (isRefusal(error)) throw error;
       // A later stop may have been confirmed, and what is at work since is wanted.
-      if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(taskId, withdrawn);
-      if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-      throw isNotSent(error) ? error : new UnansweredError(error);
+      if (!isRefusal(error) && !this.isStopConfirmed) this.stopWhenSeen(taskId, withdrawn);
+      this.failHalt(error);
     }
-    if (halt === 'stop' && this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+    if (this.tasks.isAwaiting) throw new UnansweredError('an order before it');
   }
 
-  /** The answer to a stop or a pause may be slow or lost: its report counts for one. */
-  private followReports(halt: Halt): { readonly wereHeard: boolean; end(): void } {
+  private async pauseRunning(): Promise<void> {
+    const { newest } = this;
+    // Since then he may have gone on or cancelled.
+    const isWanted = () => this.halting.has('pause') && newest === this.newest && !this.isStopping;
+    const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
+    try {
+      const hasReported = await this.untilAnswered('pause', pause);
+      const isPaused = await this.requests.isPaused?.(hasReported);
+      if (isPaused === false) throw new Error('the machine works on');
+    } catch (error) {
+      // Its lid or button may have held the job already.
+      if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      this.failHalt(error);
+    }
+  }
+
+  private failHalt(error: unknown): never {
+    if (isRefusal(error)) throw error;
+    if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    throw isNotSent(error) ? error : new UnansweredError(error);
+  }
+
+  /**
+   * The answer to a stop or a pause may be slow or lost: its report counts for one. Tells whether the machine has reported
+   * its state meanwhile.
+   */
+  private async untilAnswered(halt: Halt, send: () => Promise<void>): Promise<boolean> {
     const isHalted = () => currentProcessingState(this.ext) === halted[halt];
     const wasHalted = isHalted();
-    let wereHeard = false;
+    let hasReported = false;
     const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
       if (news?.currentStatus === undefined) return;
-      wereHeard = true;
+      hasReported = true;
       if (wasHalted || !isHalted()) return;
       this.ext.emit('HALT_ANSWERED');
       this.onAnswer.get(halt)?.();
     };
+    const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
     this.ext.on('UPDATE_DEVICE_INFO', note);
-    return {
-      get wereHeard() {
-        return wereHeard;
-      },
-      end: () => void this.ext.off('UPDATE_DEVICE_INFO', note),
-    };
+    try {
+      await Promise.race([send(), answered]);
+    } finally {
+      this.ext.off('UPDATE_DEVICE_INFO', note);
+    }
+    return hasReported;
   }
 
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */

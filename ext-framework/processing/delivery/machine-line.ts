@@ -51,26 +51,17 @@ export class MachineLine extends MachineHalts {
 
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);
-    // Whoever withdraws it mostly stops the machine himself, in the same breath.
-    const onAbort = () =>
-      queueMicrotask(() => {
-        if (!open.isWhole || this.isStopping) return;
-        this.halt('stop', kind).catch((error) => {
-          this.logger.error('stop', failureText(error));
-          // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
-          if (isRefusal(error)) this.tasks.haltWhenSeen(open.work);
-        });
-      });
-    signal.addEventListener('abort', onAbort, { once: true });
+    const stop = () => queueMicrotask(() => this.stopWithdrawn(open));
+    signal.addEventListener('abort', stop, { once: true });
     try {
-      const complete: OnWhole = (moment) => {
+      const noteWhole: OnWhole = (moment) => {
         if (moment?.isAhead) {
           signal.throwIfAborted();
           this.ext.orders.assertAwake(kind);
         }
         open.complete();
       };
-      const answer = await whileConnected(this.ext, 'disconnect', () => send(complete));
+      const answer = await whileConnected(this.ext, 'disconnect', () => send(noteWhole));
       open.settle(true);
       if (!signal.aborted) return answer;
       // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
@@ -78,20 +69,31 @@ export class MachineLine extends MachineHalts {
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);
-      if (!signal.aborted && isCertain) {
-        // Whoever leaves a machine breaks the transfer off, and may be too late.
-        if (!this.ext.connected && !isNotTaken(error))
-          this.tasks.haltWhenSeen({ ...open.work, undo: 'stop' });
-        throw error;
-      }
+      if (!signal.aborted && isCertain) this.failAtOnce(open, error);
       if (!signal.aborted && (await this.takeBack(open))) throw new UnansweredError(error);
     } finally {
       endSending();
       this.open.delete(open);
-      signal.removeEventListener('abort', onAbort);
+      signal.removeEventListener('abort', stop);
     }
     await this.halting.get('stop');
     throw signal.reason;
+  }
+
+  /** Whoever withdraws an order mostly stops the machine himself, in the same breath. */
+  private stopWithdrawn(open: OpenOrder): void {
+    if (!open.isWhole || this.isStopping) return;
+    this.halt('stop', open.order.kind).catch((error) => {
+      this.logger.error('stop', failureText(error));
+      // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
+      if (isRefusal(error)) this.tasks.haltWhenSeen(open.work);
+    });
+  }
+
+  /** The machine has nothing to begin, unless the phone has only just left it: then the end of the transfer came too late. */
+  private failAtOnce(open: OpenOrder, error: unknown): never {
+    if (!this.ext.connected && !isNotTaken(error)) this.tasks.haltWhenSeen({ ...open.work, undo: 'stop' });
+    throw error;
   }
 
   /**

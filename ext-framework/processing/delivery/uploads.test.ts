@@ -5,6 +5,23 @@ import { PhoneTransfer } from './phone-transfer';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+test.each<[string, (ext: ReturnType<typeof createMachine>['ext']) => void]>([
+  ['is lost', (ext) => ext.onDisconnect()],
+  ['is lost for the LAN alone', (ext) => ext.onConnectStatusChange(false, true)],
+])('a job that is still being packed when its machine %s never begins there', async (_, lose) => {
+  const { delivery, ext, heard, hear } = createMachine();
+  ext.deviceInfo = { localConnected: true };
+  const upload = delivery.beginJob();
+  const program = ext.orders.beginProgram('job');
+  lose(ext);
+  ext.connected = true;
+  expect(program.aborted, 'the program of the next one').toBe(false);
+  expect(await settled(delivery.orderJob(upload, 'T1', hear('T1')))).toMatch('connect');
+  expect(heard).toEqual([]);
+  const next = settled(delivery.orderJob(delivery.beginJob(), 'T2', hear('T2')));
+  expect([await next, heard]).toEqual(['done', ['T2']]);
+});
+
 describe('a cancelled upload', () => {
   it.each([
     ['waits on the machine', [['BEFORE_START', 'T1']], 1],

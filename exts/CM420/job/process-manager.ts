@@ -13,7 +13,6 @@ import {
   JobProcessManager,
   type JobUploadOptions,
 } from '@/ext-framework/processing/process-manager/job-process-manager';
-import type { Cm420Apis } from '../api/requests';
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
@@ -21,8 +20,8 @@ import { assertInLan, assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { isUnknownState, taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
-import { JobFile } from './job-files';
 import { maxSmokeFanSpeed } from './smoke-fan';
+import { inkjetJob, type JobKind, laserJob, throwIfUploadCanceled } from './upload-steps';
 
 const STATUS_MS = 5000;
 /**
@@ -31,28 +30,6 @@ const STATUS_MS = 5000;
  */
 const RELEASE_MS = [600, 700, 700];
 
-type UploadCheckpoint =
-  | '设备前置校验期间'
-  | '激光头归位前'
-  | '激光头归位后'
-  | '激光 gcode 文件上传前'
-  | '激光加工参数下发前'
-  | '喷墨产物上传前'
-  | '喷墨加工参数下发前'
-  | 'startProcess 前';
-
-export class UploadCanceledError extends Error {
-  override readonly name = 'UploadCanceledError';
-
-  constructor(checkpoint: string, cause?: unknown) {
-    super(`[CM420] uploadGCode 已被用户取消（${checkpoint}）`, { cause });
-  }
-}
-
-export function throwIfUploadCanceled(signal: AbortSignal, checkpoint: UploadCheckpoint): void {
-  if (signal.aborted) throw new UploadCanceledError(checkpoint, signal.reason);
-}
-
 interface Cm420UploadOptions extends JobUploadOptions {
   /** The machine begins as soon as it has the job. */
   autoStart?: number | boolean;
@@ -60,27 +37,7 @@ interface Cm420UploadOptions extends JobUploadOptions {
   ignoreKeys?: string[];
 }
 
-interface JobKind {
-  name: string;
-  upload: keyof Cm420Apis;
-  before: [file: UploadCheckpoint, parameter: UploadCheckpoint];
-  parameter: { filetype: string; filename: string };
-}
-
 const headChanged = { code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the head was changed' };
-
-const laserJob: JobKind = {
-  name: JobFile.program,
-  upload: 'uploadGcodeFile',
-  before: ['激光 gcode 文件上传前', '激光加工参数下发前'],
-  parameter: { filetype: 'TXT', filename: 'gcode.txt' },
-};
-const inkjetJob: JobKind = {
-  name: JobFile.print,
-  upload: 'uploadInkjetGcodeFile',
-  before: ['喷墨产物上传前', '喷墨加工参数下发前'],
-  parameter: { filetype: 'ZIP', filename: 'gcode.zip' },
-};
 
 /** Which checks there are depends on the head. */
 function askForHead(guard: JobGuard<Cm420Ext>): JobGuard<Cm420Ext> {
@@ -147,11 +104,37 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     { onProgress, autoStart, ignoreKeys = [] }: Cm420UploadOptions,
   ): Promise<void> {
     const { ext } = this;
-    const { signal } = upload;
     // Those of the next job may follow while this one is on its way.
     const { taskProcessingTypes } = ext;
     const taskId = this.ownTaskId();
     const { folder } = ext.programs.sent!;
+    const headType = await this.makeReady(upload);
+    const isPrint = isInkjetHead(headType);
+    const kind = isPrint ? inkjetJob : laserJob;
+    await this.sendFile(folder, kind, upload, onProgress);
+    // Only lasers smoke, and the types may still be those of the job before a print.
+    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam(taskProcessingTypes);
+    if (autoStart) await this.assertReady(ignoreKeys, upload);
+    throwIfUploadCanceled(upload.signal, kind.before[1]);
+    assertStillFree(ext);
+    // Another one may have been put in while the file was on its way.
+    if (headOf(ext).type !== headType) raiseCommonError(headChanged);
+    const data = {
+      taskID: taskId,
+      ...kind.parameter,
+      mode: 'MOTOR',
+      type: 'PROCESS',
+      workhead: isPrint ? 'INKJET' : workheadOf(headType),
+      processMode: 'PLANE',
+      ...smokeFan,
+    };
+    await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
+    if (autoStart) await this.startAtOnce(taskId, upload, ignoreKeys);
+  }
+
+  /** Answers for which head the job is. */
+  private async makeReady({ signal }: UploadAttempt): Promise<string | undefined> {
+    const { ext } = this;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
     // The machine was seen to be free: however its frame has ended, the lid counts again.
@@ -165,31 +148,26 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     assertInLan(ext);
     await this.goHomeBeforeUpload(signal);
     throwIfUploadCanceled(signal, '激光头归位后');
-    const isPrint = isInkjetHead(type);
-    const { name, upload: request, before, parameter } = isPrint ? inkjetJob : laserJob;
-    const file = await ext.fileHelper.readBlob(folder + name);
+    return type;
+  }
+
+  private async sendFile(
+    folder: string,
+    { name, upload: request, before }: JobKind,
+    { signal }: UploadAttempt,
+    onProgress?: (fraction: number) => void,
+  ): Promise<void> {
+    const { ext } = this;
+    const data = await ext.fileHelper.readBlob(folder + name);
     throwIfUploadCanceled(signal, before[0]);
     const onUploadProgress = ({ loaded = 0, total = 0 }: { loaded?: number; total?: number }) =>
       onProgress?.(total > 0 ? loaded / total : 0);
-    await ext.apis![request]!({ data: file, signal, onUploadProgress });
-    // Only lasers smoke, and the types may still be those of the job before a print.
-    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam(taskProcessingTypes);
-    if (autoStart) await this.assertReady(ignoreKeys, upload);
-    throwIfUploadCanceled(signal, before[1]);
-    assertStillFree(ext);
-    // Another one may have been put in while the file was on its way.
-    if (headOf(ext).type !== type) raiseCommonError(headChanged);
-    const data = {
-      taskID: taskId,
-      ...parameter,
-      mode: 'MOTOR',
-      type: 'PROCESS',
-      workhead: isPrint ? 'INKJET' : workheadOf(type),
-      processMode: 'PLANE',
-      ...smokeFan,
-    };
-    await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
-    if (!autoStart) return;
+    await ext.apis![request]!({ data, signal, onUploadProgress });
+  }
+
+  private async startAtOnce(taskId: string, upload: UploadAttempt, ignoreKeys: string[]): Promise<void> {
+    const { ext } = this;
+    const { signal } = upload;
     try {
       // The order that was sent is over, and lapses no more.
       await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));

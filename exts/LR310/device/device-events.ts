@@ -27,7 +27,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     const queried = await focus.isHomed();
     const state = queried || origin.isInitiated ? 'homed' : 'notHomed';
     this.log('onConnected initState', { queried, sessionFlag: origin.isInitiated, state });
-    if (state === 'homed') origin.update(true, false);
+    if (state === 'homed') origin.update({ isHomed: true });
     origin.publish(state);
   }
 
@@ -61,7 +61,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     await this.attempt(`${phase}: query homed`, async () => {
       const { origin, focus } = this.ext;
       if (origin.state !== 'homed' || (await focus.isHomed()) || origin.state !== 'homed') return;
-      origin.update(false, false);
+      origin.update({ isHomed: false });
       origin.publish();
     });
   }

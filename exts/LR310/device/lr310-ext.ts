@@ -256,8 +256,8 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   get currentOriginInitState(): OriginState {
     return this.origin.state;
   }
-  updateOriginInitStatus(homed: boolean, homing: boolean): void {
-    this.origin.update(homed, homing);
+  updateOriginInitStatus(isHomed: boolean, isHoming: boolean): void {
+    this.origin.update({ isHomed, isHoming });
   }
   republishOriginInitStatus(state?: OriginState): void {
     this.origin.publish(state);

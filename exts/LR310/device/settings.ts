@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { AsyncQueue } from '@/common/queue';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
@@ -64,6 +65,9 @@ export function switchToConfigPatch(name: string, isOn: boolean): Record<string,
 
 /** The switches of the native settings page. */
 export class Lr310DeviceSettings {
+  /** By switch. The question ahead of a write may be answered late, and what was wished since would be undone. */
+  private readonly writes = new Map<SwitchName, AsyncQueue>();
+
   constructor(private readonly ext: Lr310Ext) {}
 
   async getSettings(): Promise<SettingsSnapshot> {
@@ -88,8 +92,17 @@ export class Lr310DeviceSettings {
     if (name === 'irPreheat' && !ext.config.hasIRLaser) {
       raiseCommonError(LR310_BRIDGE_ERRORS.CAPABILITY_NOT_SUPPORTED);
     }
-    // The open lid may be what holds the machine: its check can always be switched off.
-    if (name !== 'gapCheck' || isOn) await this.assertAllowed(name);
+    const queue = this.writes.get(name) ?? new AsyncQueue();
+    this.writes.set(name, queue);
+    await queue.pushAsync(async () => {
+      // The open lid may be what holds the machine: its check can always be switched off.
+      if (name !== 'gapCheck' || isOn) await this.assertAllowed(name);
+      await this.write(name, isOn);
+    });
+  }
+
+  private async write(name: SwitchName, isOn: boolean): Promise<void> {
+    const { ext } = this;
     const patch = switchToConfigPatch(name, isOn);
     try {
       await ext.deviceCommandPort.setDeviceConfigs(patch);

@@ -33,9 +33,9 @@ export class Lr310Origin {
     return this.isInitiated ? 'homed' : 'notHomed';
   }
 
-  update(homed: boolean, homing: boolean): void {
-    this.isInitiated = homed;
-    this.isInitiating = homing;
+  update({ isHomed, isHoming = false }: { isHomed: boolean; isHoming?: boolean }): void {
+    this.isInitiated = isHomed;
+    this.isInitiating = isHoming;
   }
 
   publish(state = this.state, atBase?: false): void {
@@ -48,7 +48,7 @@ export class Lr310Origin {
   }
 
   forget(): void {
-    this.update(false, false);
+    this.update({ isHomed: false });
     this.follower.reset();
     this.focus.abortPending();
   }
@@ -72,14 +72,14 @@ export class Lr310Origin {
   followHoming(type: 'AXIS_HOME_STARTED' | 'AXIS_HOME_FINISHED'): void {
     const isStart = type === 'AXIS_HOME_STARTED';
     if (this.isInitiated) {
-      this.update(true, isStart);
+      this.update({ isHomed: true, isHoming: isStart });
     } else if (isStart) {
-      this.update(false, true);
+      this.update({ isHomed: false, isHoming: true });
       this.tellPages();
       this.publish('homing');
     } else if (this.focus.isInitOriginInFlight()) {
       // The head still has to rise to the plane.
-      this.update(false, true);
+      this.update({ isHomed: false, isHoming: true });
       this.focus.noteHomeFinished();
     } else if (this.focus.isMoving) {
       // It was homed on the way to a height of the app's, and what follows is the end of that move.
@@ -108,13 +108,13 @@ export class Lr310Origin {
 
   private beginHoming(): void {
     this.follower.reset();
-    this.update(false, true);
+    this.update({ isHomed: false, isHoming: true });
     this.tellPages();
     this.publish('homing');
   }
 
   private settle(end: HomingEnd, z?: number): void {
-    this.update(end !== 'lost', false);
+    this.update({ isHomed: end !== 'lost' });
     this.tellPages();
     if (end === 'lost') {
       this.publish('notHomed');

@@ -116,7 +116,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
       ext.delivery.start(() => command(wire.START_PROCESS), taskId, assertClosed),
     pauseProcessing: () => ext.delivery.pause(),
     /** Also ends an upload that is on its way. */
-    cancelProcessing: () => ext.delivery.cancel(),
+    cancelProcessing: () => ext.processManager.cancel(),
     startWalkBorder: (frame: FrameProgram) => command(wire.UPLOAD_WALK_BORDER, frameRequest(frame)),
     replaceWalkBorder: (frame: FrameProgram) => command(wire.REPLACE_WALK_BORDER, frameRequest(frame)),
     stopWalkBorder: () => ext.frame.end(),

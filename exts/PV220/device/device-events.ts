@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { sayNotStopped } from '../calibration/calibration-mode';
@@ -34,6 +35,8 @@ function withPageTexts({
 }
 
 const RESET_FAILED = 'device.pv220.all_axis_reset_failed';
+/** Within which most printers have stopped. */
+const STOP_MS = 1000;
 
 /** What a UV printer does when it connects, leaves or raises an alarm. */
 export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
@@ -52,7 +55,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
 
   override async onActive(): Promise<void> {
     const { ext } = this;
-    ext.deviceControl.comeBack();
+    ext.deviceControl.warmHeads.comeBack();
     await super.onActive();
     void ext.updateWorkingInfo();
     if (ext.isDeviceDisconnected()) return;
@@ -66,7 +69,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { deviceControl } = this.ext;
     // A move that still waits for the printer, which may be waking for it.
     deviceControl.stops++;
-    const cooling = deviceControl.coolUnused();
+    const cooling = deviceControl.warmHeads.coolUnused();
     cooling?.catch((error) => this.logger.error('the heads stay warm', error));
     const halting = deviceControl.letGo()?.then(({ success }) => {
       if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
@@ -145,13 +148,16 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const homing = new AbortController();
     const { signal } = homing;
     let isStopped = false;
+    let isAtRest = false;
     const stop = async () => {
       if (signal.aborted) return;
       isStopped = true;
+      // Until it rests it must not look so, and each tap tells it again.
+      startLimit(STOP_MS, offerStop);
       const { success } = await ext.deviceControl.stopMotion();
-      if (success) return;
-      sayNotStopped(ext, 'device.pv220.motion_not_stopped');
-      offerStop();
+      isAtRest ||= success;
+      if (isAtRest) homing.abort();
+      else sayNotStopped(ext, 'device.pv220.motion_not_stopped');
     };
     const offerStop = () =>
       ext.appContext.dialog.warning({

@@ -61,7 +61,7 @@ export class UvFirmwareService extends PackageFirmware {
   protected override async notify(file: DownloadedFirmware): Promise<void> {
     const isOver = await waitForMode(this.ext, (mode) => !shortWork.includes(mode), FIRST_FILL_MS);
     if (!isOver) raiseCommonError(CommonError.BUSY);
-    this.assertNoJob();
+    await this.assertNoJob();
     await super.notify(file);
   }
 

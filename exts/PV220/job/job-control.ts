@@ -1,13 +1,11 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotTaken, orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
-import type { Work } from '@/ext-framework/processing/delivery/job-requests';
 import { settleCopies } from '@/ext-framework/processing/delivery/roads';
-import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
+import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
@@ -24,8 +22,7 @@ const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 
 /** What can be done with a print under way. */
 export class JobControl implements TaskCommands {
-  /** Cancelled without an answer: stopped as soon as the printer reports to be at it. */
-  private readonly unconfirmed: TaskWatch;
+  private readonly unconfirmed: UnconfirmedPrints;
   private readonly isOtherPlate: (taskId: string) => boolean;
 
   constructor(
@@ -34,10 +31,10 @@ export class JobControl implements TaskCommands {
     private readonly lastWord: LastWord,
   ) {
     this.isOtherPlate = watchPrintedPlate(ext);
-    const taskAtWork = () => ext.deviceInfo.taskId ?? '';
-    this.unconfirmed = new TaskWatch(ext, { taskAtWork }, ({ taskId = '', undo }) =>
-      undo === 'pause' ? pausePrint(ext, taskId) : this.cancel(taskId),
-    );
+    this.unconfirmed = new UnconfirmedPrints(ext, () => ext.deviceInfo.taskId ?? '', {
+      pause: (taskId) => pausePrint(ext, taskId),
+      cancel: (taskId) => this.cancel(taskId),
+    });
   }
 
   /** Nothing for a task that the printer does not have. Fails when nobody knows. */
@@ -76,7 +73,7 @@ export class JobControl implements TaskCommands {
   async pause(taskId: string, send = this.lastWord.beginPause()): Promise<void> {
     // Refused, as the heads are cleaned ahead of the print: that must not begin behind the pause.
     const isCleaning = this.ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
-    if (isCleaning) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId, undo: 'pause' });
+    if (isCleaning) this.unconfirmed.pauseWhenSeen(taskId);
     const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
     if (!task) return;
     this.assertCurrent(task);
@@ -110,21 +107,13 @@ export class JobControl implements TaskCommands {
     // The queue may tell it in a word that the app doesn't know.
     const stage = task.currentStatus ?? this.ext.deviceInfo.currentStatus;
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
-    const work: Work = { kind: 'job', taskId, undo: 'pause' };
-    const start = () => {
-      this.unconfirmed.allow(work);
-      return this.ext.apis!.processingControl({ params: { action } });
-    };
-    await send(start).catch(async (error) => {
-      if (isNotTaken(error)) throw error;
-      if (await this.isPrinting(taskId)) return;
-      // The user hears that it has failed: a print that goes on later must not run by itself.
-      this.unconfirmed.haltWhenSeen(work, { isAwaited: true });
-      throw orderFailure(error);
+    await this.unconfirmed.start(taskId, {
+      send,
+      order: () => this.ext.apis!.processingControl({ params: { action } }),
+      isPrinting: () => this.isPrinting(taskId),
     });
   }
 
-  /** Only the answer to its start may be lost. */
   private async isPrinting(taskId: string): Promise<boolean> {
     const task = await this.ext.taskQueue.findTask(taskId).catch(() => undefined);
     return task?.currentStatus === 'START_PROCESS';
@@ -173,8 +162,7 @@ export class JobControl implements TaskCommands {
       }
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
-      const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
-      if (isUnheard) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
+      this.unconfirmed.noteFailedCancel(taskId, error);
       throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);

@@ -1,17 +1,10 @@
-import { watch } from 'vue';
 import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
-import { LateWork } from '@/ext-framework/core/runs/late-work';
-import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { isPrinting } from '../calibration/checks';
 import { isAtPrint } from '../checks/busy';
-import { startHeating, stopHeating } from '../heat/heating';
-import { UvDeviceState } from '../model/device-states';
-import { HeadSelector } from '../model/hardware';
+import { WarmHeads } from '../heat/warm-heads';
 import { motionWaits } from '../model/limits';
 import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
 import type { PushTopic } from '../model/push-topics';
-import { StoredRecords } from '../queue/stored-records';
 import type { MotionResult } from '../uv-printer';
 import { currentAxisLimits, type Limits } from './axis-limits';
 import { haltHead } from './halt-head';
@@ -28,11 +21,8 @@ const atBoundary: MotionResult = { success: false, errCode: MotionErrorCode.AT_B
 export type Direction = 1 | -1;
 export type Position = Record<Axis, number>;
 
-const HEADS = { id: 'all' };
 const HOMING_MS = 180_000;
 const AFTER_HOMING_MS = 2000;
-/** Between two attempts to cool heads that nobody needs. */
-const COOL_AGAIN_MS = 10_000;
 const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 
 /** Moves the print head, step by step, and has it scan and warm up. */
@@ -43,17 +33,7 @@ export class DeviceControl extends ScanControl {
   private held = 0;
   /** All that it moves by hand, until the printer has reported the end. */
   private underWay = 0;
-  /** Also an app that was started anew has to cool them. */
-  private readonly heated = new StoredRecords(this.ext, 'heatedHeads');
-  private readonly heatOrders = new StoppableOrders(
-    new LateWork(() => (this.hasPrint || this.ext.processManager.isStarting ? false : undefined), {
-      countOrders: () => this.ext.turns.count,
-    }),
-  );
-  /** To a heat that no print needs, as for a test. */
-  private isOverheated = false;
-  /** The printer was left with warm heads that it still needed. */
-  private endWaitToCool = () => {};
+  readonly warmHeads = new WarmHeads(this.ext, this.log);
 
   /** Ends when the printer has reported it, and fails with what it reports. */
   async awaitMotionComplete(
@@ -227,82 +207,10 @@ export class DeviceControl extends ScanControl {
     return { success: false, reason, ...(typeof code === 'number' && { errCode: code }) };
   }
 
-  /** Also one that is still sent, or for which the printer cares for its heads. */
-  private get hasPrint(): boolean {
-    const { taskQueue } = this.ext;
-    return taskQueue.isBringingPrint || taskQueue.deviceProTasks.length > 0 || isPrinting(this.ext);
+  startHeating(headType?: number, targetOverride?: number): Promise<void> {
+    return this.warmHeads.heat(headType, targetOverride);
   }
-
-  /** Beside a print all heads stay warm: one that isn't chosen may be printing. */
-  startHeating(headType = 0, targetOverride?: number): Promise<void> {
-    this.comeBack();
-    this.heated.put(HEADS);
-    this.isOverheated = targetOverride !== undefined;
-    const heads = this.hasPrint ? HeadSelector.ALL : headType;
-    return this.heatOrders.send(() => startHeating(this.ext, heads, targetOverride));
-  }
-  /** Whoever gives up the next print takes no warmth from the one that runs. What the printer has not heard is repeated. */
-  async stopHeating(): Promise<void> {
-    if (this.hasPrint) return this.isOverheated ? this.startHeating() : undefined;
-    this.comeBack();
-    const { endWaitToCool } = this;
-    try {
-      await this.heatOrders.cancel(() => stopHeating(this.ext));
-    } catch (error) {
-      // Somebody may want them warm again.
-      if (endWaitToCool === this.endWaitToCool) this.waitToCool();
-      throw error;
-    }
-    this.heated.remove(HEADS.id);
-  }
-
-  /** The printer is left: its heads would stay warm, behind a print or a lost link as well. */
-  coolUnused(): Promise<void> | undefined {
-    this.comeBack();
-    if (!this.heated.all.length) return undefined;
-    const { ext } = this;
-    // Until it has told what it is at it may be printing.
-    const isUnused = Boolean(ext.deviceInfo.currentDeviceMode) && !this.hasPrint;
-    if (!isUnused || ext.processManager.isStarting) {
-      this.waitToCool();
-      return undefined;
-    }
-    return this.stopHeating();
-  }
-  private waitToCool(): void {
-    const { ext } = this;
-    const look = () => {
-      if (ext.deviceInfo.currentDeviceMode === UvDeviceState.IDLE) void this.coolAtRest();
-    };
-    const stopWatching = watch(
-      () => [
-        ext.deviceInfo.currentDeviceMode,
-        ext.deviceInfo.currentStatus,
-        // A start may come to nothing.
-        ext.processManager.isStarting,
-      ],
-      look,
-    );
-    // One that rests may tell nothing new behind an order that it has refused.
-    const looks = setInterval(look, COOL_AGAIN_MS);
-    this.endWaitToCool = () => {
-      stopWatching();
-      clearInterval(looks);
-    };
-  }
-  /** A print that is about to begin shows only in the printer's queue. */
-  private async coolAtRest(): Promise<void> {
-    const { endWaitToCool } = this;
-    try {
-      await this.ext.taskQueue.readTasks();
-      if (endWaitToCool === this.endWaitToCool) await this.coolUnused();
-    } catch (error) {
-      this.log.error('the heads stay warm', error);
-    }
-  }
-  /** Its user is back. */
-  comeBack(): void {
-    this.endWaitToCool();
-    this.endWaitToCool = () => {};
+  stopHeating(): Promise<void> {
+    return this.warmHeads.cool();
   }
 }

@@ -2,11 +2,10 @@ import { shallowRef } from 'vue';
 import { failureRecord, failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { watchForSleep } from '@/common/sleep-watch';
 import { START_CODE_HEATING_STARTED } from '../checks/precheck-failure';
 import type { HeadProtectPlan } from '../checks/precheck-notes';
 import type { PrintingPrinter } from '../queue/printing-parts';
-import { SLEPT } from '../queue/start-obstacles';
+import { watchForLapse } from '../queue/start-obstacles';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
 import { CheckHalt } from './check-halt';
 import {
@@ -14,7 +13,7 @@ import {
   startHeadProtectPending,
   tieHeadProtectPending,
 } from './head-protect-pending';
-import { isPreparedForAnother } from './prepared-for';
+import { isPreparedForAnother, type PreparedOrigin } from './prepared-for';
 import { normalizeStartTaskError, type StartTaskResult } from './start-refusal';
 
 /** What the user has answered to the refusals of an earlier start. */
@@ -44,8 +43,8 @@ export class PrintStart {
   private lastHeadProtectPlan: HeadProtectPlan | null = null;
   /** Of the start that is under way. */
   private readonly ordered = shallowRef<AbortSignal>();
-  /** The phone has, and not the user has cancelled it. */
-  private hasSlept = false;
+  /** Tells what has ended it when the user has not cancelled it. */
+  private lapses?: ReturnType<typeof watchForLapse>;
   private readonly halt: CheckHalt;
 
   constructor(
@@ -90,12 +89,8 @@ export class PrintStart {
     }
     const ordered = ext.orders.begin('job');
     this.ordered.value = ordered;
-    this.hasSlept = false;
-    // Nothing has been printed yet, and by now somebody may have a hand in the printer.
-    const watch = watchForSleep(() => {
-      this.hasSlept = true;
-      ext.orders.withdraw('job');
-    });
+    const watch = watchForLapse(ext, () => ext.orders.withdraw('job'));
+    this.lapses = watch;
     return new Promise((resolve, reject) => {
       const start = async () => {
         let result: StartTaskResult;
@@ -103,8 +98,8 @@ export class PrintStart {
         const known = deviceControl.getLiftHeightData();
         try {
           if (!ordered.aborted) await prepare?.();
-          const goesOn = prepare !== undefined;
-          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered, goesOn);
+          const origin = prepare ? 'interrupted' : 'design';
+          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered, origin);
         } finally {
           watch.end();
           if (this.ordered.value === ordered) this.ordered.value = undefined;
@@ -123,7 +118,7 @@ export class PrintStart {
   private async createPrint(
     request: StartRequest,
     ordered: AbortSignal,
-    goesOn: boolean,
+    origin: PreparedOrigin,
   ): Promise<StartTaskResult> {
     const { ext, logger } = this;
     // A cancel also ends what the checks have set in motion.
@@ -132,7 +127,7 @@ export class PrintStart {
     try {
       // An earlier cancel may have left the printer in its measuring mode, in which it takes no print.
       await ext.runs.settle();
-      if (isPreparedForAnother(ext, goesOn))
+      if (isPreparedForAnother(ext, origin))
         throw { key: 'prepared', message: 'device.pv220.image_handle_error' };
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
       await ext.taskQueue.renewRollHeight();
@@ -161,7 +156,8 @@ export class PrintStart {
   }
 
   private cancel(): StartTaskResult {
-    if (this.hasSlept) return this.refuse({ key: 'sleep', message: SLEPT });
+    const message = this.lapses?.find();
+    if (message) return this.refuse({ key: 'lapse', message });
     endHeadProtectPending(this.ext, 'startFailed');
     return CANCELLED;
   }

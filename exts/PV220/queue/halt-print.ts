@@ -3,6 +3,7 @@ import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { orderFailure } from '@/ext-framework/core/errors/order-failures';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { tellsTasks, type UvTaskList } from '../api/task-answers';
@@ -58,10 +59,9 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
   const { reports } = ext.modeWatch;
   try {
     const ask = () => askByEveryRoad(ext, name, request);
-    const road = await ask().catch((error) => {
-      if (becomes !== 'CANCEL_PROCESS') throw error;
-      return assertGivenUp(error, () => hasIgnored(ext, order, reports));
-    });
+    const cancel = () => ask().catch((error) => assertGivenUp(error, () => hasIgnored(ext, order, reports)));
+    // A pause names no task: sent again, it could hold the next one.
+    const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel, () => true) : ask());
     await assertLeftOff(async () => {
       const answer = await hasIgnored(ext, order, reports);
       // While it makes ready it takes no notice of a pause.

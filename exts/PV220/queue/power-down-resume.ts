@@ -1,5 +1,4 @@
 import { failureText } from '@/common/failure-text';
-import { watchForSleep } from '@/common/sleep-watch';
 import { singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
@@ -18,7 +17,7 @@ import {
 import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
 import { CANCELLED } from './source-transfers';
-import { SLEPT } from './start-obstacles';
+import { watchForLapse } from './start-obstacles';
 import { taskFolder } from './task-folders';
 import type { TaskOverrides, TaskQueue } from './task-queue';
 import type { UvTask } from './uv-task';
@@ -142,7 +141,7 @@ export class PowerDownResume {
     const source = this.sourceOf(record);
     const task = await this.findTask(record.id);
     processing.resumePrnParamReady = false;
-    claimPreparedJob(ext, true);
+    claimPreparedJob(ext, 'interrupted');
     // Beside what is left of another design, that one would be sliced and printed.
     await files.removeSync(previewPath);
     await writeWhole(files, previewPath, () => files.copy(source, previewPath));
@@ -198,34 +197,30 @@ export class PowerDownResume {
     const { ext } = this;
     const { processing } = ext;
     const trace = traceResume(ext, 'phase:startPowerDownResume');
-    const abort = (detail: unknown) => {
+    const abort = (detail: unknown, reason = '') => {
       trace('step:abort', detail);
-      return NOT_STARTED;
+      return { ...NOT_STARTED, reason };
     };
     const ordered = ext.orders.begin('job');
     const { stops } = ext.deviceControl;
-    const watch = watchForSleep();
+    const watch = watchForLapse(ext);
     this.isStarting = true;
     try {
       // Its user may come back long after the power.
       await wakeDeviceIfSleeping(ext, { shouldAbort: () => ordered.aborted });
       // Who has gone back to a design since does not look at it any more.
-      const shown = isPreparedForAnother(ext, true) ? undefined : this.shown;
+      const shown = isPreparedForAnother(ext, 'interrupted') ? undefined : this.shown;
       const offered = shown ?? this.pendingPowerDownInfo;
       const record = await this.ask();
       if (!record?.id || (offered && offered.id !== record.id)) {
         this.forget();
         return abort('reason:noPowerDownInfo');
       }
-      // It may be this one that goes on already: until the printer has all of it, it still tells of the power loss.
-      if (this.queue.isBringingPrint) {
-        abort('reason:printOnItsWay');
-        return { ...NOT_STARTED, reason: ext.formatMsg('device.pv220.task_running_wait') };
-      }
-      if (!ext.isDeviceAvailable({ action: 'print' })) return abort('reason:deviceNotAvailable');
-      if (!(await hasParameters(ext, this.sourceOf(record)))) return abort('reason:resumeSourceMissing');
+      const obstacle = await this.findObstacle(record);
+      if (obstacle) return abort(obstacle.detail, obstacle.reason);
       if (ordered.aborted) return { ...NOT_STARTED, reason: CANCELLED.msg };
-      if (watch.hasSlept) return { ...NOT_STARTED, reason: ext.formatMsg(SLEPT) };
+      const lapse = watch.find();
+      if (lapse) return { ...NOT_STARTED, reason: ext.formatMsg(lapse) };
       const result = await ext.processManager.startPrepared(async () => {
         if (!processing.resumePrnParamReady) await this.restore(record);
       });
@@ -240,7 +235,7 @@ export class PowerDownResume {
       trace(code === 0 ? 'step:startTask.ok' : 'step:startTask.failed', result);
       return code === 0
         ? { started: true, reason: '', taskId: taskId ?? '' }
-        : { started: false, reason: msg, taskId: '' };
+        : { ...NOT_STARTED, reason: msg };
     } catch (error) {
       trace('step:error', error);
       return NOT_STARTED;
@@ -252,6 +247,20 @@ export class PowerDownResume {
       this.notifiedResumeId = null;
     }
   });
+
+  /** What keeps the job from going on, with a reason where the user has not been told yet. */
+  private async findObstacle(
+    record: PowerDownRecord,
+  ): Promise<{ detail: string; reason?: string } | undefined> {
+    const { ext } = this;
+    // It may be this one that goes on already: until the printer has all of it, it still tells of the power loss.
+    if (this.queue.isBringingPrint) {
+      return { detail: 'reason:printOnItsWay', reason: ext.formatMsg('device.pv220.task_running_wait') };
+    }
+    if (!ext.isDeviceAvailable({ action: 'print' })) return { detail: 'reason:deviceNotAvailable' };
+    const isHere = await hasParameters(ext, this.sourceOf(record));
+    return isHere ? undefined : { detail: 'reason:resumeSourceMissing' };
+  }
 
   private forget(): void {
     this.pendingPowerDownInfo = null;

@@ -10,6 +10,35 @@ export const SLEPT = 'device.pv220.start_dropped_asleep';
 /** The heads are sent to the height of what was measured. */
 export const OPENED = 'device.pv220.start_dropped_opened';
 
+/**
+ * For a start of which the printer has nothing yet: after a sleep of the phone or a loss of power somebody may have a hand in
+ * the printer.
+ */
+export function watchForLapse(ext: Pick<UvPrinter, 'deviceInfo'>, onLapse = () => {}) {
+  let lapse: string | undefined;
+  const note = (reason: string) => {
+    lapse ??= reason;
+    onLapse();
+  };
+  const sleepWatch = watchForSleep(() => note(SLEPT));
+  const endLink = watch(
+    () => isLanLost(ext),
+    (isLost) => isLost && note(LINK_LOST_KEY),
+    { flush: 'sync' },
+  );
+  return {
+    /** What the user is told. */
+    find(): string | undefined {
+      sleepWatch.check();
+      return lapse;
+    },
+    end() {
+      sleepWatch.end();
+      endLink();
+    },
+  };
+}
+
 /** Watches, while a print is on its way, for what keeps it from beginning by itself. */
 export function watchObstacles(
   ext: Pick<UvPrinter, 'deviceInfo'>,

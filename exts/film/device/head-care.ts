@@ -1,9 +1,11 @@
 import { watch } from 'vue';
 import { singleFlight } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -22,33 +24,12 @@ interface CleaningResult {
   code?: 'DEVICE_BUSY' | 'API_ERROR';
 }
 
-type CaredPrinter = Pick<
-  FilmPrinter,
-  | 'apis'
-  | 'calibration'
-  | 'config'
-  | 'connector'
-  | 'deviceInfo'
-  | 'isDeviceDisconnected'
-  | 'isDeviceAvailable'
-  | 'isDeviceStartup'
-  | 'getBusyTipsForAction'
-  | 'updateDeviceInfo'
-  | 'updateReactiveData'
-  | 'runs'
-  | 'turns'
-  | 'wake'
-  | 'storage'
-  | 'formatMsg'
-  | 'logError'
->;
-
 /** Cleans the heads of a film printer and draws ink into them. */
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
   private readonly extraction: StoppableOrders;
 
-  constructor(private readonly ext: CaredPrinter) {
+  constructor(private readonly ext: FilmPrinter) {
     this.extraction = new StoppableOrders(lateWork(ext, 'BUSY_INK_EXTRACTION'));
   }
 
@@ -112,8 +93,11 @@ export class HeadCare {
   /** The printer tells the end by itself. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
+    const { count } = ext.turns;
     const data = { action: 'stop' };
-    const stop = () => answerByEveryRoad(ext, 'inkExtraction', { data });
-    await attempt(ext, 'inkExtraction', () => this.extraction.cancel(stop));
+    const tell = () => answerByEveryRoad(ext, 'inkExtraction', { data });
+    const stop = () => tellUntilAnswered(tell, () => ext.turns.count === count);
+    const isStopped = await attempt(ext, 'inkExtraction', () => this.extraction.cancel(stop));
+    if (!isStopped && ext.deviceInfo.inkStatus !== 'idle') warnNotStopped(ext);
   }
 }

@@ -2,19 +2,12 @@ import type { Logger } from '@/common/log';
 import { hasPassed, singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import {
-  isNotSent,
-  isNotTaken,
-  isRefusal,
-  orderFailure,
-  UnansweredError,
-} from '@/ext-framework/core/errors/order-failures';
+import { isNotSent, isRefusal, orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
-import type { Work } from '@/ext-framework/processing/delivery/job-requests';
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
-import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
 import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
@@ -52,10 +45,7 @@ export class FilmPrintProcessor {
   private readonly runs = new PrintRuns((taskId) => this.cancelPVProcessing(taskId));
   readonly newPrint: NewPrint;
   readonly phonePrint: PhonePrint;
-
-  /** What was not confirmed, and is done as soon as the printer reports that it is at the print. */
-  private readonly unconfirmed: TaskWatch;
-
+  private readonly unconfirmed: UnconfirmedPrints;
   /** The tasks that the user has cancelled. */
   private readonly cancelled = new Set<string>();
 
@@ -63,9 +53,10 @@ export class FilmPrintProcessor {
     this.logger = ext.createLogger('[打印]');
     this.newPrint = new NewPrint(ext, this.logger);
     this.phonePrint = new PhonePrint(ext, this.runs, this.logger);
-    this.unconfirmed = new TaskWatch(ext, { taskAtWork: () => this.shownTaskId }, ({ taskId, undo }) =>
-      undo === 'pause' ? this.halt('pausePrint', taskId!) : this.cancelPVProcessing(taskId, 'processing'),
-    );
+    this.unconfirmed = new UnconfirmedPrints(ext, () => this.shownTaskId, {
+      pause: (taskId) => this.halt('pausePrint', taskId),
+      cancel: (taskId) => this.cancelPVProcessing(taskId, 'processing'),
+    });
   }
 
   // A new print.
@@ -104,20 +95,12 @@ export class FilmPrintProcessor {
     send: Send = this.lastWord.beginStart(),
   ): Promise<unknown> {
     await settleCopies(this.ext);
-    await this.assertCommandable(taskId, true);
+    await this.assertStartable(taskId);
     if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
-    const work: Work = { kind: 'job', taskId, undo: 'pause' };
-    const start = () => {
-      this.unconfirmed.allow(work);
-      return this.ext.apis!.startTask();
-    };
-    const answer = await send(start).catch(async (error) => {
-      if (isNotTaken(error)) throw error;
-      // Only its answer is lost.
-      if ((await this.askStage(taskId)) === 'START_PROCESS') return undefined;
-      // The user hears that it has failed: a print that begins later must not run on by itself.
-      this.unconfirmed.haltWhenSeen(work, { isAwaited: true });
-      throw orderFailure(error);
+    const answer = await this.unconfirmed.start(taskId, {
+      send,
+      order: () => this.ext.apis!.startTask(),
+      isPrinting: async () => (await this.askStage(taskId)) === 'START_PROCESS',
     });
     if (isShown) {
       const text = `device.pv210.${status.startsWith('PAUSE') ? 'continue' : 'start_printing'}`;
@@ -137,7 +120,7 @@ export class FilmPrintProcessor {
     isShown = true,
     send: Send = this.lastWord.beginPause(),
   ): Promise<unknown> {
-    await this.assertCommandable(taskId, false);
+    await this.assertPausable(taskId);
     const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
       // The printer holds a print by itself, too.
       if ((await this.askStage(taskId)) === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
@@ -160,22 +143,35 @@ export class FilmPrintProcessor {
     return road;
   }
 
-  /**
-   * Start and pause name no task: the printer would take them for the one that it is at, whoever's that is. While it
-   * doesn't tell, nothing begins, but a pause goes through. Nor does low film or an open lid stand in its way.
-   */
-  private async assertCommandable(taskId: string, isStart: boolean): Promise<void> {
+  // Start and pause name no task: the printer would take them for the one that it is at, whoever's that is.
+
+  /** While the printer doesn't tell what it is at, nothing begins. */
+  private async assertStartable(taskId: string): Promise<void> {
+    const { ext } = this;
+    await this.assertReachable(taskId);
+    this.assertAvailable();
+    const queue = await askQueue(ext, LOOK_LIMIT_MS);
+    if (!queue && !this.isNext(taskId)) refuseUntold();
+    const current = queue?.tasks.find(isAtPrinter);
+    if (current && current.id !== taskId) refuseBehind(ext, current);
+    // Somebody may have opened a lid while the printer was asked.
+    this.assertAvailable();
+  }
+
+  /** Neither low film nor an open lid stands in the way of a pause, nor a printer that doesn't tell what it is at. */
+  private async assertPausable(taskId: string): Promise<void> {
+    await this.assertReachable(taskId);
+    const queue = await askQueue(this.ext);
+    const current = queue?.tasks.find(isAtPrinter);
+    if (current && current.id !== taskId) refuseBehind(this.ext);
+  }
+
+  /** The printer of the task, which need not be the one that is connected. */
+  private async assertReachable(taskId: string): Promise<void> {
     const { ext } = this;
     const task = await ext.taskController.checkTaskExtInstanceId(taskId);
-    if (!task || !ext.taskController.isSelftTask(task.snCode)) raiseCommonError(CommonError.DISCONNECTED);
-    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
-    if (isStart) this.assertAvailable();
-    const queue = await askQueue(ext, isStart ? LOOK_LIMIT_MS : undefined);
-    if (!queue && isStart && !this.isNext(taskId)) refuseUntold();
-    const current = queue?.tasks.find(isAtPrinter);
-    if (current && current.id !== taskId) refuseBehind(ext, isStart ? current : undefined);
-    // Somebody may have opened a lid while the printer was asked.
-    if (isStart) this.assertAvailable();
+    const isReachable = task && ext.taskController.isSelftTask(task.snCode) && ext.connected;
+    if (!isReachable) raiseCommonError(CommonError.DISCONNECTED);
   }
 
   private assertAvailable(): void {
@@ -230,7 +226,7 @@ export class FilmPrintProcessor {
       if (!ext.connected || !isOfPrinter) {
         // What the phone still sends can end all the same.
         this.runs.stop(taskId);
-        if (isOfPrinter) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
+        if (isOfPrinter) this.unconfirmed.cancelWhenSeen(taskId);
         raiseCommonError(CommonError.DISCONNECTED);
       }
       try {
@@ -240,8 +236,7 @@ export class FilmPrintProcessor {
       } catch (error) {
         this.cancelled.delete(taskId);
         this.logger.error('cancelPVProcessing', error);
-        const isUnheard = error instanceof UnansweredError || ext.isDeviceDisconnected();
-        if (isUnheard) this.unconfirmed.haltWhenSeen({ kind: 'job', taskId });
+        this.unconfirmed.noteFailedCancel(taskId, error);
         throw error;
       }
     },

@@ -1,40 +1,34 @@
 import { watch } from 'vue';
-import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { AsyncQueue } from '@/common/queue';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
-import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { type Command, PrintJob, type TaskCommands } from '../../printer-core/print-job';
-import { TransferReports, type UploadStatus } from '../../printer-core/rip-transfer';
+import type { UploadStatus } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { findMeantTask } from '../task-list/printer-queue';
 import { shownPrintOf } from '../task-list/shown-print';
-import { assertFilmFits, assertLidsClosed, assertPrintable, assertReady } from './print-checks';
-import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
+import { assertFilmFits, assertLidsClosed, assertReady } from './print-checks';
+import { PrintOrders } from './print-orders';
+import type { RipStartResult } from './rip-start';
 
 /** A print as the native screens prepare, start, follow and cancel it. */
 export class FilmProcessManager extends PrintJob<FilmPrinter> {
-  /** All jobs are prepared and packed in the same folder. */
-  private readonly staging = new AsyncQueue();
-  /** Jobs that are being prepared or sent. */
-  private underWay = 0;
-  /** How many designs there were to prepare. */
-  private preparations = 0;
-  /** The print that is being sent: a second tap means the same one, and would print it twice or tell a failure. */
-  private sending?: { wish: string; signal: AbortSignal; result: Promise<RipStartResult | null> };
   private readonly ripLogger: Logger;
-  private readonly reports: TransferReports;
+  private readonly prints: PrintOrders;
   private readonly stopWatching: (() => void)[];
 
   constructor(ext: FilmPrinter) {
     super(ext, `[${ext.id}加工状态机]`);
     this.ripLogger = ext.createLogger(`[${ext.id}-下位机编排]`);
-    this.reports = new TransferReports(this.ripLogger, (percent) => this.ingestUploadProgress(percent));
+    this.prints = new PrintOrders(ext, this.ripLogger, {
+      noteSent: (sending) => this.noteSent(sending),
+      onPercent: (percent) => this.ingestUploadProgress(percent),
+      onFailure: (reason) => this.updateState({ lastError: `[startRipProcessForKws] ${reason}` }),
+    });
     this.stopWatching = [
       this.startTransformProgressWatch(),
       this.startTaskIdWatch(),
@@ -130,100 +124,24 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   // A job that the printer makes itself.
 
-  /** From here on a cancel withdraws the job. */
-  private async order<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
-    const signal = this.ext.orders.begin('job');
-    this.underWay++;
-    try {
-      return await work(signal);
-    } finally {
-      this.underWay--;
-    }
-  }
-
-  /** Fails when the design gives nothing to print: the one before it must not be printed in its place. */
   async generateGcodeFromVyx(
     vyxPath: string,
     canvasId: string,
     _isWalkBorder = false,
     displayIds: string[] = [],
   ): Promise<true> {
-    const { ext } = this;
-    const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
-    logger.log('入口', vyxPath, canvasId, displayIds);
-    this.preparations++;
-    try {
-      await this.order((signal) =>
-        this.staging.pushAsync(async () => {
-          ext.vyxFilePath = vyxPath;
-          ext.canvasId = canvasId;
-          const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
-          // It may have waited for minutes behind another design.
-          if (!signal.aborted) await ext.parseData(request);
-          if (signal.aborted) await ext.processUtils.folder.discard();
-          signal.throwIfAborted();
-        }),
-      );
-    } catch (error) {
-      logger.error('失败', failureText(error));
-      throw error;
-    }
-    logger.log('完成 parseData');
+    await this.prints.prepare(vyxPath, canvasId, displayIds);
     return true;
   }
 
   async startRipProcessForKws({ reuseExistingZip = false } = {}): Promise<RipStartResult | null> {
-    const { ext, ripLogger: logger, sending, preparations } = this;
-    if (!ext.isKwsService) {
-      logger.warn('非 isKwsService，忽略');
-      return null;
-    }
-    const wish = `${preparations} ${reuseExistingZip}`;
-    if (sending?.wish === wish && !sending.signal.aborted) return sending.result;
-    return this.order((signal) => {
-      const result = this.noteSent(this.sendPrint(signal, reuseExistingZip));
-      const sent = { wish, signal, result };
-      this.sending = sent;
-      return result.finally(() => {
-        if (this.sending === sent) this.sending = undefined;
-      });
-    });
-  }
-
-  private async sendPrint(signal: AbortSignal, reuseExistingZip: boolean): Promise<RipStartResult | null> {
-    const { ext, ripLogger: logger, reports } = this;
-    const checked = assertPrintable(ext, logger, { isAgain: reuseExistingZip });
-    // Takes its turn at once: while a printer wakes, the next design may be prepared.
-    const started = this.staging.pushAsync(async () => {
-      const material = await checked;
-      if (signal.aborted) return CANCELLED_START;
-      void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
-      return this.runRip({ reuseExistingZip, material, signal, reports, logger });
-    });
-    const [, result] = await Promise.all([checked, started]);
-    return result;
-  }
-
-  private async runRip(start: Parameters<typeof startRip>[1]): Promise<RipStartResult | null> {
-    const { signal, logger, reports } = start;
-    if (signal.aborted) return CANCELLED_START;
-    try {
-      return await startRip(this.ext, start);
-    } catch (error) {
-      if (signal.aborted) {
-        logger.log('传输被取消（abort），不创建任务');
-        if (error instanceof UnansweredError) this.ext.taskController.unlisted.withdrawNext();
-        return CANCELLED_START;
-      }
-      logger.warn('失败: ', error);
-      reports.report('failure', 0);
-      this.updateState({ lastError: `[startRipProcessForKws] ${failureText(error)}` });
-      return null;
-    }
+    if (this.ext.isKwsService) return this.prints.send({ reuseExistingZip });
+    this.ripLogger.warn('非 isKwsService，忽略');
+    return null;
   }
 
   get isTransferring(): boolean {
-    return this.underWay > 0;
+    return this.prints.isUnderWay;
   }
 
   /** Also of a job that still waits for its turn. */
@@ -233,7 +151,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   }
 
   reportUploadStatusForKws(status: UploadStatus, percentage: number): void {
-    this.reports.report(status, percentage);
+    this.prints.reports.report(status, percentage);
   }
 
   /** A whole percentage: 1 is no fraction. */
@@ -244,7 +162,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   // A job whose print data the phone makes.
 
   createPVTask(hasPreWork = true): Promise<void> {
-    return this.order((signal) => this.makePVTask(hasPreWork, signal));
+    return this.prints.order((signal) => this.makePVTask(hasPreWork, signal));
   }
 
   private async makePVTask(hasPreWork: boolean, signal: AbortSignal): Promise<void> {

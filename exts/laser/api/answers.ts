@@ -13,11 +13,11 @@ export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwar
 
 export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
 
-/** Without a state the lid may be open, and the key out. */
+/** Whether a part is in the state in which the laser may burn. Without any the lid may be open, and the key out. */
 export const readState =
-  (isOn: boolean, field: string) =>
+  (field: string, safe: 'on' | 'off') =>
   ({ state }: { state?: unknown } = {}) => ({
-    [field]: typeof state === 'string' && state !== '' && (state === 'on') === isOn,
+    [field]: typeof state === 'string' && state !== '' && (state === 'on') === (safe === 'on'),
   });
 
 /** Of machines with two sensors at their lid. With a safety key, both must see it closed. */

@@ -180,8 +180,8 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
     transformResult: (info) => readMachineInfo(info, contentIdOf(ext)).version,
   },
   askPart('purifierInfo', 'ext_purifier', readPurifier),
-  askPart('gapStatus', 'gap', readState(false, 'gapClose')),
-  askPart('machineLock', 'machine_lock', readState(true, 'UsbKeyLockStatus')),
+  askPart('gapStatus', 'gap', readState('gapClose', 'off')),
+  askPart('machineLock', 'machine_lock', readState('UsbKeyLockStatus', 'on')),
 
   // The job.
   sendFile('uploadGcode', 'tmp.xf', { requiresLocal: true }),

@@ -104,11 +104,11 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
     transformResult: ({ package_version }) => package_version,
   },
   { name: 'purifierInfo', url: '/peripheral/ext_purifier', transformResult: readPurifier },
-  { name: 'gapStatus', url: '/peripheral/gap', transformResult: readState(false, 'gapClose') },
+  { name: 'gapStatus', url: '/peripheral/gap', transformResult: readState('gapClose', 'off') },
   {
     name: 'machineLock',
     url: '/peripheral/machine_lock',
-    transformResult: readState(true, 'UsbKeyLockStatus'),
+    transformResult: readState('UsbKeyLockStatus', 'on'),
   },
   {
     name: 'uploadAccessoryFirmware',

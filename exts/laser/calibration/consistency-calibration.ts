@@ -60,7 +60,7 @@ export class ConsistencyCalibration {
       await this.photographing;
       const take = () => {
         // The calibration itself tells how the photo went.
-        const photo = ext.camera.setBackGroundImg(undefined, true, true, false);
+        const photo = ext.camera.photographBackdrop({ forceOldAlgo: true, tellsSuccess: false });
         this.photographing = photo.catch(() => undefined);
         return photo;
       };

@@ -35,6 +35,8 @@ export class RedBlueCalibration {
   readonly engraving: Engraving;
   private readonly alignment: AlignmentRun;
   private readonly logger: Logger;
+  /** Of those before. The next one would lose its cleared offsets with them, and have its marks beside their place. */
+  private ended: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly ext: BorrowableLaser & ArmedLaser & PhotographedLaser,
@@ -49,20 +51,20 @@ export class RedBlueCalibration {
   }
 
   /** The marks are to show where the lights hit by themselves. */
-  readonly resetToReady = singleFlight(
-    (): Promise<true> =>
-      runUnlessCancelled(resetChecks, this.ext, STEP, () =>
-        failAs(
-          { logger: this.logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL },
-          async () => {
-            // A job on its way would be burnt without its offsets.
-            this.ext.delivery.abandon();
-            await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
-            return true as const;
-          },
-        ),
-      ),
-  );
+  readonly resetToReady = singleFlight(async (): Promise<true> => {
+    const { ext, logger } = this;
+    const isCancelled = ext.runs.watchCancel(STEP);
+    await this.ended;
+    if (isCancelled()) raiseCommonError(seriesErrors.CALIB_RESET_FAIL);
+    return runUnlessCancelled(resetChecks, ext, STEP, () =>
+      failAs({ logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL }, async () => {
+        // A job on its way would be burnt without its offsets.
+        ext.delivery.abandon();
+        await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
+        return true as const;
+      }),
+    );
+  });
 
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, alignment, engraving } = this;
@@ -148,9 +150,10 @@ export class RedBlueCalibration {
 
   /** Ends whatever the machine is at for it. New offsets that it has got stay, else it has those of before. */
   abandon(): Promise<void> {
-    return this.endWith(async () => {
+    const endMarks = async () => {
       if (this.ext.connected) await this.engraving.abandon();
-    });
+    };
+    return this.noteEnd(this.endWith(endMarks));
   }
 
   /** Fails only while the machine may go on: what it does not take back yet is tried again. */
@@ -162,6 +165,11 @@ export class RedBlueCalibration {
       this.logger.error('not given back yet', error);
       await this.steps.darken();
     }
+  }
+
+  private noteEnd(end: Promise<void>): Promise<void> {
+    this.ended = Promise.allSettled([this.ended, end]);
+    return end;
   }
 
   private async endWith(endMarks: () => Promise<void>): Promise<void> {
@@ -176,7 +184,11 @@ export class RedBlueCalibration {
   }
 
   /** Ends it wherever it is, for the native screens. */
-  async clearCalibration(): Promise<void> {
+  clearCalibration(): Promise<void> {
+    return this.noteEnd(this.clear());
+  }
+
+  private async clear(): Promise<void> {
     try {
       await this.endWith(() => this.engraving.giveUp());
     } finally {

@@ -28,6 +28,11 @@ interface BedPhotoOptions
   forceOldAlgo?: boolean;
 }
 
+interface BackdropOptions extends Pick<BedPhotoOptions, 'waitTime' | 'forceOldAlgo'> {
+  showsProgress?: boolean;
+  tellsSuccess?: boolean;
+}
+
 interface MaterialView {
   /** In percent. */
   fillLight: number;
@@ -127,13 +132,21 @@ export class BedPhotos extends CameraShots {
     }
   }
 
-  /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
   setBackGroundImg(
     waitTime?: number,
-    showProgress = true,
-    forceOldAlgo = false,
-    tellsSuccess = showProgress,
+    showsProgress?: boolean,
+    forceOldAlgo?: boolean,
   ): Promise<string | undefined> {
+    return this.photographBackdrop({ waitTime, showsProgress, forceOldAlgo });
+  }
+
+  /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
+  photographBackdrop({
+    waitTime,
+    forceOldAlgo = false,
+    showsProgress = true,
+    tellsSuccess = showsProgress,
+  }: BackdropOptions): Promise<string | undefined> {
     return backgroundChecks.run(this.ext, async () => {
       const { ext } = this;
       // A cancelled one may still be corrected by the phone: the new one waits for that.
@@ -142,10 +155,10 @@ export class BedPhotos extends CameraShots {
       const run = ext.runs.begin(PHOTO, { second: 'beside' });
       this.shooting = run;
       const { signal } = run;
-      const options = { timeOut: 60_000, waitTime, showProgressToast: showProgress, forceOldAlgo, signal };
+      const options = { timeOut: 60_000, waitTime, showProgressToast: showsProgress, forceOldAlgo, signal };
       try {
         const path = await this.inTurn(async () => {
-          if (showProgress) this.progress.start();
+          if (showsProgress) this.progress.start();
           await this.prepareBackground(signal);
           return this.onlyGetBgImg(options);
         });

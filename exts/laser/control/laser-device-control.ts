@@ -3,6 +3,7 @@ import { hasPassed, singleFlight, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { LaserOffsets } from '../calibration/calibration-record';
@@ -31,6 +32,8 @@ export class LaserDeviceControl extends ZAxis {
   /** Says "timeOut" when a move by hand takes too long. */
   readonly handFocusLoadingRef = ref<'true' | 'false' | 'timeOut'>('false');
   handFocusTimeOutId?: ReturnType<typeof setTimeout>;
+  /** What the blue laser was told last. */
+  private lastPower?: object;
 
   // The height of the head, as the user sets it.
 
@@ -173,10 +176,12 @@ export class LaserDeviceControl extends ZAxis {
   setBlueLaserHeadPower(value = 0): Promise<unknown> {
     const { ext } = this;
     const request = { data: { action: 'power', ctrl: 'set', value } };
+    this.lastPower = request;
+    if (value) return ext.apis!.controlLaserHead!(request);
+    // A job or frame that has begun since needs it.
+    const isWanted = () => this.lastPower === request && !ext.orders.isSending() && !ext.isInProcessing;
     // Standing still it burns, also while the LAN is silent.
-    return value === 0
-      ? askByEveryRoad(ext, 'controlLaserHead', request)
-      : ext.apis!.controlLaserHead!(request);
+    return tellUntilAnswered(() => askByEveryRoad(ext, 'controlLaserHead', request), isWanted);
   }
 
   controlRedLed(isOn: boolean): Promise<unknown> {

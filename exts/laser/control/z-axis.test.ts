@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { Lr390Ext } from '../../LR390/lr390-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -148,4 +148,23 @@ it('a job that begins while a focus is being ended is shown', async () => {
   });
   await ext.control.endFocus();
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
+it.each([
+  ['nothing else is wanted', () => undefined, [0, 0]],
+  ['it is not lit again', (ext: Laser) => ext.control.setBlueLaserHeadPower(10), [0, 10]],
+  ['no job has begun', (ext: Laser) => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' }), [0]],
+])('a blue laser that has not heard its "off" is told again only while %s', async (_, meanwhile, told) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const powers: number[] = [];
+  const controlLaserHead = ({ data }: { data: { value: number } }) => {
+    powers.push(data.value);
+    return powers.length > 1 ? {} : new Promise(() => undefined);
+  };
+  const ext = createFakeLaser(undefined, { apis: { controlLaserHead } });
+  void ext.control.setBlueLaserHeadPower(0);
+  void meanwhile(ext);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(powers).toEqual(told);
 });

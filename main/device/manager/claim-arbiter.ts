@@ -1,13 +1,16 @@
+/**
+ * Why a device is connected: the user has tapped it, something in the background asks for it, the app gets it back by itself,
+ * or visits it without the user's notice.
+ */
+type ConnectReason = 'tap' | 'background' | 'return' | 'visit';
+
 /** What one connect attempt may base its claim to the current device on. */
 export interface ClaimTicket {
-  /** Position among the user's taps; 0 for an attempt that the user did not start. */
+  reason: ConnectReason;
+  /** Position among the user's taps; 0 for all others. */
   seq: number;
   /** The current instance when the attempt began, or when the user last tapped for it. */
   currentAtStart: string;
-  /** Never becomes the current device, not even where there is none. */
-  isHidden?: boolean;
-  /** For a device that the app gets back by itself: it has been left or not. */
-  isReturn?: boolean;
 }
 
 /** Decides whether a finished connect may take over the current device: the user's last tap wins. */
@@ -18,27 +21,27 @@ export class ClaimArbiter {
 
   constructor(private readonly currentInstanceId: () => string) {}
 
-  issue(userInitiated: boolean): ClaimTicket {
-    return { seq: userInitiated ? ++this.userSeq : 0, currentAtStart: this.currentInstanceId() };
-  }
-
-  /** For a connection that the user doesn't get to see. */
-  issueHidden(): ClaimTicket {
-    return { ...this.issue(false), isHidden: true };
+  issue(reason: ConnectReason): ClaimTicket {
+    return {
+      reason,
+      seq: reason === 'tap' ? ++this.userSeq : 0,
+      currentAtStart: this.currentInstanceId(),
+    };
   }
 
   /** The user has tapped again for an attempt that still runs. */
   renew(ticket: ClaimTicket): void {
-    Object.assign(ticket, this.issue(true));
+    Object.assign(ticket, this.issue('tap'));
   }
 
   noteClaim({ seq }: ClaimTicket): void {
     this.servedSeq = Math.max(this.servedSeq, seq);
   }
 
-  canClaim({ seq, currentAtStart, isHidden, isReturn }: ClaimTicket): boolean {
-    if (isHidden || isReturn || (seq > 0 && seq < this.servedSeq)) return false;
+  canClaim({ reason, seq, currentAtStart }: ClaimTicket): boolean {
     const current = this.currentInstanceId();
-    return seq > 0 ? seq === this.userSeq || current === currentAtStart : current === '';
+    if (reason === 'background') return current === '';
+    if (reason !== 'tap' || seq < this.servedSeq) return false;
+    return seq === this.userSeq || current === currentAtStart;
   }
 }

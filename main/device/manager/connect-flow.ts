@@ -79,12 +79,12 @@ export class ConnectFlow {
     const running = this.connecting.get(key);
     const isCancelled = this.options.connections.getDeviceConnection(device)?.connectIntent === 'notWant';
     // A background attempt may have been refused what a user's is granted, so it can't stand in for one.
-    if (running && (!userInitiated || (running.ticket.seq > 0 && !isCancelled))) {
+    if (running && (!userInitiated || (running.ticket.reason === 'tap' && !isCancelled))) {
       logger.log('复用进行中的连接', key);
       if (userInitiated) this.claims.renew(running.ticket);
       return running.promise;
     }
-    const ticket = this.claims.issue(userInitiated);
+    const ticket = this.claims.issue(userInitiated ? 'tap' : 'background');
     const attempt: Attempt = {
       sn: device.sn,
       ticket,
@@ -101,18 +101,18 @@ export class ConnectFlow {
   }
 
   /** Connects the device of a loaded extension anew, without the user and without his prompts. */
-  async reconnectDevice(instanceId: string, { isReturn }: Pick<ClaimTicket, 'isReturn'> = {}): Promise<void> {
+  async reconnectDevice(instanceId: string, reason: 'background' | 'return' = 'background'): Promise<void> {
     const { extensions, connections } = this.options;
     const ext = extensions.ext(instanceId);
     if (!ext) throw new Error(`[重连] 设备 ${instanceId} 扩展不存在`);
     const last = (ext.connector as DeviceConnector | undefined)?.config.deviceItem;
     // The cloud's list may have lost a machine that is brought back. On the cable another one may answer by now.
-    const device = this.findDeviceOf(ext) ?? (isReturn && last?.isBind ? last : undefined);
+    const device = this.findDeviceOf(ext) ?? (reason === 'return' && last?.isBind ? last : undefined);
     if (!device) throw new Error(`[重连] ${instanceId} 不存在设备列表`);
     const target = await this.preferUsb(device, ext.deviceInfo.snCode);
     // The device may come back on another road, where nobody has asked for it yet, or have left the account meanwhile.
     const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
-    await this.connect(target, { ...this.claims.issue(false), isReturn }, { expected: instanceId, intent });
+    await this.connect(target, this.claims.issue(reason), { expected: instanceId, intent });
   }
 
   /** Connects a device without the user, who gets to see nothing of it, and leaves it again behind `stay`. */
@@ -126,7 +126,7 @@ export class ConnectFlow {
     const connector = await connections.getOrCreateDeviceConnection(device, options);
     try {
       if (!connector.isConnected || this.isConnecting(device)) return;
-      await stay(await this.wire(device, connector, this.claims.issueHidden()));
+      await stay(await this.wire(device, connector, this.claims.issue('visit')));
     } finally {
       if (!this.isConnecting(device)) this.endVisit(key, connector);
     }
@@ -177,7 +177,7 @@ export class ConnectFlow {
     { expected, intent }: { expected?: string; intent?: ConnectIntent },
   ): Promise<Ext> {
     const { connections, registry } = this.options;
-    const userInitiated = ticket.seq > 0;
+    const userInitiated = ticket.reason === 'tap';
     const present = registry.connectedExts.get(registrationKey(device));
     const isInUse = present?.connected && !present.isVisited;
     logger.log('开始连接', { instanceId: expected, id: device.id, ip: device.ip });
@@ -226,7 +226,7 @@ export class ConnectFlow {
     }
 
     const ext = await extensions.loadExt(instanceId);
-    ext.isVisited = ticket.isHidden === true;
+    ext.isVisited = ticket.reason === 'visit';
     logger.log('扩展加载完成', ext.instanceId);
     const previous = ext.connector as DeviceConnector | undefined;
     const session = new ExtSession(key, ext, connector, device, this.options);
@@ -242,7 +242,7 @@ export class ConnectFlow {
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
     // It may have been lost and back while its extension started.
-    if (ticket.isHidden || (connector.isFullyConnected && ext.connected)) return ext;
+    if (ticket.reason === 'visit' || (connector.isFullyConnected && ext.connected)) return ext;
     const { isLocalConnected, isCloudConnected } = connector;
     const cloudChannelBlocked = this.options.isCloudChannelBlocked();
     const state = { instanceId: ext.instanceId, isLocalConnected, isCloudConnected, cloudChannelBlocked };
@@ -281,7 +281,7 @@ export class ConnectFlow {
     if (this.claims.canClaim(ticket)) {
       this.claims.noteClaim(ticket);
       switchTo(ext.instanceId);
-    } else if (ticket.seq > 0) {
+    } else if (ticket.reason === 'tap') {
       const claim = { instanceId: ext.instanceId, current: currentInstanceId() };
       logger.log('[认领作废] 连接期间用户已切到别台设备，不抢占 current', claim);
     }

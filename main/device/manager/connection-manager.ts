@@ -2,27 +2,17 @@ import { failureRecord } from '@/common/failure-text';
 import { isOtherMachine } from '@/common/ids';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
-import type { LanConnectorOptions } from '../channel/lan-connector';
-import type { OldDeviceHttp } from '../channel/old-info-fetcher';
-import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { ChannelSource, DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
 import { DisconnectReason } from '../wire/disconnect';
+import { ChannelPool, type ChannelServices } from './channel-pool';
 import { buildInitialDeviceInfo } from './initial-device-info';
-
-const INFO_TIMEOUT = 10_000;
 
 const logger = createLogger('[连接管理]');
 
-export interface ConnectionServices {
+export interface ConnectionServices extends ChannelServices {
   createDeviceConnector(device: DeviceItem, channels: ChannelSource, intent?: ConnectIntent): DeviceConnector;
-  createMqttConnector(device: DeviceItem): ProtocolConnector;
-  createProtocolConnector(address: string, options: LanConnectorOptions): ProtocolConnector;
-  detectNewProtocol(address: string): Promise<boolean>;
-  oldDeviceHttp: Pick<OldDeviceHttp, 'getInfo' | 'getDeviceLogs'>;
-  /** The accessory link of Android; its address is empty while there is none. */
-  usbLink: { readonly aoaIp: string; readonly aoaPort: number };
 }
 
 export interface DeviceConnectOptions {
@@ -31,28 +21,13 @@ export interface DeviceConnectOptions {
   intent?: ConnectIntent;
 }
 
-type LanOptions = Pick<LanConnectorOptions, 'interactiveAuth' | 'device'>;
-
-interface LanConnect extends LanOptions {
-  promise: Promise<ProtocolConnector>;
-}
-
 const connectorKey = ({ id, ip }: Pick<DeviceItem, 'id' | 'ip'>) => `${id}-${ip}`;
 
-/** Owns every connection of the app: one logical one for each machine, and the channels below it. */
-export class ConnectionManager {
+/** The connections of the app: one for each machine, whatever channels it has. */
+export class ConnectionManager extends ChannelPool<ConnectionServices> {
   private readonly deviceConnections = new Map<string, DeviceConnector>();
-  /** By cloud id. */
-  private readonly mqttConnections = new Map<string, ProtocolConnector>();
-  /** By address, as are the connects that still run. */
-  private readonly connectedConnections = new Map<string, ProtocolConnector>();
-  private readonly connectingPromises = new Map<string, LanConnect>();
   /** The user waits for these, so only their machines may ask for the button. */
   private readonly awaited = new Set<DeviceConnector>();
-
-  private closings = 0;
-
-  constructor(private readonly services: ConnectionServices) {}
 
   /** Never fails: whether the machine is connected is for the caller to see. */
   async getOrCreateDeviceConnection(
@@ -112,47 +87,7 @@ export class ConnectionManager {
       if (spared.includes(connector)) connector.leaveCloud();
       else this.drop(key, connector, '移除设备连接器缓存（账号变更）');
     }
-    for (const connector of [...this.connectedConnections.values()]) {
-      const isSpared = spared.some((owner) => owner?.wsConnector === connector);
-      if (!isSpared) connector.disconnect(DisconnectReason.UserInitiated);
-    }
-  }
-
-  getMqttConnection(deviceId: string): ProtocolConnector | undefined {
-    return this.mqttConnections.get(deviceId);
-  }
-
-  getAllMqttConnections(): ProtocolConnector[] {
-    return [...this.mqttConnections.values()];
-  }
-
-  getOrCreateMqttConnection(device: DeviceItem): ProtocolConnector {
-    const { id } = device;
-    const known = this.mqttConnections.get(id);
-    if (known) {
-      logger.log('复用已有 mqtt 连接器', id);
-      return known;
-    }
-    return this.createMqttConnection(device);
-  }
-
-  deleteMqttConnection(deviceId: string): void {
-    this.mqttConnections.delete(deviceId);
-  }
-
-  getConnectedConnection(address: string): ProtocolConnector | undefined {
-    return this.connectedConnections.get(address);
-  }
-
-  removeConnection(address: string): void {
-    this.connectedConnections.delete(address);
-  }
-
-  async getOrCreateConnection(address: string, options: LanOptions = {}): Promise<ProtocolConnector> {
-    const known = this.getConnectedConnection(address);
-    if (!known) return this.createConnection(address, options);
-    logger.log('复用已有 ws 连接器', address);
-    return known;
+    this.closeChannels((connector) => spared.some((owner) => owner?.wsConnector === connector));
   }
 
   disconnectDevice(address: string, reason: DisconnectReason = DisconnectReason.UserInitiated): void {
@@ -166,41 +101,6 @@ export class ConnectionManager {
   disconnectMachine({ id, snCode }: Pick<DeviceInfo, 'id' | 'snCode'>): void {
     const isMeant = (device: DeviceItem) => (id && device.id === id) || (snCode && device.sn === snCode);
     this.disconnectAll(isMeant, DisconnectReason.UserInitiated);
-  }
-
-  async useNewProtocol(address: string): Promise<boolean> {
-    const known = this.getConnectedConnection(address);
-    if (known) {
-      logger.log('[协议检测] 复用已有连接', address);
-      return known.isNewProtocol;
-    }
-    const isNew = await this.services.detectNewProtocol(address);
-    logger.log('[协议检测]', { ip: address, 协议: protocolName(isNew) });
-    return isNew;
-  }
-
-  async getDeviceInfo(address: string): Promise<DeviceInfo | undefined> {
-    if (!(await this.useNewProtocol(address))) {
-      return this.services.oldDeviceHttp.getInfo(address, INFO_TIMEOUT);
-    }
-    return this.ask(address, (connector) => connector.getInfo(INFO_TIMEOUT));
-  }
-
-  async getDeviceLogs(address: string): Promise<Blob | undefined> {
-    if (!(await this.useNewProtocol(address))) return this.services.oldDeviceHttp.getDeviceLogs(address);
-    return this.ask(address, (connector) => connector.getDeviceLogs());
-  }
-
-  /** A connection that was made for the question alone ends with it: some machines serve one app at a time. */
-  private async ask<T>(address: string, question: (connector: ProtocolConnector) => Promise<T>): Promise<T> {
-    const known = this.getConnectedConnection(address);
-    const connector = known ?? (await this.getOrCreateConnection(address));
-    try {
-      return await question(connector);
-    } finally {
-      const isInUse = connector.messageHandler !== undefined;
-      if (!known && !isInUse) connector.disconnect(DisconnectReason.UserInitiated);
-    }
   }
 
   /**
@@ -263,70 +163,4 @@ export class ConnectionManager {
     connector.disconnect(DisconnectReason.Unbind);
     this.deviceConnections.delete(key);
   }
-
-  private createMqttConnection(device: DeviceItem): ProtocolConnector {
-    logger.log('创建新的 mqtt 连接器');
-    const { id } = device;
-    const connector = this.services.createMqttConnector(device);
-    this.mqttConnections.set(id, connector);
-    connector.once(ConnectorEvent.MQTT_DISCONNECTED, () => {
-      logger.log('mqtt 连接断开，删除已创建的 mqtt 连接器', id);
-      this.deleteMqttConnection(id);
-    });
-    return connector;
-  }
-
-  private async createConnection(
-    address: string,
-    { interactiveAuth = false, device }: LanOptions,
-  ): Promise<ProtocolConnector> {
-    logger.log('创建新的 ws 连接器');
-    const { aoaIp, aoaPort } = this.services.usbLink;
-    const aoa = address !== '' && address === aoaIp;
-    const useNewProtocol = aoa || (await this.useNewProtocol(address));
-    // Somebody else may have connected the machine while it was asked for its protocol.
-    const connected = this.getConnectedConnection(address);
-    if (connected) return connected;
-
-    const key = `${address}-${useNewProtocol ? 'new' : 'old'}`;
-    const running = this.connectingPromises.get(key);
-    if (running) {
-      logger.log('复用进行中的连接', address);
-      const isSameDevice = running.device?.deviceId === device?.deviceId;
-      if (isSameDevice && (running.interactiveAuth || !interactiveAuth)) return running.promise;
-      // It may have been refused with another device's key, or because a background connect asks for no button.
-      return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth, device }));
-    }
-    const promise = this.connect(address, {
-      useNewProtocol,
-      aoa,
-      aoaPort: aoa ? aoaPort : undefined,
-      interactiveAuth,
-      device,
-    }).finally(() => this.connectingPromises.delete(key));
-    this.connectingPromises.set(key, { promise, interactiveAuth, device });
-    return promise;
-  }
-
-  private async connect(address: string, options: LanConnectorOptions): Promise<ProtocolConnector> {
-    logger.log('创建连接', { ip: address, 协议: protocolName(options.useNewProtocol) });
-    const { closings } = this;
-    const connector = this.services.createProtocolConnector(address, options);
-    await connector.connect();
-    if (closings !== this.closings) {
-      connector.disconnect(DisconnectReason.UserInitiated);
-      throw new Error('all connections were closed meanwhile');
-    }
-    logger.log('连接成功', { ip: address, instanceId: connector.instanceId });
-    this.connectedConnections.set(address, connector);
-    connector.once(ConnectorEvent.DISCONNECTED, () => {
-      logger.log('连接断开', address);
-      this.removeConnection(address);
-    });
-    return connector;
-  }
-}
-
-function protocolName(isNew: boolean): string {
-  return isNew ? '新协议' : '旧协议';
 }

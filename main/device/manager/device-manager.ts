@@ -259,7 +259,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.closeBehindOrders(
       ({ id }) => id === deviceId,
       () => this.services.connections.removeDeviceConnectionsByDeviceId(deviceId),
-      true,
+      { isForGood: true },
     );
     this.removeConnectedExtsByDeviceId(deviceId);
   }
@@ -288,10 +288,10 @@ export class DeviceManager extends CurrentDeviceHolder {
   private closeBehindOrders(
     isMeant: (info: DeviceInfo) => boolean,
     close: () => void,
-    isForGood = false,
+    options?: { isForGood: boolean },
   ): void {
     const ext = [...this.connectedExts.values()].find(({ deviceInfo }) => isMeant(deviceInfo));
-    if (ext) this.lastOrders.close(ext, close, isForGood);
+    if (ext) this.lastOrders.close(ext, close, options);
     else close();
   }
 
@@ -320,7 +320,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   }
 
   private async runReconnectAttempt(ext: Ext): Promise<void> {
-    await this.connectFlow.reconnectDevice(ext.instanceId, { isReturn: true });
+    await this.connectFlow.reconnectDevice(ext.instanceId, 'return');
     if (this.isRestored(ext)) return;
     const isConnected = connectorOf(ext)?.isFullyConnected;
     const isWired = this.sessionRegistry.isRegistered(ext);

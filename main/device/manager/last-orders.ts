@@ -40,7 +40,7 @@ export class LastOrders {
   }
 
   /** Closes at once where there is nothing to end. */
-  close(ext: Ext, close: () => void, isForGood = false): void {
+  close(ext: Ext, close: () => void, { isForGood = false } = {}): void {
     const known = this.closings.get(ext);
     if (known) {
       // It may leave the account as well, which ends more than its connection.

@@ -127,6 +127,12 @@ test('a login that was left stays so though the web view has forgotten that', as
   expect(restart('2 of anna.smith')).not.toBe('');
 });
 
+test('a damaged note of earlier logins locks nobody out', () => {
+  localStorage.setItem('LEFTLOGINS', 'null');
+  userManager.updateUToken('A');
+  expect(userManager.token).toBe('A');
+});
+
 test.each([null, 0, {}])('%o is no login of the phone', async (token) => {
   phone.token = token as never;
   expect(await ModuleBridge.requireUToken()).toBe('');

@@ -172,7 +172,8 @@ export class UserManager {
   }
 
   private get leftLogins(): string[] {
-    return storage().get<string[]>(LEFT_KEY, []);
+    const ends = storage().get<unknown>(LEFT_KEY);
+    return Array.isArray(ends) ? ends : [];
   }
 
   private noteLeft(token: string, next = ''): void {

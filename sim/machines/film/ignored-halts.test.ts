@@ -84,6 +84,21 @@ test.each<[string, string, Run, Run]>([
   expect(said).not.toHaveBeenCalled();
 });
 
+test.each<[string, string, Run, Run]>([
+  ['way home', 'head_go_home', (ext) => ext.resetHead(), (ext) => ext.motionStop()],
+  ['ink pump', 'ink_extraction', (ext) => ext.inkExtraction(), (ext) => ext.cancelInkExtraction()],
+])('a stop of the %s that a busy printer has lost is told again', async (_, phase, start, stop) => {
+  const ext = await startApp('PV210');
+  await start(ext);
+  expect(machine.ways.phase!()).toBe(`busy_${phase}`);
+  machine.setSwitches({ silent: true });
+  const stopped = stop(ext);
+  await sleep(2000);
+  machine.setSwitches({ silent: false });
+  await stopped;
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
 test.each([
   ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
   ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],

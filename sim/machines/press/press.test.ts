@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { ew550Modes } from '@/exts/EW550/modes';
+import { startFastClock } from '../fast-clock';
 import { MachineRefusal } from '../request';
 import { startPresses } from './test-press';
 
@@ -387,6 +388,22 @@ test.each([0, 50])('a cancel that overtakes a start of %i ms ends the calibratio
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 
   await ext.startVacuumCalibration('manual');
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+});
+
+test('a cancel whose answer is lost is not told again behind a new start', async () => {
+  onTestFinished(startFastClock());
+  const { ext, machine } = await connect();
+  const { vacuumDistanceCalibration: send } = ext.apis!;
+  await ext.startVacuumCalibration('manual');
+  vi.spyOn(ext.apis!, 'vacuumDistanceCalibration').mockImplementationOnce(async (request) => {
+    await send!(request);
+    return new Promise<never>(() => undefined);
+  });
+  void ext.cancelVacuumCalibration();
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_IDLE'));
+  await ext.startVacuumCalibration('manual');
+  await sleep(5000);
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
 });
 

@@ -75,6 +75,7 @@ export async function startPresses() {
     };
     cloud.state.devices.on('message', hear);
     onTestFinished(() => void cloud.state.devices.off('message', hear));
+    ext.useNewProtocol = true;
     await ext.init(fakeLink(Object.fromEntries(apis)), 'WIFI');
     ext.connected = true;
     const payloads = (type: string) =>

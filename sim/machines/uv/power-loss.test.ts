@@ -170,3 +170,38 @@ test.each([true, false])(
     await told;
   },
 );
+
+test.each(['a print', 'an interrupted print'])(
+  '%s that waits for the phone when the printer is switched off does not begin as it is on again',
+  async (kind) => {
+    const { ext, pullCable, join } = await connectPrepared();
+    const moves = printer.watchHead();
+    let letGo = () => {};
+    const busy = new Promise<void>((resolve) => {
+      letGo = resolve;
+    });
+    let started: Promise<unknown>;
+    if (kind === 'a print') {
+      void ext.processing.runExclusive('project', () => busy);
+      started = ext.processManager.startTask();
+    } else {
+      vi.spyOn(ext.apis!, 'powerDownInfo').mockResolvedValue({ id: 'U1', powerDownPass: 3 });
+      vi.spyOn(ext.fileHelper, 'exists').mockImplementation(async () => {
+        await busy;
+        return true;
+      });
+      started = ext.startPowerDownResume();
+    }
+    await after(1000);
+    turn({ power: false });
+    pullCable();
+    turn({ power: true });
+    await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
+    await join();
+    letGo();
+    const told = (await started) as { msg?: string; reason?: string };
+    expect(told.msg ?? told.reason).toBe('device.pv220.onboarding.link_lost');
+    await after(10_000);
+    expect([moves, await states()]).toEqual([[], []]);
+  },
+);

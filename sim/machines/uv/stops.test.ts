@@ -117,6 +117,20 @@ test('a move that is still being checked does not begin when its user leaves the
   expect(await moved).toEqual({ success: false });
 });
 
+test('a stop that a busy printer has lost is told again', async () => {
+  const { ext } = await connect();
+  machine.times.headMove = 60_000;
+  onTestFinished(() => void delete machine.times.headMove);
+  void ext.deviceCtrlHomeAll();
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('motion'));
+  machine.setSwitches({ silent: true });
+  const stopped = ext.deviceCtrlStopMove();
+  await after(2000);
+  machine.setSwitches({ silent: false });
+  expect(await stopped).toEqual({ success: true });
+  expect(machine.ways.phase?.()).toBe('idle');
+});
+
 test('a head that a finger keeps moving stops when its user leaves the printer', async () => {
   const { ext } = await connect();
   machine.times.headMove = 60_000;

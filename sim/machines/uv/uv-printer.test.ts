@@ -111,10 +111,15 @@ test('who has the axes reset can stop them on their way', async () => {
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5005'));
   ext.deviceErrorManager.handleConfirmEvent();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('motion'));
-  // The printer doesn't hear the first one.
-  vi.spyOn(ext.deviceControl, 'stopMotion').mockResolvedValueOnce({ success: false });
+  // The printer doesn't hear the first one, which shows only after a while.
+  let giveUp = (_: { success: boolean }) => {};
+  const unheard = new Promise<{ success: boolean }>((resolve) => {
+    giveUp = resolve;
+  });
+  vi.spyOn(ext.deviceControl, 'stopMotion').mockReturnValueOnce(unheard);
   asked.mock.calls[0]![0].onPositiveClick!();
   await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
+  giveUp({ success: false });
   asked.mock.calls[1]![0].onPositiveClick!();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
   expect(fail.mock.calls).toEqual([['device.pv220.motion_not_stopped']]);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
-import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
+import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
 import { createFakeLaser } from '../../fake-laser';
@@ -64,8 +64,8 @@ async function openWizard({ isFirst = false } = {}) {
   return { ext, service, calls };
 }
 
-const pointer = (type: string, x: number, y: number) =>
-  new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: x, clientY: y });
+const pointer = (type: string, x: number, y: number, pointerId = 1) =>
+  new PointerEvent(type, { bubbles: true, pointerId, clientX: x, clientY: y });
 
 test('what is stored is how far the user has drawn each cross', async () => {
   const { service, calls } = await openWizard();
@@ -80,6 +80,8 @@ test('what is stored is how far the user has drawn each cross', async () => {
   cross.setPointerCapture = () => {};
   // Six pixels are a millimetre.
   cross.dispatchEvent(pointer('pointerdown', 100, 100));
+  // A second finger beside it.
+  for (const type of ['pointerdown', 'pointerup']) cross.dispatchEvent(pointer(type, 130, 130, 2));
   cross.dispatchEvent(pointer('pointermove', 103, 88));
   cross.dispatchEvent(pointer('pointerup', 103, 88));
   await next();
@@ -94,6 +96,8 @@ test('what is stored is how far the user has drawn each cross', async () => {
   for (const text of ['back_device_disable', 'calibration_6_1', 'calibration_7_1']) {
     await next();
     await shows(text);
+    // The second one of a double tap.
+    touch(byId('red-blue-next'));
   }
   expect(calls.finish).not.toHaveBeenCalled();
   await next();

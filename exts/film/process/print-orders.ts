@@ -1,0 +1,130 @@
+import { failureText } from '@/common/failure-text';
+import type { Logger } from '@/common/log';
+import { AsyncQueue } from '@/common/queue';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
+import { TransferReports } from '../../printer-core/rip-transfer';
+import type { FilmPrinter } from '../film-printer';
+import { assertPrintable } from './print-checks';
+import { CANCELLED_START, type RipStartResult, startRip } from './rip-start';
+
+/** Nothing for a job that has failed, which `onFailure` tells. */
+type Sending = Promise<RipStartResult | null>;
+
+interface Hooks {
+  /** Takes every job that is being sent, and gives it back. */
+  noteSent(sending: Sending): Sending;
+  onPercent(percent: number): void;
+  onFailure(reason: string): void;
+}
+
+interface SendOptions {
+  /** The last print goes once more. */
+  reuseExistingZip: boolean;
+}
+
+/** Prints that the printer makes itself, from their design until it has made a task of them. */
+export class PrintOrders {
+  readonly reports: TransferReports;
+  /** All jobs are prepared and packed in the same folder. */
+  private readonly staging = new AsyncQueue();
+  /** Jobs that are being prepared or sent. */
+  private underWay = 0;
+  /** How many designs there were to prepare. */
+  private preparations = 0;
+  /** The print that is being sent: a second tap means the same one, and would print it twice or tell a failure. */
+  private sending?: { wish: string; signal: AbortSignal; result: Sending };
+
+  constructor(
+    private readonly ext: FilmPrinter,
+    private readonly logger: Logger,
+    private readonly hooks: Hooks,
+  ) {
+    this.reports = new TransferReports(logger, (percent) => hooks.onPercent(percent));
+  }
+
+  get isUnderWay(): boolean {
+    return this.underWay > 0;
+  }
+
+  /** From here on a cancel withdraws the job. */
+  async order<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const signal = this.ext.orders.begin('job');
+    this.underWay++;
+    try {
+      return await work(signal);
+    } finally {
+      this.underWay--;
+    }
+  }
+
+  /** Fails when the design gives nothing to print: the one before it must not be printed in its place. */
+  async prepare(vyxPath: string, canvasId: string, displayIds: readonly string[]): Promise<void> {
+    const { ext } = this;
+    const logger = ext.createLogger(`[${ext.id}-generateGcodeFromVyx调试]`);
+    logger.log('入口', vyxPath, canvasId, displayIds);
+    this.preparations++;
+    try {
+      await this.order((signal) =>
+        this.staging.pushAsync(async () => {
+          ext.vyxFilePath = vyxPath;
+          ext.canvasId = canvasId;
+          const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
+          // It may have waited for minutes behind another design.
+          if (!signal.aborted) await ext.parseData(request);
+          if (signal.aborted) await ext.processUtils.folder.discard();
+          signal.throwIfAborted();
+        }),
+      );
+    } catch (error) {
+      logger.error('失败', failureText(error));
+      throw error;
+    }
+    logger.log('完成 parseData');
+  }
+
+  async send({ reuseExistingZip }: SendOptions): Sending {
+    const { sending, preparations } = this;
+    const wish = `${preparations} ${reuseExistingZip}`;
+    if (sending?.wish === wish && !sending.signal.aborted) return sending.result;
+    return this.order((signal) => {
+      const result = this.hooks.noteSent(this.check(signal, { reuseExistingZip }));
+      const sent = { wish, signal, result };
+      this.sending = sent;
+      return result.finally(() => {
+        if (this.sending === sent) this.sending = undefined;
+      });
+    });
+  }
+
+  private async check(signal: AbortSignal, options: SendOptions): Sending {
+    const { ext, logger, reports } = this;
+    const checked = assertPrintable(ext, logger, { isAgain: options.reuseExistingZip });
+    // Takes its turn at once: while a printer wakes, the next design may be prepared.
+    const started = this.staging.pushAsync(async () => {
+      const material = await checked;
+      if (signal.aborted) return CANCELLED_START;
+      void ext.accessories?.purifier.autoGear.autoPurifierGearOnProcessStart();
+      return this.start({ ...options, material, signal, reports, logger });
+    });
+    const [, result] = await Promise.all([checked, started]);
+    return result;
+  }
+
+  private async start(job: Parameters<typeof startRip>[1]): Sending {
+    const { signal, logger, reports } = job;
+    if (signal.aborted) return CANCELLED_START;
+    try {
+      return await startRip(this.ext, job);
+    } catch (error) {
+      if (signal.aborted) {
+        logger.log('传输被取消（abort），不创建任务');
+        if (error instanceof UnansweredError) this.ext.taskController.unlisted.withdrawNext();
+        return CANCELLED_START;
+      }
+      logger.warn('失败: ', error);
+      reports.report('failure', 0);
+      this.hooks.onFailure(failureText(error));
+      return null;
+    }
+  }
+}

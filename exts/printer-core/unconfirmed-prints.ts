@@ -1,0 +1,58 @@
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { isNotTaken, orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
+import type { Work } from '@/ext-framework/processing/delivery/job-requests';
+import { TaskWatch } from '@/ext-framework/processing/delivery/task-watch';
+import type { TaskCommands } from './print-job';
+
+interface UnconfirmedStart<T> {
+  send(order: () => Promise<T>): Promise<T>;
+  order(): Promise<T>;
+  /** By the printer's own word. */
+  isPrinting(): Promise<boolean>;
+}
+
+/**
+ * What a printer was told of its prints, and has not confirmed. As soon as it reports that it is at such a print, it is told
+ * again: the user has heard that the print doesn't run.
+ */
+export class UnconfirmedPrints {
+  private readonly tasks: TaskWatch;
+
+  constructor(
+    private readonly ext: DeviceExtBase & { isDeviceDisconnected(): boolean },
+    taskAtWork: () => string,
+    halts: Pick<TaskCommands, 'pause' | 'cancel'>,
+  ) {
+    this.tasks = new TaskWatch(ext, { taskAtWork }, ({ taskId = '', undo }) =>
+      undo === 'pause' ? halts.pause(taskId) : halts.cancel(taskId),
+    );
+  }
+
+  /** Fails without an answer, unless the printer tells that it prints. One that begins later is paused. */
+  start<T>(taskId: string, { send, order, isPrinting }: UnconfirmedStart<T>): Promise<T | undefined> {
+    const work: Work = { kind: 'job', taskId, undo: 'pause' };
+    const start = () => {
+      this.tasks.allow(work);
+      return order();
+    };
+    return send(start).catch(async (error) => {
+      if (isNotTaken(error)) throw error;
+      if (await isPrinting()) return undefined;
+      this.tasks.haltWhenSeen(work, { isAwaited: true });
+      throw orderFailure(error);
+    });
+  }
+
+  pauseWhenSeen(taskId: string): void {
+    this.tasks.haltWhenSeen({ kind: 'job', taskId, undo: 'pause' });
+  }
+
+  cancelWhenSeen(taskId: string): void {
+    this.tasks.haltWhenSeen({ kind: 'job', taskId });
+  }
+
+  /** Of a refused one the user knows that the print goes on. */
+  noteFailedCancel(taskId: string, error: unknown): void {
+    if (error instanceof UnansweredError || this.ext.isDeviceDisconnected()) this.cancelWhenSeen(taskId);
+  }
+}

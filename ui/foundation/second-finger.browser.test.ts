@@ -1,0 +1,69 @@
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
+import { sleep } from '@/common/timing';
+import Key from '../input/number-keyboard/Key.vue';
+import { mountForTest } from '../mount-for-test';
+import { clickForSecondFinger } from './second-finger';
+
+beforeAll(clickForSecondFinger);
+
+const thumb = (y = 300) => ({ id: 1, x: 200, y });
+const finger = (x = 50) => ({ id: 2, x, y: 50 });
+
+/** Real touches: the browser decides what they are. */
+async function touch(type: string, ...fingers: { id: number; x: number; y: number }[]) {
+  const page = window.frameElement!.getBoundingClientRect();
+  const scale = page.width / innerWidth;
+  const touchPoints = fingers.map(({ id, x, y }) => ({ id, x: page.x + x * scale, y: page.y + y * scale }));
+  const session = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  await session.send('Input.dispatchTouchEvent', { type, touchPoints });
+}
+
+const PLACE = 'position: fixed; inset: 0 auto auto 0; width: 100px; height: 100px';
+
+function addButton(onTap: () => void): HTMLElement {
+  const button = document.createElement('button');
+  button.style.cssText = PLACE;
+  button.addEventListener('click', onTap);
+  document.body.append(button);
+  onTestFinished(() => button.remove());
+  return button;
+}
+
+/** Longer than between the fingers of a pinch. */
+async function restThumb() {
+  await touch('touchStart', thumb());
+  await sleep(300);
+}
+
+test.each<[string, number, (button: HTMLElement, onTap: () => void) => unknown, x?: number]>([
+  ['a tap', 1, () => {}],
+  ['a finger that slides', 0, () => touch('touchMove', thumb(), finger(80)), 80],
+  ['a tap on what something opens over', 0, (_, onTap) => addButton(onTap)],
+  ['a tap on what gives way to another button', 0, (button, onTap) => button.replaceWith(addButton(onTap))],
+])('beside a resting thumb, %s makes %i clicks', async (_, clicks, meanwhile, x) => {
+  const onTap = vi.fn();
+  const button = addButton(onTap);
+  await restThumb();
+  await touch('touchMove', thumb(250));
+  await touch('touchStart', thumb(250), finger());
+  await meanwhile(button, onTap);
+  await touch('touchEnd', finger(x));
+  await touch('touchEnd');
+  expect(onTap).toHaveBeenCalledTimes(clicks);
+  await touch('touchStart', finger());
+  await touch('touchEnd');
+  await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(clicks + 1));
+});
+
+test('a key that takes touches as such is pressed once', async () => {
+  const onPress = vi.fn();
+  const { find, unmount } = mountForTest(Key, { text: '1', onPress });
+  onTestFinished(unmount);
+  find('button')!.style.cssText = PLACE;
+  await restThumb();
+  await touch('touchStart', thumb(), finger());
+  await touch('touchEnd', finger());
+  await touch('touchEnd');
+  expect(onPress).toHaveBeenCalledOnce();
+});
