@@ -271,6 +271,21 @@ test('a frame whose start has no answer yet can be stopped', async () => {
   page.unmount();
 });
 
+test('on a small phone "Engrave" does not move to where "Stop" is expected', () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.focusCalibration.engraving.state.value = 'armed';
+  const page = mountForTest(FocusSteps, { ext });
+  find(`${SHEET}__actions`).style.width = '17rem';
+  const engrave = byId('focus-engrave');
+  engrave.textContent = 'Engrave the marks';
+  const tops = ['Framing the marks', 'Stop'].map((text) => {
+    byId('focus-frame').textContent = text;
+    return engrave.getBoundingClientRect().top;
+  });
+  expect(tops[1]).toBe(tops[0]);
+  page.unmount();
+});
+
 test('whoever leaves while the frame ends gets no marks to the machine', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   ext.updateDeviceInfo({ currentStatus: 'FRAME_WORKING' });
