@@ -7,7 +7,7 @@ import {
 import { buildDisplays } from '../core/build-displays';
 import type { CanvasContext } from '../core/canvas-context';
 import type { Display } from '../displays/display';
-import { removeInvalidDisplays } from '../displays/display-tree';
+import { keepWorthy } from '../displays/display-tree';
 import { boundsToRect } from '../geometry/rects';
 import { createGroup } from '../selection/groups';
 import type { DisplayJSON } from '../vocab/display-json';
@@ -63,7 +63,7 @@ export class ArrayCopies {
         updateChildrenID: true,
       });
       // An empty text would be none after undo and redo.
-      const copies = removeInvalidDisplays(built).validDisplays;
+      const copies = keepWorthy(built);
       scene.prepare(copies);
       for (const display of copies as Entering[]) {
         // No part of the design yet.

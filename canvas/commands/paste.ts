@@ -3,7 +3,7 @@ import type { AddOptions, CanvasContext } from '../core/canvas-context';
 import { byOrder, orderStep, topOrder } from '../core/display-order';
 import { type GroupMap, isGroupTag } from '../core/tables';
 import type { Display } from '../displays/display';
-import { removeInvalidDisplays } from '../displays/display-tree';
+import { keepWorthy } from '../displays/display-tree';
 import type { Point } from '../geometry/types';
 import type { DisplayJSON, DisplayPatch } from '../vocab/display-json';
 import { TargetContainer } from '../vocab/layout';
@@ -33,7 +33,7 @@ export function addCopies(
     groupMap: pasteGroupMap,
   });
   // Before anybody hears of them.
-  const displays = removeInvalidDisplays(built).validDisplays;
+  const displays = keepWorthy(built);
   const top = topOrder(scene.query());
   const [topSelected] = [...selection.displays].sort(byOrder).reverse();
   if (!ignoreUpdateZOrder) {
@@ -122,7 +122,7 @@ export function importRecords(
   let displays: Display[] = [];
   changes.run({ type: 'add', displays: () => displays, needRecord }, () => {
     const built = buildDisplays(context, { ...options, displayJSONs: records });
-    displays = removeInvalidDisplays(built).validDisplays;
+    displays = keepWorthy(built);
     if (container === TargetContainer.viewport) {
       scene.add(displays, { ...options, autoSelected: false });
       displays = displays.filter(({ destroyed }) => !destroyed);

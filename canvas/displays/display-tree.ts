@@ -90,6 +90,12 @@ export function splitInvalidDisplays<D extends Display>(
   return { validDisplays, invalidDisplays: displays.filter((display) => !valid.has(display)) };
 }
 
+/** Destroys what belongs to no design, and answers the others. */
+export function keepWorthy<D extends Display>(displays: D[]): D[] {
+  for (const display of displays) if (!display.destroyed && !display.isWorthKeeping()) display.destroy();
+  return displays.filter(({ destroyed }) => !destroyed);
+}
+
 /** Destroys what shows nothing, and tells which displays that were. */
 export function removeInvalidDisplays<D extends Display>(
   displays: D[],

@@ -247,6 +247,11 @@ export class Display extends Container {
     return !this.destroyed && this.isValid && (this.width > 0 || this.height > 0);
   }
 
+  /** Whether it belongs to the design all the same. */
+  isWorthKeeping(): boolean {
+    return this.isVaild();
+  }
+
   /** Whether a point of the display's own coordinates lies inside of what it shows. */
   containsPointExact(point: Point): boolean {
     log.warn('containsPointExact not implemented', point);

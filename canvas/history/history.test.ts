@@ -51,6 +51,24 @@ test('what is pasted without a step of its own outlives the undo of the first on
   expect(driver.records()).toEqual(before);
 });
 
+test('undo and redo of a changed photo tell the host which one there is', () => {
+  const photo = { id: 'photo', type: 'BITMAP', originWidth: 30, originHeight: 20 };
+  const { canvas } = driver.load([{ ...photo, base64: 'data:image/png;base64,old' }]);
+  const told: unknown[] = [];
+  canvas.on('SELECTED_TRANSFORM_COMMIT', (_payload, { selectedJSON }) => told.push(selectedJSON));
+  canvas.selectAll();
+  canvas.translateSelected({ deltaX: 5 });
+  canvas.undo();
+  // A photo is large: nobody is to get it again for a move.
+  expect(canvas.selected[0]!.listenerCount('TEXTURE_UPDATED')).toBe(0);
+  told.length = 0;
+  canvas.updateSelectedAttributes({ base64: 'data:image/png;base64,new' });
+  canvas.undo();
+  canvas.redo();
+  const pictures = ['new', 'old', 'new'].map((name) => [{ base64: `data:image/png;base64,${name}` }]);
+  expect(told).toMatchObject(pictures);
+});
+
 test('steps in which displays were only moved share all but their places', async () => {
   const fonts = createTestFonts();
   const uninstall = fonts.install();

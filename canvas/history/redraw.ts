@@ -4,8 +4,8 @@ import { applyDisplayJSON } from '../core/apply-display';
 import { buildDisplays } from '../core/build-displays';
 import type { CanvasContext } from '../core/canvas-context';
 import type { DisplaySnapshot, HistoryStack, OperationRecord } from '../core/operation-record';
+import type { BitmapDisplay } from '../displays/bitmap/bitmap-display';
 import type { Display } from '../displays/display';
-import type { DisplayJSON } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { DisplayEvent } from '../vocab/events';
 import { SubEditMode, ToolMode } from '../vocab/tools';
@@ -66,7 +66,9 @@ export function redraw(
   const selected = selectedIDs.length > 0 ? scene.query(searched) : [];
   selection.select(selected, selectedTags);
 
-  const records = () => [...added.map((display) => scene.record(display)), ...removed, ...updated()];
+  // To a host that saves by itself, an empty picture says that the one it has is still right.
+  const tell = (display: Display) => scene.record(display, { texture });
+  const records = () => [...added.map(tell), ...removed, ...updated.map(tell)];
   context.changes.announce(changedAttr, records);
   const removeEles = new Set(removed.map(({ id }) => id));
   return {
@@ -118,7 +120,7 @@ function restoreDisplays(
   stack: HistoryStack,
   touched: ReadonlyMap<string, Display[]>,
   isRedo: boolean,
-): () => DisplayJSON[] {
+): Display[] {
   const { scene, view } = context;
   const restored: Display[] = [];
   for (const [id, [display, ...others]] of touched) {
@@ -129,20 +131,23 @@ function restoreDisplays(
     const attributes = display && findAttributes(stack, id);
     if (!attributes) continue;
     (display as Restorable).updateData?.(attributes, isRedo);
-    if (attributes.base64 && display.type === DisplayType.BITMAP) announceTexture(context, display);
+    if (hasOtherPicture(display, attributes)) announceTexture(context, display);
     // Merged into the style that is there, a plain colour would keep the gradient that came after it, and no style all.
     display.displayStyle = undefined;
     applyDisplayJSON(display, attributes, view);
-    if (display.isVaild()) restored.push(display);
+    if (display.isWorthKeeping()) restored.push(display);
     else scene.remove([display]);
   }
-  return () => restored.map((display) => scene.record(display));
+  return restored;
 }
+
+const hasOtherPicture = (display: Display, { base64 }: DisplaySnapshot) =>
+  display.type === DisplayType.BITMAP && !!base64 && base64 !== (display as BitmapDisplay).originBase64;
 
 /** The picture arrives later, and with it the size. */
 function announceTexture(context: CanvasContext, display: Display): void {
   display.once(DisplayEvent.TEXTURE_UPDATED, () =>
-    context.changes.announce('texture', () => [context.scene.record(display)]),
+    context.changes.announce('texture', () => [context.scene.record(display, { texture: true })]),
   );
 }
 
@@ -205,7 +210,7 @@ function recreateDisplays(
   for (const display of displays) {
     if (!display.destroyed) applyDisplayJSON(display, byId.get(display.id)!, view);
   }
-  const invalid = displays.filter((display) => !display.isVaild());
+  const invalid = displays.filter((display) => !display.isWorthKeeping());
   scene.remove(invalid);
   return displays.filter(({ destroyed }) => !destroyed);
 }

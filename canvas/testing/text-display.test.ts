@@ -202,6 +202,27 @@ describe('a font', () => {
     driver.destroy();
   });
 
+  it('that lacks all letters of a text costs only its look: by a job, undo, an edit and copying it stays', async () => {
+    await fonts.load('中', 'Stroke');
+    const driver = new CanvasDriver().load([{ type: 'TEXT', id: 'text', text: '中', style }]);
+    const { canvas } = driver;
+    canvas.selectAll();
+    canvas.updateSelectedAttributes({ style: { fontFamily: 'Stroke' } });
+    canvas.translateSelected({ deltaX: 5 });
+    canvas.undo();
+    expect(await canvas.getCanvasData({ imageData: false })).toEqual([]);
+    canvas.updateSubEditMode('TEXT_EDIT', { target: 'text' });
+    canvas.onEsc();
+    const { canvas: opened } = new CanvasDriver();
+    opened.importCanvasProjectJSON(plain(canvas.exportCanvasProjectJSON()));
+    opened.importCopyPasteData(opened.exportCanvasJSON());
+    opened.selectAll();
+    opened.updateSelectedAttributes({ style: { fontFamily: 'Noto' } });
+    expect((opened.selected as TextDisplay[]).map(signsOf)).toEqual([['中'], ['中']]);
+    driver.destroy();
+    opened.destroy();
+  });
+
   it('that loads late puts the text where it was to be, and redo does too', async () => {
     const driver = new CanvasDriver().load([]);
     const { canvas } = driver;

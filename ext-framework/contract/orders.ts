@@ -56,12 +56,13 @@ export class Orders {
   private readonly withdrawn = new Map<OrderKind, AbortSignal>();
   /** What the machine is being sent and has not answered yet, withdrawn or not. */
   private readonly transfers = new Set<{ kind: OrderKind; signal: AbortSignal }>();
-  private describeLapse?: () => string;
+  /** What the user reads of a sleep. Without it no order lapses. */
+  private describeSleep?: () => string;
   private watch?: SleepWatch;
 
-  /** From now on a longer sleep of the phone ends what has not reached the machine, and fails with the text. */
-  lapseInSleep(describe: () => string): void {
-    this.describeLapse = describe;
+  /** From now on what has not reached the machine ends with the loss of that, or with a longer sleep of the phone. */
+  letLapse(describeSleep: () => string): void {
+    this.describeSleep = describeSleep;
   }
 
   /**
@@ -72,7 +73,7 @@ export class Orders {
     this.withdrawn.delete(kind);
     const { controller } = this.standing.get(kind) ?? { controller: new AbortController() };
     this.standing.set(kind, { controller, isUnsent: true, hasSlept: false });
-    if (this.describeLapse) this.watch ??= watchForSleep(() => this.noteSleep());
+    if (this.describeSleep) this.watch ??= watchForSleep(() => this.noteSleep());
     return controller.signal;
   }
 
@@ -117,7 +118,7 @@ export class Orders {
 
   /** Of machines whose orders don't lapse nothing is refused. */
   refuseLapsed(): void {
-    if (this.describeLapse) throw new OrderLapsed(this.describeLapse());
+    if (this.describeSleep) throw new OrderLapsed(this.describeSleep());
   }
 
   /**
@@ -159,7 +160,7 @@ export class Orders {
 
   private noteSleep(): void {
     for (const order of this.standing.values()) order.hasSlept = true;
-    this.lapse(new OrderLapsed(this.describeLapse!()));
+    this.lapse(new OrderLapsed(this.describeSleep!()));
   }
 
   /**
@@ -167,7 +168,7 @@ export class Orders {
    * machines whose orders don't lapse nothing ends.
    */
   lapse(reason: unknown, kinds: readonly OrderKind[] = ['job', 'frame']): void {
-    if (!this.describeLapse) return;
+    if (!this.describeSleep) return;
     const lapsed = this.unsent.filter((kind) => kinds.includes(kind));
     this.end(lapsed, () => reason);
   }

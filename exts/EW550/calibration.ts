@@ -8,7 +8,7 @@ import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import type { Ew550Ext } from './ew550-ext';
 import type { Ew550WorkStatus } from './work-status';
 
@@ -180,10 +180,8 @@ export class VacuumCalibration {
   }
 
   private tellEnd(): Promise<void> {
-    const { ext } = this;
-    const { count } = ext.turns;
-    const isUnderWay = () => ext.turns.count === count && ext.deviceInfo.status?.workStatus === 'P_TESTING';
-    return tellUntilAnswered(() => this.tell({ action: 'cancel' }), isUnderWay);
+    const isUnderWay = () => this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
+    return tellUntilNextOrder(this.ext, () => this.tell({ action: 'cancel' }), isUnderWay);
   }
 
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */

@@ -51,8 +51,10 @@ export class UnconfirmedPrints {
     this.tasks.haltWhenSeen({ kind: 'job', taskId });
   }
 
-  /** Of a refused one the user knows that the print goes on. */
-  noteFailedCancel(taskId: string, error: unknown): void {
-    if (error instanceof UnansweredError || this.ext.isDeviceDisconnected()) this.cancelWhenSeen(taskId);
+  /** Of a refused one the user knows that the print goes on. Answers whether the cancel still stands. */
+  noteFailedCancel(taskId: string, error: unknown): boolean {
+    const stands = error instanceof UnansweredError || this.ext.isDeviceDisconnected();
+    if (stands) this.cancelWhenSeen(taskId);
+    return stands;
   }
 }

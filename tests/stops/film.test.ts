@@ -19,7 +19,8 @@ beforeEach(() => startFastClock());
 /** As what a print may stay in the queue behind a stop. */
 const leftBehind: Partial<Record<string, string[]>> = {
   pause: ['paused', 'wait_print'],
-  'cancel the first': ['wait_print'],
+  // A late start of the first one meets the second, which the app pauses.
+  'cancel the first': ['wait_print', 'paused'],
 };
 
 const leave = (ext: FilmPrinterExt) => ext.endFrameAndRuns();
@@ -86,7 +87,14 @@ testStops<FilmPrinterExt>('film', {
         await send(ext);
       },
       begin: ({ processManager }) => processManager.start(),
-      stops: { 'cancel the first': cancel, pause: ofPrint.pause! },
+      stops: {
+        async 'cancel the first'(ext) {
+          await cancel(ext);
+          // As within a second: from then on the app follows the next print.
+          await ext.taskController.updateTaskData();
+        },
+        pause: ofPrint.pause!,
+      },
     },
     'a print on its way to a sleeping printer': {
       async prepare(ext) {
@@ -98,7 +106,12 @@ testStops<FilmPrinterExt>('film', {
       stops: {
         cancel,
         'cancel the transfer': ({ processManager }) => processManager.cancelUpload(),
-        leave: ({ processManager }) => processManager.abandon(),
+        async leave(ext) {
+          const { isTransferring } = ext.processManager;
+          ext.processManager.abandon();
+          // What was sent by then stays there, and waits for its start.
+          if (!isTransferring) await cancel(ext);
+        },
       },
     },
     'a print of a page': {

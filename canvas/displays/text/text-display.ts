@@ -334,6 +334,11 @@ export class TextDisplay extends SignedGraphic {
     return this.text.trim() !== '' && (this.isFontMissing || super.isVaild());
   }
 
+  /** In a font without its letters a text shows nothing, until the user chooses another one. */
+  override isWorthKeeping(): boolean {
+    return this.isVaild() || (!this.destroyed && this.text.trim() !== '');
+  }
+
   override toJSON(relativeContainer: Container): TextRecord {
     const record = super.toJSON(relativeContainer);
     const isOther = this.isFontMissing && (this.missingSigns.length > 0 || this.shownFont !== this.fontName);

@@ -123,7 +123,7 @@ export async function getCanvasData(
   // The mode that ended now has put its displays on top of the scene graph, which orders them with the next frame.
   const found = scene.query(query).sort(byOrder);
   if (options.clearSelected) selection.clear();
-  const invalid = found.filter((display) => !display.isVaild());
+  const invalid = found.filter((display) => !display.isWorthKeeping());
   if (invalid.length > 0) scene.remove(invalid);
   const displays = flattenOutputElements(found).filter((display) => display.isVaild());
 

@@ -108,7 +108,7 @@ export async function exportPrintImg(
   context.modes.finishCurMode();
   // Nobody expects ink where nothing shows, nor white ink below it.
   const query = resolveDisplays(context, given.query ?? 'all').filter(
-    ({ visible }) => visible || objShot?.showHidden,
+    (display) => display.isVaild() && (display.visible || objShot?.showHidden),
   );
   const options = { ...given, query };
   await loadingFonts(query);

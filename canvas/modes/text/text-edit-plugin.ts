@@ -148,7 +148,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
       text.weldDisabled = this.wasWeldDisabled;
       text.isEditing = false;
       this.switchHandles(true);
-      const isValid = text.isVaild();
+      const isValid = text.isWorthKeeping();
       if (press) this.selectUnder(press, isValid ? text : undefined);
       if (!isValid && !text.destroyed) removeDisplays(this.context, [text], {});
     });
@@ -164,7 +164,7 @@ export class TextEditPlugin extends TextCaret implements CanvasPlugin {
     const parent = text?.parent;
     if (!text || !parent) return () => {};
     text.isEditing = false;
-    const isValid = text.isVaild();
+    const isValid = text.isWorthKeeping();
     text.isEditing = true;
     if (isValid) return () => {};
     const at = parent.getChildIndex(text);

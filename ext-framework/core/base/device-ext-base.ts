@@ -132,7 +132,9 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     const isBackInLan = localConnected && wasLocal === false && this.connected;
     // The cloud takes a while to notice that a machine was switched off. A frame burns nothing.
     if (wasLocal && !localConnected && connected) {
-      this.orders.lapse(failureOf(CommonError.CLOUD_ONLY), ['job']);
+      const reason = failureOf(CommonError.CLOUD_ONLY);
+      this.orders.lapse(reason, ['job']);
+      this.runs.cancelQueued(reason);
     }
     Object.assign(this.deviceInfo, { localConnected, cloudConnected, connected });
     if (!connected) this.connected = false;

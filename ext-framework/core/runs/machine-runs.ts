@@ -71,6 +71,11 @@ export class MachineRuns extends LentStates implements Lender {
     }
   }
 
+  /** For a machine that may be switched off now: on again, it would move for whoever has a hand in it. */
+  cancelQueued(reason: unknown): void {
+    for (const run of this.underWay.keys()) if (run.turn?.isWaiting) run.cancel(reason);
+  }
+
   /** Moves of the head that belong together, such as those of a measurement. They wait for the moves before them. */
   move<T>(work: (run: MachineRun) => Promise<T>): Promise<T> {
     return this.during(MOVE, work, { waits: true });

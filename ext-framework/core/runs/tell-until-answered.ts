@@ -1,4 +1,6 @@
+import { failureText } from '@/common/failure-text';
 import { hasPassed, pause } from '@/common/timing';
+import type { DeviceExtBase } from '../base/device-ext-base';
 import { isRefusal } from '../errors/order-failures';
 
 const AGAIN_MS = 3000;
@@ -9,7 +11,7 @@ const LONGEST_MS = 12_000;
  * A machine that is busy for a moment may lose a stop, and whoever stands beside it has tapped only once: it is told again
  * until it answers. Only the first request makes it fail: who is slow to obey that one may refuse the others.
  */
-export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted: () => boolean): Promise<T> {
+export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = () => true): Promise<T> {
   const start = Date.now();
   let isOver = false;
   let refusal: unknown;
@@ -27,8 +29,19 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted: () 
   try {
     return await Promise.race([tell(), later]);
   } catch (error) {
-    throw refusal ?? error;
+    // The first one may still be obeyed, or was never heard.
+    throw refusal === undefined ? error : new Error(failureText(error), { cause: refusal });
   } finally {
     isOver = true;
   }
+}
+
+/** The same for a stop that names nothing: told again, it would also end what this app has ordered since. */
+export function tellUntilNextOrder<T>(
+  { turns }: Pick<DeviceExtBase, 'turns'>,
+  tell: () => Promise<T>,
+  isWanted = () => true,
+): Promise<T> {
+  const { count } = turns;
+  return tellUntilAnswered(tell, () => turns.count === count && isWanted());
 }

@@ -45,6 +45,22 @@ test('between two steps of a run another phone may begin a job, which no move di
   expect(await apis.goTo()).toBe('done');
 });
 
+test('a move that waits does not begin once the machine was off for a moment, though the cloud kept its link', async () => {
+  let arrive!: (answer: string) => void;
+  const arrival = new Promise<string>((resolve) => {
+    arrive = resolve;
+  });
+  const goTo = vi.fn(() => arrival);
+  const { ext, apis } = await connect(goTo);
+  const [first, next] = [1, 2].map(() => ext.runs.move(() => apis.goTo()));
+  await vi.waitFor(() => expect(goTo).toHaveBeenCalled());
+  for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
+  arrive('done');
+  expect(await first).toBe('done');
+  await expect(next).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(goTo).toHaveBeenCalledTimes(1);
+});
+
 test.each([
   ['a set of moves ends', MOVE, 1],
   ['a calibration goes on', ['make', MOVE], 2],
@@ -53,7 +69,7 @@ test.each([
   onTestFinished(() => void vi.useRealTimers());
   const goTo = vi.fn(async () => 'done');
   const { ext, apis } = await connect(goTo);
-  ext.orders.lapseInSleep(() => 'asleep');
+  ext.orders.letLapse(() => 'asleep');
   const moves = ext.runs.during(
     'moves',
     async () => {
@@ -73,7 +89,7 @@ test('the first move of a job is not made when an answer wakes the phone ahead o
   onTestFinished(() => void vi.useRealTimers());
   const goTo = vi.fn(async () => 'done');
   const { ext, apis } = await connect(goTo);
-  ext.orders.lapseInSleep(() => 'asleep');
+  ext.orders.letLapse(() => 'asleep');
   const ordered = ext.orders.begin('job');
   vi.setSystemTime(Date.now() + 20_000);
   await expect(apis.goTo()).rejects.toThrow('asleep');

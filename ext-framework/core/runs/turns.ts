@@ -40,6 +40,8 @@ interface TurnPlace extends Pick<TurnOptions, 'within' | 'queue'> {
 export class Turn implements Work {
   /** With all that has begun as a part of it. */
   readonly over: Promise<unknown>;
+  /** Something else comes first. */
+  isWaiting = false;
   private isOld: boolean;
   private settle!: (end: Promise<unknown>) => void;
   private readonly parts: Promise<unknown>[] = [];
@@ -75,7 +77,9 @@ export class Turn implements Work {
       signal.addEventListener('abort', () => resolve(), { signal: waiting.signal });
     });
     if (!signal.aborted) {
+      this.isWaiting = true;
       await Promise.race([Promise.all(this.place.before.map(({ over }) => over)), isAborted]);
+      this.isWaiting = false;
     }
     waiting.abort();
     signal.throwIfAborted();

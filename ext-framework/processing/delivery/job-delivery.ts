@@ -35,7 +35,7 @@ export class JobDelivery {
   ) {
     this.line = new MachineLine(ext, requests);
     this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
-    ext.orders.lapseInSleep(() => ext.formatMsg(LAPSED));
+    ext.orders.letLapse(() => ext.formatMsg(LAPSED));
   }
 
   /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */

@@ -32,6 +32,22 @@ test('a machine that is slow to obey a stop has done so, though it refuses the n
   expect(heard).toEqual(['stop', 'stop']);
 });
 
+test('a stop that a busy machine has lost is not given up when it refuses the next one', async () => {
+  const answers = [
+    () => sleep(5000).then(() => Promise.reject(new Error('timeout'))),
+    () => Promise.reject(refusal),
+  ];
+  const { delivery, heard, pass, report } = createMachine({
+    stop: () => (answers.shift() ?? (async () => ({})))(),
+  });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(5000);
+  expect(await cancelled).toMatch('it may still start or go on');
+  await pass();
+  expect(heard.length).toBeGreaterThan(2);
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });

@@ -35,6 +35,7 @@ export class MachineHalts {
   /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
   private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
+  private stopsOnTheirWay = 0;
   /** Which the machine has been sent last. */
   newest?: Order;
   /** The last one ahead of the pause under way. */
@@ -85,7 +86,7 @@ export class MachineHalts {
     const halting = this.haltBehindOrders(halt, kind)
       .then(hold, (error) => {
         // There may be nothing to pause yet.
-        if (isRefusal(error)) hold();
+        if (mayBeRefusal(error)) hold();
         throw error;
       })
       .finally(() => {
@@ -150,6 +151,7 @@ export class MachineHalts {
     const stop = () =>
       this.ask('stop', kind).catch(async (error) => {
         if (!(await isRefusedAtRest(this.ext, error, this.requests.askState))) throw error;
+        this.isStopConfirmed = true;
         // A job may only be between two steps.
         mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
       });
@@ -263,18 +265,26 @@ export class MachineHalts {
     const { requests } = this;
     const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
     const onAnswer = this.onAnswer.get(halt);
-    if (halt === 'stop') this.isStopConfirmed = false;
-    try {
+    const send = async () => {
       await askByEveryRoad(this.ext, name ?? requests[halt]);
       onAnswer?.();
-      if (halt === 'stop') {
-        this.isStopConfirmed = true;
-        if (kind === 'job') this.tasks.stopInsteadOfPause();
-      }
+    };
+    await (halt === 'stop' ? this.followStop(send, kind) : send());
+  }
+
+  private async followStop(send: () => Promise<void>, kind: OrderKind): Promise<void> {
+    this.isStopConfirmed = false;
+    this.stopsOnTheirWay++;
+    try {
+      await send();
+      this.isStopConfirmed = true;
+      if (kind === 'job') this.tasks.stopInsteadOfPause();
     } catch (error) {
-      // The answer to an earlier or later one still holds.
-      if (halt === 'stop' && isRefusal(error)) this.isStopConfirmed = true;
+      // The answer to an earlier or later one still holds, and one that is still on its way may be lost.
+      if (isRefusal(error) && this.stopsOnTheirWay === 1) this.isStopConfirmed = true;
       throw error;
+    } finally {
+      this.stopsOnTheirWay--;
     }
   }
 
@@ -293,8 +303,8 @@ export class MachineHalts {
     try {
       await withTimeout(settled, STOP_LIMIT_MS);
     } catch (error) {
-      if (isRefusal(error)) return;
-      throw new Error('the machine has not confirmed the last stop', { cause: error });
+      if (!isRefusal(error)) throw new Error('the machine has not confirmed the last stop', { cause: error });
+      this.isStopConfirmed = true;
     }
   }
 }

@@ -30,12 +30,21 @@ test.each([
   expect(heard).toEqual(Array(pauses).fill('pause'));
 });
 
-test('a job that begins only behind the pause that its machine has refused is held all the same', async () => {
+const refuse = () => Promise.reject(refusal);
+const lose = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
+
+test.each([
+  ['refused', [refuse], 'refused'],
+  ['lost, and refused the next one', [lose, refuse], 'it may still start'],
+])('a job that begins only behind the pause that its machine has %s is held all the same', async (...row) => {
+  const [, answers, told] = row;
   const { ext, delivery, heard, hear, pass, report } = createMachine();
   report('BEFORE_START', 'T1');
   await delivery.start(hear('start'));
-  ext.apis = { pause: () => Promise.reject(refusal) } as never;
-  await expect(delivery.pause()).rejects.toEqual(refusal);
+  ext.apis = { pause: () => answers.shift()!() } as never;
+  const paused = settled(delivery.pause());
+  await pass(5000);
+  expect(await paused).toMatch(told);
   ext.apis = { pause: hear('pause') } as never;
   report('START_PROCESS', 'T1');
   await pass();

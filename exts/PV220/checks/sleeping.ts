@@ -1,7 +1,7 @@
-import { watchForSleep } from '@/common/sleep-watch';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { createWaker } from '../../printer-core/wake';
 import { UvDeviceState } from '../model/device-states';
+import { watchForLapse } from '../queue/start-obstacles';
 import type { UvPrinter } from '../uv-printer';
 import { waitForSettledIdle } from './settle';
 
@@ -45,13 +45,13 @@ export async function wakeDeviceIfSleeping(
 }
 
 /**
- * The same for what moves the head. The printer takes so long that the phone may fall asleep, too: by the time that wakes
- * somebody may have a hand in the printer.
+ * The same for what moves the head. The printer takes so long that the phone may fall asleep, too, or somebody switch the
+ * printer off and on: by then he may have a hand in it.
  */
 export async function wakeForMove(ext: Sleeper, options?: WakeOptions): Promise<string | null> {
-  const watch = watchForSleep();
+  const watch = watchForLapse(ext);
   const sleeping = await wakeDeviceIfSleeping(ext, options).finally(watch.end);
-  return watch.hasSlept ? SLEEPING : sleeping;
+  return watch.find() ? SLEEPING : sleeping;
 }
 
 /** For what the native screens ask. */

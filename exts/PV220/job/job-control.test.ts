@@ -31,6 +31,7 @@ function createControl({
     findTask: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
     isRipSourceTransferring: () => isTransferring,
     cancelUploadRipSource: vi.fn(async () => undefined),
+    oweCancel: vi.fn(),
     stopTaskRIP: vi.fn(),
     updateTaskData: vi.fn(async () => undefined),
   };
@@ -133,6 +134,7 @@ describe('a cancel', () => {
     const { control, taskQueue } = createControl({ isLost: true });
     await expect(control.cancel('task')).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
     expect(taskQueue.stopTaskRIP).toHaveBeenCalledWith('task');
+    expect(taskQueue.oweCancel).toHaveBeenCalledWith('task');
     expect(order).not.toHaveBeenCalled();
   });
 });

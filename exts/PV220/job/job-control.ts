@@ -162,7 +162,7 @@ export class JobControl implements TaskCommands {
       }
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
-      this.unconfirmed.noteFailedCancel(taskId, error);
+      if (this.unconfirmed.noteFailedCancel(taskId, error)) taskQueue.oweCancel(taskId);
       throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);

@@ -3,7 +3,7 @@ import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
-import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { waitForMode } from '../checks/settle';
 import { UvDeviceState } from '../model/device-states';
@@ -48,11 +48,9 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
   const again = homing.includes(request) ? request : 'stopMotion';
   headWorkOf(ext).noteStop(() => haltHead(ext, again, order));
-  const { count } = ext.turns;
-  // It would also stop what has begun since.
-  const isWanted = () => ext.turns.count === count && !ext.isHeadAtJob;
+  const tell = () => askByEveryRoad(ext, request, order);
   const road = await withTimeout(
-    tellUntilAnswered(() => askByEveryRoad(ext, request, order), isWanted),
+    tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob),
     ANSWER_MS,
     new UnansweredError(`${request}: no answer`),
   );

@@ -1,6 +1,6 @@
-import { watchForSleep } from '@/common/sleep-watch';
 import { assertAwake } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
+import { watchForLapse } from '../queue/start-obstacles';
 import { readAccessories, renewAccessories } from '../state/accessory-reports';
 import type { MotionResult, UvPrinter } from '../uv-printer';
 import type { DeviceControl, Direction } from './device-control';
@@ -32,8 +32,8 @@ export class ManualMoves {
   private async move(name: string, order: () => Promise<MotionResult>, axis?: Axis): Promise<MotionResult> {
     const { ext, control } = this;
     const { stops } = control;
-    // By the time the phone wakes somebody may have a hand in the printer.
-    const watch = watchForSleep(() => {
+    // By the time the phone wakes, or a printer is on again, somebody may have a hand in it.
+    const watch = watchForLapse(ext, () => {
       control.stops++;
     });
     try {
@@ -41,7 +41,7 @@ export class ManualMoves {
       const looking = axis === 'y' && this.lookForRotary();
       const reason = this.findBusyReason() ?? (await this.findOpenLid());
       await looking;
-      watch.check();
+      watch.find();
       // The finger was gone before the printer was ready.
       if (stops !== control.stops) return { success: false };
       if (reason) {

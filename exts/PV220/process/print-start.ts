@@ -43,8 +43,6 @@ export class PrintStart {
   private lastHeadProtectPlan: HeadProtectPlan | null = null;
   /** Of the start that is under way. */
   private readonly ordered = shallowRef<AbortSignal>();
-  /** Tells what has ended it when the user has not cancelled it. */
-  private lapses?: ReturnType<typeof watchForLapse>;
   private readonly halt: CheckHalt;
 
   constructor(
@@ -90,7 +88,6 @@ export class PrintStart {
     const ordered = ext.orders.begin('job');
     this.ordered.value = ordered;
     const watch = watchForLapse(ext, () => ext.orders.withdraw('job'));
-    this.lapses = watch;
     return new Promise((resolve, reject) => {
       const start = async () => {
         let result: StartTaskResult;
@@ -99,7 +96,8 @@ export class PrintStart {
         try {
           if (!ordered.aborted) await prepare?.();
           const origin = prepare ? 'interrupted' : 'design';
-          result = ordered.aborted ? this.cancel() : await this.createPrint(request, ordered, origin);
+          const created = ordered.aborted ? undefined : await this.createPrint(request, ordered, origin);
+          result = created ?? this.tellCancelled(watch.find());
         } finally {
           watch.end();
           if (this.ordered.value === ordered) this.ordered.value = undefined;
@@ -115,11 +113,12 @@ export class PrintStart {
     });
   }
 
+  /** Nothing of one that was cancelled. */
   private async createPrint(
     request: StartRequest,
     ordered: AbortSignal,
     origin: PreparedOrigin,
-  ): Promise<StartTaskResult> {
+  ): Promise<StartTaskResult | undefined> {
     const { ext, logger } = this;
     // A cancel also ends what the checks have set in motion.
     const stop = () => this.halt.begin();
@@ -132,7 +131,7 @@ export class PrintStart {
       await ext.services.headTemp.ensureCoolingStopped('beforePrint');
       await ext.taskQueue.renewRollHeight();
       this.giveAnswers(request);
-      if (ordered.aborted) return this.cancel();
+      if (ordered.aborted) return undefined;
       const created = (await ext.startPrintingCheck(request.type)) as CreatedTask;
       const { code, msg, taskId } = created;
       if (code !== 0 || !taskId) {
@@ -144,20 +143,20 @@ export class PrintStart {
       if (ordered.aborted) {
         // The printer has made the task meanwhile.
         await ext.taskQueue.cancelUploadRipSource(taskId, { reason: 'startTask' });
-        return this.cancel();
+        return undefined;
       }
       return { code, msg, taskId };
     } catch (error) {
-      return ordered.aborted ? this.cancel() : this.refuse(error);
+      return ordered.aborted ? undefined : this.refuse(error);
     } finally {
       ordered.removeEventListener('abort', stop);
       this.giveAnswers({});
     }
   }
 
-  private cancel(): StartTaskResult {
-    const message = this.lapses?.find();
-    if (message) return this.refuse({ key: 'lapse', message });
+  /** By the user, unless there is something else that he has to hear of. */
+  private tellCancelled(lapse?: string): StartTaskResult {
+    if (lapse) return this.refuse({ key: 'lapse', message: lapse });
     endHeadProtectPending(this.ext, 'startFailed');
     return CANCELLED;
   }

@@ -61,7 +61,7 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
     const ask = () => askByEveryRoad(ext, name, request);
     const cancel = () => ask().catch((error) => assertGivenUp(error, () => hasIgnored(ext, order, reports)));
     // A pause names no task: sent again, it could hold the next one.
-    const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel, () => true) : ask());
+    const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel) : ask());
     await assertLeftOff(async () => {
       const answer = await hasIgnored(ext, order, reports);
       // While it makes ready it takes no notice of a pause.

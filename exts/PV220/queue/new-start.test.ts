@@ -81,6 +81,36 @@ describe('when the phone has lost its record of a print', () => {
   });
 });
 
+test.each([
+  ['that waits', false, ['T1']],
+  ['that has begun, and been left to print since', true, ['T2']],
+])(
+  'a print %s: what becomes of its cancel without a link at the next start of the app',
+  async (_, begins, left) => {
+    const { ext, printer, print, startApp, tasks, statuses, end } = createQueuePrinter();
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(statuses).toContain('success'));
+    print();
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(() => expect(ext.taskQueue.isRipSourceTransferring(taskId!)).toBe(false));
+    tasks[1]!.status = 'WAIT_PRINT';
+    await ext.taskQueue.readTasks();
+    printer.isReachable = false;
+    await expect(ext.processManager.cancel(taskId!)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    const { now } = Date;
+    vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000);
+    if (begins) {
+      end('T1', 'FINISHED');
+      print();
+    }
+    startApp();
+    printer.isReachable = true;
+    await ext.taskQueue.readTasks();
+    await sleep(100);
+    expect(tasks.map(({ id }) => id)).toEqual(left);
+  },
+);
+
 test('a print goes on being this phone’s when another printer of the model is connected first', async () => {
   const { ext, print, startApp, tasks, statuses, files } = createQueuePrinter();
   await ext.processManager.startTask();

@@ -1,7 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { singleFlightByKey, sleep, withTimeout } from '@/common/timing';
+import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
@@ -16,6 +16,8 @@ import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
+/** So long a cancel also ends a print that has begun since. Later its user has seen it, and let it go on. */
+const CANCEL_MS = 600_000;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
@@ -23,7 +25,7 @@ interface OwedTask {
   id: string;
   /** What it is made of, or its end: then it can't be printed any more. */
   owes: 'source' | 'cancel';
-  /** When it was ordered. Milliseconds since 1970. */
+  /** When it was ordered, or cancelled while it waited for its turn. Milliseconds since 1970. */
   since?: number;
 }
 
@@ -190,12 +192,28 @@ export abstract class QueueLists {
   }
 
   private settleOwed(listed: ReadonlySet<unknown>): void {
-    for (const { id, owes } of this.owed.all) {
+    for (const { id, owes, since } of this.owed.all) {
       if (listed.has(id)) {
-        if (owes === 'cancel') void this.giveUp(id);
+        if (owes !== 'cancel') continue;
+        if (since && hasPassed(CANCEL_MS, since) && this.hasBegun(id)) this.owed.remove(id);
+        else void this.giveUp(id);
       } else if (!this.isRipSourceTransferring(id)) this.owed.remove(id);
     }
     void this.resendInterrupted().catch((error) => this.logger.error('step:resend', failureRecord(error)));
+  }
+
+  /**
+   * For a cancel that the printer has not confirmed. A print that waits begins by itself, perhaps in hours: the printer is told
+   * as soon as it is heard again, also by the next start of the app.
+   */
+  oweCancel(id: string): void {
+    if (this.hasBegun(id) || this.owed.all.some((task) => task.id === id)) return;
+    this.owed.put({ id, owes: 'cancel', since: Date.now() });
+  }
+
+  private hasBegun(taskId: string): boolean {
+    const task = this.deviceProTasks.find(({ id }) => id === taskId);
+    return !['TRANSFERRING', 'WAIT_PRINT'].includes(task?.status ?? '');
   }
 
   /** Never fails. */

@@ -11,8 +11,8 @@ export const SLEPT = 'device.pv220.start_dropped_asleep';
 export const OPENED = 'device.pv220.start_dropped_opened';
 
 /**
- * For a start of which the printer has nothing yet: after a sleep of the phone or a loss of power somebody may have a hand in
- * the printer.
+ * For a print or a move of which the printer has nothing yet: after a sleep of the phone or a loss of power somebody may have
+ * a hand in the printer.
  */
 export function watchForLapse(ext: Pick<UvPrinter, 'deviceInfo'>, onLapse = () => {}) {
   let lapse: string | undefined;

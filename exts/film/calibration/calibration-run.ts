@@ -1,6 +1,8 @@
+import { watch } from 'vue';
 import { uuid } from '@/common/ids';
 import { createRestartableTimeout } from '@/common/timing';
 import { abortOnDisconnect } from '@/ext-framework/core/base/abort-on-disconnect';
+import type { Borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { ownFolderName } from '../../printer-core/own-folder';
 import type { CalibratedPrinter } from './calibrated-printer';
@@ -105,15 +107,31 @@ export abstract class CalibrationRun {
     // A printer that is at something else refuses it, and then none is under way.
     this.run = this.ext.runs.begin('calibration', { second: 'beside', does: 'make' });
     this.calibAbortController = new AbortController();
+    const mode = calibrationMode(this.ext);
     this.run
-      .borrow(calibrationMode(this.ext), true)
+      .borrow(mode, true)
       .catch((error) => this.ext.logError('[PV210Calib] the mode is not noted', error));
     this.run.signal.addEventListener('abort', () => this.fail(CalibFailure.DISCONNECTED));
     this.isInCalibFlag = true;
     const { signal, dispose } = abortOnDisconnect(this.ext);
     signal.addEventListener('abort', () => this.fail(CalibFailure.DISCONNECTED));
-    this.stopWatching = dispose;
+    const stopWatchingLan = watch(
+      () => this.ext.deviceInfo.localConnected,
+      (isLocal, wasLocal) => isLocal && wasLocal === false && void this.endIfLeft(mode),
+      { flush: 'sync' },
+    );
+    this.stopWatching = () => {
+      dispose();
+      stopWatchingLan();
+    };
     return this.calibAbortController.signal;
+  }
+
+  /** Switched off and on soon, a printer is lost for the LAN alone, and nobody expects it to print the next chart. */
+  private async endIfLeft({ current }: Borrowed<boolean>): Promise<void> {
+    const { calibAbortController } = this;
+    const isInMode = await Promise.resolve(current?.()).catch(() => undefined);
+    if (isInMode === false && !calibAbortController?.signal.aborted) this.fail(CalibFailure.DISCONNECTED);
   }
 
   fail(code?: CalibErrorCode): void {

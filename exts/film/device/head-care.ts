@@ -5,7 +5,7 @@ import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -93,10 +93,9 @@ export class HeadCare {
   /** The printer tells the end by itself. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
-    const { count } = ext.turns;
     const data = { action: 'stop' };
     const tell = () => answerByEveryRoad(ext, 'inkExtraction', { data });
-    const stop = () => tellUntilAnswered(tell, () => ext.turns.count === count);
+    const stop = () => tellUntilNextOrder(ext, tell);
     const isStopped = await attempt(ext, 'inkExtraction', () => this.extraction.cancel(stop));
     if (!isStopped && ext.deviceInfo.inkStatus !== 'idle') warnNotStopped(ext);
   }

@@ -2,7 +2,7 @@ import { watchForSleep } from '@/common/sleep-watch';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
-import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -57,11 +57,9 @@ export class PrinterMotion {
     this.run = undefined;
     this.isMoving = false;
     ext.deviceInfo.deviceBusy = false;
-    const { count } = ext.turns;
-    const isWanted = () => ext.turns.count === count && !isAtPrint(ext);
     const tell = () => answerByEveryRoad(ext, 'motionStop', { data: { axis: 'all' } });
     try {
-      return await this.moves.cancel(() => tellUntilAnswered(tell, isWanted));
+      return await this.moves.cancel(() => tellUntilNextOrder(ext, tell, () => !isAtPrint(ext)));
     } finally {
       await this.end(run);
     }

@@ -87,7 +87,7 @@ export class PrintOrders {
     const wish = `${preparations} ${reuseExistingZip}`;
     if (sending?.wish === wish && !sending.signal.aborted) return sending.result;
     return this.order((signal) => {
-      const result = this.hooks.noteSent(this.check(signal, { reuseExistingZip }));
+      const result = this.hooks.noteSent(this.checkAndStart(signal, { reuseExistingZip }));
       const sent = { wish, signal, result };
       this.sending = sent;
       return result.finally(() => {
@@ -96,7 +96,7 @@ export class PrintOrders {
     });
   }
 
-  private async check(signal: AbortSignal, options: SendOptions): Sending {
+  private async checkAndStart(signal: AbortSignal, options: SendOptions): Sending {
     const { ext, logger, reports } = this;
     const checked = assertPrintable(ext, logger, { isAgain: options.reuseExistingZip });
     // Takes its turn at once: while a printer wakes, the next design may be prepared.

@@ -65,7 +65,9 @@ export async function startRip(ext: FilmPrinter, start: RipStart): Promise<RipSt
   reports.begin();
   await uploadArchive(ext.apis!.uploadFile!, { archive, params, signal, reports });
   logger.log('uploadFile done');
-  return ext.taskController.unlisted.whileCreating(() => createRipTask(ext, source, start));
+  const create = () => ext.taskController.unlisted.whileCreating(() => createRipTask(ext, source, start));
+  // Whoever leaves the printer meanwhile closes no connection before the print is taken back.
+  return ext.runs.during('createTask', create);
 }
 
 /** Who looks at a finished print means that, and not another one that he has cancelled while it was printed. */

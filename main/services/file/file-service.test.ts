@@ -288,6 +288,8 @@ test.each([
   ['getVyxFileInfo', 'saveVYX'],
   ['copyVYX', 'saveVYX'],
   ['renameVYX', 'saveVYX'],
+  ['updateVYXShot', 'saveVYX'],
+  ['updateTempVyxInfo', 'saveTempVYX'],
   ['readTmpProject', 'autoSave2Tmp'],
 ] as const)('%s means the project as it is being saved', async (method, save) => {
   serveWrites(() => ({ result: true, filePath: '/tmp/file' }));
@@ -300,6 +302,7 @@ test.each([
 test.each([
   ['deleteTmp', 'autoSave2Tmp'],
   ['deleteTempVYX', 'saveTempVYX'],
+  ['deleteAllTempVyxFile', 'saveTempVYX'],
   ['deleteVYX', 'saveVYX'],
 ] as const)('behind a %s no %s brings back what it was still writing', async (remove, save) => {
   let letGo = () => {};

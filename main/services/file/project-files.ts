@@ -15,8 +15,12 @@ interface TemporaryFile {
 }
 
 const OPEN_PROJECT = 'open project';
+const ALL_DRAFTS = 'drafts';
 const draft = (id: unknown) => `draft ${id}`;
 const project = (id: unknown) => `project ${id}`;
+
+/** By which deletions it goes. */
+const deletionsOf = (what: string) => (what.startsWith(draft('')) ? [what, ALL_DRAFTS] : [what]);
 
 /** A phone that never answers must not hold up what comes next for good. */
 const whenOver = (change = Promise.resolve<unknown>(undefined)) =>
@@ -84,12 +88,18 @@ export class ProjectFiles extends FileContents {
     this.deleteSaved(project(id), 'deleteVYX', id);
   override readonly deleteTempVYX = (id: unknown): Promise<unknown> =>
     this.deleteSaved(draft(id), 'deleteTempVYX', String(id));
+  override readonly deleteAllTempVyxFile = (): Promise<unknown> =>
+    this.deleteSaved(ALL_DRAFTS, 'deleteAllTempVyxFile');
 
   override readonly getVyxFileInfo = (id: unknown): Promise<unknown> =>
     this.askAsSaved(project(id), 'getVyxFileInfo', id);
   override readonly copyVYX = (id: unknown): Promise<unknown> => this.askAsSaved(project(id), 'copyVYX', id);
   override readonly renameVYX = (id: unknown, name: unknown): Promise<unknown> =>
     this.askAsSaved(project(id), 'renameVYX', id, name);
+  override readonly updateVYXShot = (id: unknown, shot: unknown): Promise<unknown> =>
+    this.askAsSaved(project(id), 'updateVYXShot', id, shot);
+  override readonly updateTempVyxInfo = (id: unknown, ...info: unknown[]): Promise<unknown> =>
+    inTurn(draft(id), () => this.request('updateTempVyxInfo', [id, ...info], 30_000));
   /** The next automatic save adds to it what has changed since. */
   override readonly readTmpProject = (): Promise<unknown> => this.askAsSaved(OPEN_PROJECT, 'readTmpProject');
 
@@ -108,7 +118,9 @@ export class ProjectFiles extends FileContents {
   /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
   private deleteSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     this.newest.set(what, ++this.saves);
-    const deletion = whenOver(this.takenOver.get(what)).then(() => this.request(method, params, 5000));
+    const taken = [...this.takenOver].filter(([name]) => deletionsOf(name).includes(what));
+    const over = Promise.all(taken.map(([, answer]) => whenOver(answer)));
+    const deletion = over.then(() => this.request(method, params, 5000));
     this.deleted.set(what, deletion);
     return deletion;
   }
@@ -131,9 +143,10 @@ export class ProjectFiles extends FileContents {
       const paths: string[] = [];
       try {
         for (const file of files) paths.push(await this.writeTemporary(file));
-        await whenOver(this.deleted.get(what));
+        const names = deletionsOf(what);
+        await Promise.all(names.map((name) => whenOver(this.deleted.get(name))));
         // One that took longer than the others wait may be an older state by now than the phone has.
-        if (save < (this.newest.get(what) ?? 0)) throw new Error(SAVE_FAILED);
+        if (names.some((name) => save < (this.newest.get(name) ?? 0))) throw new Error(SAVE_FAILED);
         this.newest.set(what, save);
         const answer = handOver(paths);
         this.takenOver.set(what, answer);

@@ -117,7 +117,8 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
   ]);
   Object.assign(display, {
     data: Object.fromEntries(entries),
-    processingType: types.find(({ isFill }) => isFill === display.isFill)?.value,
+    // A machine that offers none leaves it as it was: the user may turn to another one.
+    processingType: types.find(({ isFill }) => isFill === display.isFill)?.value ?? display.processingType,
   });
 }
 

@@ -748,11 +748,15 @@ describe('a stored project', () => {
     expect(entry().parameter.customize).toMatchObject({ power: 10, speed: 50 });
   });
 
-  it('leaves out of the job what was left out, also on a machine without parameters', () => {
+  it('keeps on a machine without parameters what was left out of the job, and its type for others', () => {
     start(fakeExt({ elementDataValues: {}, getProcessingTypes: () => [] }));
     source.setProcessDataValues('processIgnore', true);
     source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], '');
     expect(source.display('line').processIgnore).toBe(true);
+    // The user turns to another machine.
+    DataSourceHolder.update(fakeExt());
+    expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
+    expect(entry().parameter.customize).toMatchObject({ power: 10 });
   });
 
   it.each<[string, object | null]>([

@@ -9,7 +9,7 @@ import { machineInfo } from '../operations';
 import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
 
-const { machineOf, startApp, prepare } = await startFilmPrinters({ job: 600_000 });
+const { machineOf, startApp, closeApp, prepare } = await startFilmPrinters({ job: 600_000 });
 const machine = machineOf('PV210');
 const calls = machine.ways.calls!.new!;
 
@@ -328,6 +328,26 @@ test('who leaves a printer right behind a cancel does so when the print has ende
   await ext.endFrameAndRuns();
   expect(machine.ways.phase!()).toBe('idle');
   await cancelled;
+});
+
+test('who leaves a printer that is making a task of his print does so when that is taken back', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const path = 'POST /task/create';
+  const { [path]: create } = calls;
+  onTestFinished(() => void Object.assign(calls, { [path]: create }));
+  const left = new Promise((resolve) => {
+    calls[path] = (...request) => {
+      resolve(ext.endFrameAndRuns());
+      ext.processManager.abandon();
+      return create!(...request);
+    };
+  });
+  void ext.processManager.startRipProcessForKws();
+  await left;
+  closeApp(ext);
+  await sleep(5000);
+  expect(machine.ways.phase!()).toBe('idle');
 });
 
 test('a pause holds the print, though the tap to go on came right before it', async () => {

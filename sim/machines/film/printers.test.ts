@@ -124,6 +124,21 @@ test('a cleaning that a short loss of power has ended is over for the app, too',
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
 });
 
+test('so is a calibration whose printer the cloud has not missed: no further chart is printed', async () => {
+  const { ext, machine } = await connect(PV230);
+  onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
+  times.job = 1000 * JOB_MS;
+  await ext.startAutoCalibration();
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('calibrating'));
+  for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
+  await ext.apis!.runningStatus!();
+  // A link that was lost alone ends nothing.
+  expect(ext.calibration.calibrationAbort).toBe(false);
+  loseWork(machine);
+  for (const isLocal of [false, true]) ext.onConnectStatusChange(isLocal, true);
+  await vi.waitFor(() => expect(ext.calibration.calibrationAbort).toBe(true));
+});
+
 test('an alarm reaches the user, but a warning waits for the end of the work', async () => {
   const { ext, machine, told } = await connect(PV230);
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { noticeSleep } from '@/common/sleep-watch';
 import type { Ext } from '@/exts/PV220';
 import { measureBoard } from '@/exts/PV220/checks/height-rules';
 import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
@@ -82,6 +83,18 @@ test('a phone that wakes goes on with no measurement ahead of a print, and says 
     await after(5000);
     expect(moves).toEqual([]);
   }
+});
+
+test('a start that the sleep of the phone has ended says so, also when the next one has begun by then', async () => {
+  const ext = await connectMeasuring();
+  const reached = reach('Motion');
+  const started = ext.processManager.startTask();
+  await reached;
+  vi.setSystemTime(Date.now() + 45_000);
+  noticeSleep();
+  const next = ext.processManager.startTask();
+  expect(await started).toMatchObject({ msg: 'device.pv220.start_dropped_asleep' });
+  expect(await next).toMatchObject({ msg: 'measured' });
 });
 
 test.each<[string, (ext: Ext) => Promise<unknown>]>([

@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import type { Ext } from '@/exts/PV220';
 import { getCurrentPallet } from '@/exts/PV220/checks/plates';
 import { PalletKind } from '@/exts/PV220/model/hardware';
 import { taskFolder } from '@/exts/PV220/queue/task-folders';
 import { joinExtension, loseWork } from '../join-extension';
+import type { MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -203,5 +205,33 @@ test.each(['a print', 'an interrupted print'])(
     expect(told.msg ?? told.reason).toBe('device.pv220.onboarding.link_lost');
     await after(10_000);
     expect([moves, await states()]).toEqual([[], []]);
+  },
+);
+
+test.each([
+  ['a step', (ext: Ext) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
+  ['a homing', (ext: Ext) => ext.deviceCtrlHomeAll()],
+  ['a cleaning', (ext: Ext) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
+])(
+  '%s does not begin once a printer that slept is switched off and on, though the cloud kept its link',
+  async (_, order) => {
+    const { ext } = await connect({ asleep: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+    ext.onConnectStatusChange(true, true);
+    const orders: string[] = [];
+    const listen = ({ path }: MachineRequest) => void (/control|clean/.test(path) && orders.push(path));
+    machine.on('command', listen);
+    onTestFinished(() => void machine.off('command', listen));
+    vi.spyOn(ext.apis!, 'deviceWakeup').mockRejectedValue(new Error('timeout'));
+    const ended = order(ext).catch(() => undefined);
+    await after(5000);
+    loseWork(machine);
+    ext.onConnectStatusChange(false, true);
+    machine.ways.switches!.asleep = false;
+    await after(10_000);
+    ext.onConnectStatusChange(true, true);
+    await ended;
+    await after(5000);
+    expect(orders).toEqual([]);
   },
 );
