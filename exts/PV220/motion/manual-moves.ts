@@ -1,3 +1,4 @@
+import { LINK_LOST_KEY } from '../calibration/failures';
 import { assertAwake } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
 import { watchForLapse } from '../queue/start-obstacles';
@@ -41,9 +42,10 @@ export class ManualMoves {
       const looking = axis === 'y' && this.lookForRotary();
       const reason = this.findBusyReason() ?? (await this.findOpenLid());
       await looking;
-      watch.find();
+      const isLost = watch.find() === LINK_LOST_KEY;
       // The finger was gone before the printer was ready.
-      if (stops !== control.stops) return { success: false };
+      if (stops !== control.stops)
+        return { success: false, ...(isLost && { reason: ext.formatMsg(LINK_LOST_KEY) }) };
       if (reason) {
         ext.logInfo(`[pv220] ${name} blocked`, reason);
         return { success: false, reason };

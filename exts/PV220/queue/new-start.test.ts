@@ -82,21 +82,29 @@ describe('when the phone has lost its record of a print', () => {
 });
 
 test.each([
-  ['that waits', false, ['T1']],
-  ['that has begun, and been left to print since', true, ['T2']],
+  ['that waits', false, ['T1', 'other']],
+  ['that has begun, and been left to print since', true, ['T2', 'other']],
 ])(
   'a print %s: what becomes of its cancel without a link at the next start of the app',
   async (_, begins, left) => {
-    const { ext, printer, print, startApp, tasks, statuses, end } = createQueuePrinter();
+    const { ext, printer, print, refuse, startApp, steps, tasks, statuses, end } = createQueuePrinter();
     await ext.processManager.startTask();
     await vi.waitFor(() => expect(statuses).toContain('success'));
     print();
     const { taskId } = await ext.processManager.startTask();
     await vi.waitFor(() => expect(ext.taskQueue.isRipSourceTransferring(taskId!)).toBe(false));
     tasks[1]!.status = 'WAIT_PRINT';
+    tasks.push({ ...tasks[1]!, id: 'other', index: 2 });
     await ext.taskQueue.readTasks();
     printer.isReachable = false;
-    await expect(ext.processManager.cancel(taskId!)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    for (const id of [taskId!, 'other'])
+      await expect(ext.processManager.cancel(id)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    // Heard again for a moment, the printer refuses it.
+    printer.isReachable = true;
+    refuse('cancelTask');
+    await ext.taskQueue.readTasks();
+    await vi.waitFor(() => expect(steps).toContain('cancelTask'));
+    printer.isReachable = false;
     const { now } = Date;
     vi.spyOn(Date, 'now').mockImplementation(() => now() + 3_600_000);
     if (begins) {

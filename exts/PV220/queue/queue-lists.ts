@@ -207,8 +207,10 @@ export abstract class QueueLists {
    * as soon as it is heard again, also by the next start of the app.
    */
   oweCancel(id: string): void {
-    if (this.hasBegun(id) || this.owed.all.some((task) => task.id === id)) return;
-    this.owed.put({ id, owes: 'cancel', since: Date.now() });
+    // By then another phone's user may count on his.
+    if (this.hasBegun(id) || !this.ext.processManager.isOwnTask(id)) return;
+    const isForGood = this.owed.all.some((task) => task.id === id && task.owes === 'cancel' && !task.since);
+    if (!isForGood) this.owed.put({ id, owes: 'cancel', since: Date.now() });
   }
 
   private hasBegun(taskId: string): boolean {
@@ -226,7 +228,9 @@ export abstract class QueueLists {
    * list it any more.
    */
   protected readonly cancelOnPrinter = singleFlightByKey(async (taskId: string): Promise<void> => {
-    this.owed.put({ id: taskId, owes: 'cancel' });
+    // Told again, it is as old as before.
+    if (!this.owed.all.some(({ id, owes }) => id === taskId && owes === 'cancel'))
+      this.owed.put({ id: taskId, owes: 'cancel' });
     try {
       await cancelTask(this.ext, taskId);
       this.owed.remove(taskId);

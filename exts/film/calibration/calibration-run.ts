@@ -5,6 +5,7 @@ import { abortOnDisconnect } from '@/ext-framework/core/base/abort-on-disconnect
 import type { Borrowed } from '@/ext-framework/core/runs/borrowed';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { ownFolderName } from '../../printer-core/own-folder';
+import { FilmDeviceStatus } from '../tables/device-status';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { calibrationMode } from './calibration-mode';
 import { type CalibrationPrint, CalibrationRequests } from './calibration-requests';
@@ -115,9 +116,14 @@ export abstract class CalibrationRun {
     this.isInCalibFlag = true;
     const { signal, dispose } = abortOnDisconnect(this.ext);
     signal.addEventListener('abort', () => this.fail(CalibFailure.DISCONNECTED));
+    let wasInMode = false;
     const stopWatchingLan = watch(
       () => this.ext.deviceInfo.localConnected,
-      (isLocal, wasLocal) => isLocal && wasLocal === false && void this.endIfLeft(mode),
+      (isLocal) => {
+        if (isLocal && wasInMode) void this.endIfLeft(mode);
+        // It may still wake for its first order, or tell of a cleaning alone.
+        wasInMode = !isLocal && this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON;
+      },
       { flush: 'sync' },
     );
     this.stopWatching = () => {

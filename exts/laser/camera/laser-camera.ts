@@ -35,7 +35,7 @@ export class LaserCamera extends BedPhotos {
       if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
       const run = ext.runs.begin(MOVE, { second: 'beside', waits: true });
       ext.updateDeviceInfo({ autoFocusLoading: true });
-      run.signal.addEventListener('abort', () => ext.control.leaveHead(), { once: true });
+      run.signal.addEventListener('abort', () => ext.control.leaveHead(run), { once: true });
       try {
         // The phone's kit may still be at the one before, whose stops are reported, too.
         await ext.control.whenMovable(run);

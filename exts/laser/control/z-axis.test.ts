@@ -55,6 +55,18 @@ it.each([
   expect(start).toHaveBeenCalled();
 });
 
+it('a homing that waits ends with the LAN, and the move before it goes on', async () => {
+  const focusControl = vi.fn(async () => ({}));
+  const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  ext.connected = true;
+  const before = ext.runs.begin('move');
+  const homed = expect(ext.control.resetZ()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  for (const isLocal of [true, false]) ext.onConnectStatusChange(isLocal, true);
+  await homed;
+  expect(focusControl).not.toHaveBeenCalled();
+  await before.end();
+});
+
 it('a move that is refused while a frame is being sent does not keep the head from the next one', async () => {
   const ext = createFakeLaser(undefined, { apis: { focusControl: async () => Promise.reject({ code: 7 }) } });
   const frame = ext.turns.begin('make');

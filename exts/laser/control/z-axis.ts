@@ -168,8 +168,10 @@ export class ZAxis {
   }
 
   /** Nobody waits for the head any more. Of a lost link its move hears by itself. */
-  leaveHead(): void {
-    if (this.ext.connected) this.stopZ().catch((error) => this.logger.error('stopZ', error));
+  leaveHead(run?: MachineRun): void {
+    // What has not begun leaves the move before it alone.
+    if (this.ext.connected && !run?.turn?.isWaiting)
+      this.stopZ().catch((error) => this.logger.error('stopZ', error));
   }
 
   /** Belongs ahead of what a move waits for. The result fails once the head was stopped or its user has left. */
@@ -213,7 +215,7 @@ export class ZAxis {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const run = this.ext.runs.begin(MOVE, { second: 'beside', waits: true, within });
     // Whoever leads the run that it is a part of stops the head himself.
-    if (!within) run.signal.addEventListener('abort', () => this.leaveHead(), { once: true });
+    if (!within) run.signal.addEventListener('abort', () => this.leaveHead(run), { once: true });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
       this.abandon = () => reject({ code, message });

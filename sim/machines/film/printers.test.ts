@@ -129,11 +129,22 @@ test('so is a calibration whose printer the cloud has not missed: no further cha
   onTestFinished(() => void Object.assign(times, { job: JOB_MS }));
   times.job = 1000 * JOB_MS;
   await ext.startAutoCalibration();
-  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('calibrating'));
-  for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
-  await ext.apis!.runningStatus!();
-  // A link that was lost alone ends nothing.
-  expect(ext.calibration.calibrationAbort).toBe(false);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_CALIBRATIPON'));
+  const { runningStatus } = ext.apis!;
+  const lose = async () => {
+    for (const isLocal of [true, false, true]) ext.onConnectStatusChange(isLocal, true);
+    await runningStatus!();
+    // A link that was lost alone ends nothing.
+    expect(ext.calibration.calibrationAbort).toBe(false);
+  };
+  await lose();
+  // Neither does it while the printer tells only of a cleaning.
+  const { curStatus } = ext.deviceInfo;
+  ext.apis!.runningStatus = async <T>() => ({ curMode: { mode: 'P_CLEAN' } }) as T;
+  ext.updateDeviceInfo({ curStatus: 'P_CLEAN' });
+  await lose();
+  ext.apis!.runningStatus = runningStatus;
+  ext.updateDeviceInfo({ curStatus });
   loseWork(machine);
   for (const isLocal of [false, true]) ext.onConnectStatusChange(isLocal, true);
   await vi.waitFor(() => expect(ext.calibration.calibrationAbort).toBe(true));

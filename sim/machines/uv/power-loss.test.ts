@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { Ext } from '@/exts/PV220';
+import { LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
 import { getCurrentPallet } from '@/exts/PV220/checks/plates';
 import { PalletKind } from '@/exts/PV220/model/hardware';
 import { taskFolder } from '@/exts/PV220/queue/task-folders';
@@ -209,12 +210,16 @@ test.each(['a print', 'an interrupted print'])(
 );
 
 test.each([
-  ['a step', (ext: Ext) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
-  ['a homing', (ext: Ext) => ext.deviceCtrlHomeAll()],
-  ['a cleaning', (ext: Ext) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
+  ['a step', (ext: Ext) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 }), { reason: LINK_LOST_KEY }],
+  ['a homing', (ext: Ext) => ext.deviceCtrlHomeAll(), { reason: LINK_LOST_KEY }],
+  [
+    'a cleaning',
+    (ext: Ext) => ext.cleanPrintHead({ action: 'standard', head: 0 }),
+    { code: 'COMMON_DEVICE_SLEEPING' },
+  ],
 ])(
   '%s does not begin once a printer that slept is switched off and on, though the cloud kept its link',
-  async (_, order) => {
+  async (_, order, told) => {
     const { ext } = await connect({ asleep: true });
     await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
     ext.onConnectStatusChange(true, true);
@@ -223,14 +228,14 @@ test.each([
     machine.on('command', listen);
     onTestFinished(() => void machine.off('command', listen));
     vi.spyOn(ext.apis!, 'deviceWakeup').mockRejectedValue(new Error('timeout'));
-    const ended = order(ext).catch(() => undefined);
+    const ended = order(ext).catch((error) => error);
     await after(5000);
     loseWork(machine);
     ext.onConnectStatusChange(false, true);
     machine.ways.switches!.asleep = false;
     await after(10_000);
     ext.onConnectStatusChange(true, true);
-    await ended;
+    expect(await ended).toMatchObject(told);
     await after(5000);
     expect(orders).toEqual([]);
   },
