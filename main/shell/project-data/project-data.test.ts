@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { DataSourceHolder } from './data-source-holder';
 import { fakeExt } from './fake-ext';
 import { normalizePathPlanning } from './path-planning';
@@ -46,6 +46,8 @@ function start(ext = fakeExt(), canvasManager: unknown = () => undefined) {
 }
 
 beforeEach(() => start());
+// The files that share its modules would find this project open.
+afterAll(() => DataSourceHolder.clear());
 
 describe('the records', () => {
   it('begin with what the device offers for each display', () => {
