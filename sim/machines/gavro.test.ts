@@ -1028,6 +1028,19 @@ test.each([
   expect(goto).not.toHaveBeenCalled();
 });
 
+test('a move behind a job whose end was not heard does not begin once the machine is left', async () => {
+  const { ext } = await connect();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  const goto = vi.spyOn(ext.motion, 'gotoPosition');
+  const { getRunningStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getRunningStatus').mockImplementationOnce((request) => {
+    ext.onInactivate();
+    return ask!(request) as never;
+  });
+  await expect(ext.gotoPosition({ x: 9, y: 9, z: 0 })).rejects.toBeDefined();
+  expect(goto).not.toHaveBeenCalled();
+});
+
 test.each([
   { name: 'measures with', begin: (ext: InstanceType<typeof Ext>) => ext.accurateMeasure(), deepest: 0 },
   {

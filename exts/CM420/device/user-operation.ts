@@ -24,11 +24,12 @@ export class UserOperation {
     return this.ext.runs.watchCancel(OPERATION);
   }
 
-  /** For a move that may have to wait: it does not begin behind a cancel of what it waits for. */
+  /** A move that may wait begins neither behind a cancel of what it waits for, nor for who has left. */
   watchTap(): () => void {
     const { cancels } = this;
+    const isLeft = this.ext.runs.watchCancel(MOVE);
     return () => {
-      if (cancels !== this.cancels) throw waitAborted(OPERATION);
+      if (cancels !== this.cancels || isLeft()) throw waitAborted(OPERATION);
     };
   }
 

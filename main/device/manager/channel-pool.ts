@@ -23,6 +23,7 @@ type LanOptions = Pick<LanConnectorOptions, 'interactiveAuth' | 'device'>;
 
 interface LanConnect extends LanOptions {
   promise: Promise<ProtocolConnector>;
+  closings: number;
 }
 
 /** The channels to all machines, which whoever needs one shares: of the LAN one for each address, and those of the cloud. */
@@ -132,6 +133,7 @@ export class ChannelPool<S extends ChannelServices> {
     { interactiveAuth = false, device }: LanOptions,
   ): Promise<ProtocolConnector> {
     logger.log('创建新的 ws 连接器');
+    const { closings } = this;
     const { aoaIp, aoaPort } = this.services.usbLink;
     const aoa = address !== '' && address === aoaIp;
     const useNewProtocol = aoa || (await this.useNewProtocol(address));
@@ -144,24 +146,26 @@ export class ChannelPool<S extends ChannelServices> {
     if (running) {
       logger.log('复用进行中的连接', address);
       const isSameDevice = running.device?.deviceId === device?.deviceId;
-      if (isSameDevice && (running.interactiveAuth || !interactiveAuth)) return running.promise;
+      const isWanted = running.closings === closings;
+      if (isWanted && isSameDevice && (running.interactiveAuth || !interactiveAuth)) return running.promise;
       // It may have been refused with another device's key, or because a background connect asks for no button.
       return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth, device }));
     }
-    const promise = this.connect(address, {
-      useNewProtocol,
-      aoa,
-      aoaPort: aoa ? aoaPort : undefined,
-      interactiveAuth,
-      device,
-    }).finally(() => this.connectingPromises.delete(key));
-    this.connectingPromises.set(key, { promise, interactiveAuth, device });
+    const options = { useNewProtocol, aoa, aoaPort: aoa ? aoaPort : undefined, interactiveAuth, device };
+    const promise = this.connect(address, options, closings).finally(() =>
+      this.connectingPromises.delete(key),
+    );
+    this.connectingPromises.set(key, { promise, interactiveAuth, device, closings });
     return promise;
   }
 
-  private async connect(address: string, options: LanConnectorOptions): Promise<ProtocolConnector> {
+  /** `closings` are those before the machine was asked anything. */
+  private async connect(
+    address: string,
+    options: LanConnectorOptions,
+    closings: number,
+  ): Promise<ProtocolConnector> {
     logger.log('创建连接', { ip: address, 协议: protocolName(options.useNewProtocol) });
-    const { closings } = this;
     const connector = this.services.createProtocolConnector(address, options);
     await connector.connect();
     if (closings !== this.closings) {

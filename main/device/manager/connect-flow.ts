@@ -100,6 +100,11 @@ export class ConnectFlow {
     return attempt.promise;
   }
 
+  /** What is still being connected was for a user who has gone: the next one's tap does not share it. */
+  leaveAccount(): void {
+    this.connecting.clear();
+  }
+
   /** Connects the device of a loaded extension anew, without the user and without his prompts. */
   async reconnectDevice(instanceId: string, reason: 'background' | 'return' = 'background'): Promise<void> {
     const { extensions, connections } = this.options;

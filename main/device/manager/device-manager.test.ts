@@ -913,3 +913,17 @@ test('with the user all machines go, connected or on their way, and none comes b
   await tap(rows[0]);
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
 });
+
+test('who signs in while the machine still waits for the last user’s button gets a connection of his own', async () => {
+  const machines = twoMachines();
+  const { rows, manager, tap, wait } = await createWorld(machines);
+  Object.assign(machines[A]!, { needsButton: true, delay: 30_000 });
+  const late = expect(tap(rows[0])).rejects.toThrow();
+  await wait(500);
+  manager.leaveAccount();
+  await wait(10_000);
+  const next = tap(rows[0]);
+  await wait(90_000);
+  await late;
+  expect((await next).connected).toBe(true);
+});

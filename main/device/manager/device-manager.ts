@@ -272,6 +272,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     for (const { instanceId } of [...this.connectedExts.values()]) this.closeConnect(instanceId);
     this.departures++;
     this.lastOrders.leaveForGood();
+    this.connectFlow.leaveAccount();
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
     for (const ext of this.services.extensions.exts) {
