@@ -1,3 +1,5 @@
+import { AsyncQueue } from './queue';
+
 const KEY = Symbol.for('page-state');
 
 const page = globalThis as { [KEY]?: Map<string, unknown> };
@@ -10,4 +12,9 @@ export function pageState<T>(key: string, create: () => T): T {
   page[KEY] ??= new Map();
   if (!page[KEY].has(key)) page[KEY].set(key, create());
   return page[KEY].get(key) as T;
+}
+
+/** Tests that share this module leave each other no queue: it may wait for a clock that is gone. */
+export function forgetQueues(): void {
+  for (const [key, state] of page[KEY] ?? []) if (state instanceof AsyncQueue) page[KEY]!.delete(key);
 }

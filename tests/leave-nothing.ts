@@ -1,9 +1,10 @@
 import { afterAll, vi } from 'vitest';
+import { forgetQueues } from '@/common/page-state';
 import { forgetSleep } from '@/common/sleep-watch';
 
 /*
- * Files that share their modules leave nothing behind for the next one: no mock, no false clock, and no timer whose end
- * would find itself among other tests.
+ * Files that share their modules leave nothing behind for the next one: no mock, no false clock, no timer whose end would
+ * find itself among other tests, and no queue that waits for one of these.
  */
 const { setTimeout, setInterval } = globalThis;
 const armed = new Set<NodeJS.Timeout>();
@@ -25,5 +26,6 @@ afterAll(() => {
   vi.useRealTimers();
   for (const timer of armed) clearTimeout(timer);
   forgetSleep();
+  forgetQueues();
   Object.assign(globalThis, { setTimeout, setInterval });
 });

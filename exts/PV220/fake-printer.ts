@@ -16,7 +16,7 @@ export function createFakeUvPrinter(apis: Record<string, Answer> = {}) {
     getItem: (name: string) => stored.get(name) ?? null,
     setItem: (name: string, value: string) => void stored.set(name, value),
   });
-  // Without a database: one that another test has left would wait for a clock that stands still here.
+  // Without a database, which would wait for a clock that stands still, and without the records of other tests.
   vi.stubGlobal('indexedDB', undefined);
   BaseProcessManager.setTaskStore(new ProcessingTaskStore());
   const utils = {

@@ -1,9 +1,7 @@
-import { IDBFactory } from 'fake-indexeddb';
 import { vi } from 'vitest';
 import { AsyncQueue } from '@/common/queue';
-import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
-import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
+import { useFakeTaskStore } from '@/ext-framework/processing/process-manager/fake-task-store';
 import { readTaskList, type UvReportedTask } from '../api/task-answers';
 import { claimPreparedJob } from '../process/prepared-for';
 import { ProcessManager } from '../process/process-manager';
@@ -115,7 +113,6 @@ export function createQueuePrinter() {
     },
   };
 
-  vi.stubGlobal('indexedDB', new IDBFactory());
   vi.stubGlobal('localStorage', { getItem: () => null });
   const statuses: string[] = [];
   vi.stubGlobal('QoApi', {
@@ -127,7 +124,7 @@ export function createQueuePrinter() {
       updateUploadGcodeStatus: async (status: string) => void statuses.push(status),
     },
   });
-  BaseProcessManager.setTaskStore(new ProcessingTaskStore());
+  useFakeTaskStore();
 
   const stored = new Map<string, unknown>();
   const storage = {

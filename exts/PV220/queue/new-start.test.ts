@@ -53,8 +53,8 @@ describe('when the phone has lost its record of a print', () => {
 
   const losses: Record<string, () => unknown> = {
     'its database does not open'() {
-      vi.stubGlobal('indexedDB', { open: () => ({}) });
-      BaseProcessManager.setTaskStore(new ProcessingTaskStore());
+      const silent = { open: () => ({}) } as unknown as IDBFactory;
+      BaseProcessManager.setTaskStore(new ProcessingTaskStore(silent));
     },
     'the record is damaged': () =>
       BaseProcessManager.getTaskStore().put({ taskId: 'T1', stage: 'PRINTING' } as ProcessingTaskRecord),

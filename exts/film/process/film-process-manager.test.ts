@@ -1,10 +1,10 @@
-import { IDBFactory } from 'fake-indexeddb';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { useFakeTaskStore } from '@/ext-framework/processing/process-manager/fake-task-store';
 import { createFakePrinter } from '../fake-printer';
 import { assertLidsClosed } from './print-checks';
 
-beforeEach(() => vi.stubGlobal('indexedDB', new IDBFactory()));
+beforeEach(useFakeTaskStore);
 afterEach(() => vi.unstubAllGlobals());
 
 /** A printer whose queue this app has not looked at yet. */
