@@ -75,6 +75,21 @@ test('so is one that the cloud knows no store of', async () => {
   user!.storeId = storeId;
 });
 
+test('whoever leaves the page before the answer has come is not signed in', async () => {
+  const leave = async (route: Route) => {
+    await page.goBack();
+    await button('打开登录').waitFor();
+    await route.fallback();
+  };
+  await page.route('**/user/login', leave, { times: 1 });
+  const answer = page.waitForEvent('requestfinished', (request) => request.url().endsWith('/user/login'));
+  await signIn('demo@orvel.test', 'orvel123');
+  await answer;
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(await page.evaluate(() => localStorage.uToken)).toBeUndefined();
+  await button('打开登录').click();
+});
+
 test('the language changes while the page is open', async () => {
   await page.evaluate(() => globalThis._localization.updateLocal('zh'));
   await page.getByText('欢迎回来').waitFor();

@@ -337,7 +337,14 @@ test('a deletion waits for what the phone is taking over, and the next save for 
   await vi.waitFor(() => expect(steps).toEqual(['saveVYX']));
   await Promise.all([saved, files.deleteVYX('id'), save('new')]);
   const change = ['saveVYX', 'saveVYX done'];
-  expect(steps).toEqual([...change, 'deleteVYX', 'deleteVYX done', ...change]);
+  const deletion = ['deleteVYX', 'deleteVYX done'];
+  expect(steps).toEqual([...change, ...deletion, ...change]);
+
+  steps.length = 0;
+  const copied = files.copyVYX('id');
+  await vi.waitFor(() => expect(steps).toEqual(['copyVYX']));
+  await Promise.all([copied, files.deleteVYX('id')]);
+  expect(steps).toEqual(['copyVYX', 'copyVYX done', ...deletion]);
 });
 
 test('a save that the phone never answers holds up the next one for ten seconds, and no question passes that', async () => {
@@ -471,6 +478,25 @@ test('tells downloads of the same moment apart, and cancels the one that is mean
   await expect(downloads[1]).rejects.toThrow('cancel');
   await expect(downloads[2]).rejects.toThrow('networkError');
   expect(await downloads[0]).toBe('/first');
+});
+
+test('photos of a project that are stored at once get their own addresses, also behind one that never ends', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { files, requests, push } = connect();
+  const photos = ['a', 'b', 'c'].map((path) => files.uploadVyxPhoto(path, 2, 3));
+  const end = async (url: string) => {
+    push('uploadVyxPhoto', { code: 1, url });
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  await end('of a');
+  expect(requests.map(([, path]) => path)).toEqual(['a', 'b']);
+  await vi.advanceTimersByTimeAsync(61_000);
+  await end('of c');
+  expect(await Promise.all([photos[0], photos[2]])).toEqual(['of a', 'of c']);
+  const next = files.uploadVyxPhoto('d', 2, 3);
+  await end('of d');
+  expect(await next).toBe('of d');
 });
 
 describe('two programs for two machines', () => {

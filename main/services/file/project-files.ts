@@ -42,7 +42,10 @@ export class ProjectFiles extends FileContents {
   private saves = 0;
   /** The last save that the phone has got, by what was saved. */
   private readonly newest = new Map<string, number>();
-  /** What the phone is still taking over would be there again behind its deletion, and what is saved next be deleted, too. */
+  /**
+   * What the phone is still taking over would be there again behind its deletion, a copy that it makes be empty, and what
+   * is saved next be deleted, too.
+   */
   private readonly takenOver = new Map<string, Promise<unknown>>();
   private readonly deleted = new Map<string, Promise<unknown>>();
 
@@ -127,7 +130,11 @@ export class ProjectFiles extends FileContents {
 
   /** Who goes on with the state before a save that is still being written would lose what that one brings. */
   private askAsSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
-    return inTurn(what, () => this.request(method, params, 5000));
+    return inTurn(what, () => {
+      const answer = this.request(method, params, 5000);
+      this.takenOver.set(what, answer);
+      return answer;
+    });
   }
 
   private saveInTurn(

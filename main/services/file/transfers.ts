@@ -1,3 +1,5 @@
+import { withTimeout } from '@/common/timing';
+
 /** What one event tells of a transfer: how far it is, or how it ended. */
 interface Report {
   progress?: unknown;
@@ -14,7 +16,9 @@ interface TransferKind {
   endsWithStart?: boolean;
   /** Several can run at a time: their events carry the id that they were started with. */
   hasTaskId?: boolean;
-  /** A machine begins what it brings: the next one waits, and none goes on without its page. */
+  /** The phone tells all of them by one event, and ends whichever runs: the next one waits. */
+  isAlone?: boolean;
+  /** A machine begins what it brings: none goes on without its page. */
   isOrder?: boolean;
   read(data: unknown): Report;
 }
@@ -43,6 +47,7 @@ export const transferKinds = {
   uploadGcode: {
     cancelMethod: 'cancelUploadGcode',
     refusal: 'upload error',
+    isAlone: true,
     isOrder: true,
     read: readGcodeUpload,
   },
@@ -70,6 +75,8 @@ export const transferKinds = {
   uploadVyxPhoto: {
     cancelMethod: 'cancelUploadPhoto',
     refusal: 'uploadVyxPhoto error',
+    // A project would show one photo in the place of another.
+    isAlone: true,
     read(data) {
       const { code, progress, url } = data as { code: number; progress?: number; url?: string };
       if (code === 0) return { progress };
@@ -93,6 +100,8 @@ export type TransferName = keyof typeof transferKinds;
 
 /** How long the phone may take to confirm a cancel. Some never do. */
 const CANCEL_MS = 3000;
+/** A photo of whose end the phone tells nothing must not keep the next ones for good. */
+const PHOTO_MS = 60_000;
 
 interface Transfer {
   onProgress?: (progress: never) => void;
@@ -115,19 +124,17 @@ export interface FollowedTransfer<T> {
 /** Follows the running transfers from their start to the event that ends them. */
 export class Transfers {
   private readonly running = new Map<string, Transfer & Pick<FollowOptions, 'stop'>>();
-  /** The end of the last order of each kind, while there is one. */
-  private readonly lastOrders = new Map<string, Promise<unknown>>();
+  /** The end of the last one of each kind that runs alone, while there is one. */
+  private readonly lastEnds = new Map<string, Promise<unknown>>();
 
-  /**
-   * A later transfer without an id takes the place of the earlier one of its kind. An order waits for it instead: the
-   * phone tells all by one event, and ends whichever runs.
-   */
+  /** A later transfer without an id takes the place of the earlier one of its kind, unless it waits for it. */
   follow<T>(name: TransferName, options: FollowOptions): FollowedTransfer<T> {
-    const { isOrder }: TransferKind = transferKinds[name];
-    if (!isOrder) return this.begin<T>(name, options);
-    const before = this.lastOrders.get(name);
+    const { isAlone, isOrder }: TransferKind = transferKinds[name];
+    if (!isAlone) return this.begin<T>(name, options);
+    const before = this.lastEnds.get(name);
     if (!before) return this.keepAsLast(name, this.begin<T>(name, options));
 
+    const over = isOrder ? before : withTimeout(before, PHOTO_MS).catch(() => undefined);
     let cancel!: () => void;
     const result = new Promise<T>((resolve, reject) => {
       let isCancelled = false;
@@ -135,21 +142,25 @@ export class Transfers {
         isCancelled = true;
         reject(new Error('canceled'));
       };
-      void before.then(() => {
+      void over.then(() => {
         if (isCancelled) return;
         const begun = this.begin<T>(name, options);
         cancel = begun.cancel;
         begun.result.then(resolve, reject);
       });
     });
-    return this.keepAsLast(name, { result, cancel: () => cancel() });
+    return this.keepAsLast(name, { result, cancel: () => cancel() }, over);
   }
 
-  private keepAsLast<T>(name: TransferName, transfer: FollowedTransfer<T>): FollowedTransfer<T> {
-    const end = Promise.allSettled([this.lastOrders.get(name), transfer.result]).then(() => {
-      if (this.lastOrders.get(name) === end) this.lastOrders.delete(name);
+  private keepAsLast<T>(
+    name: TransferName,
+    transfer: FollowedTransfer<T>,
+    before?: Promise<unknown>,
+  ): FollowedTransfer<T> {
+    const end = Promise.allSettled([before, transfer.result]).then(() => {
+      if (this.lastEnds.get(name) === end) this.lastEnds.delete(name);
     });
-    this.lastOrders.set(name, end);
+    this.lastEnds.set(name, end);
     return transfer;
   }
 
@@ -157,7 +168,7 @@ export class Transfers {
     name: TransferName,
     { start, stop, onProgress, taskId = '' }: FollowOptions,
   ): FollowedTransfer<T> {
-    const { refusal, endsWithStart, isOrder }: TransferKind = transferKinds[name];
+    const { refusal, endsWithStart, isAlone }: TransferKind = transferKinds[name];
     const key = name + taskId;
     let cancel!: () => void;
     const result = new Promise<unknown>((resolve, reject) => {
@@ -168,9 +179,9 @@ export class Transfers {
         reject(error);
       };
       cancel = () => {
-        if (isOrder && !isRunning()) return;
+        if (isAlone && !isRunning()) return;
         stop();
-        if (isOrder) setTimeout(fail, CANCEL_MS, new Error('canceled'));
+        if (isAlone) setTimeout(fail, CANCEL_MS, new Error('canceled'));
       };
       this.running.set(key, transfer);
       start().then((isAccepted) => {
