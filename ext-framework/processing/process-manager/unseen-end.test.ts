@@ -30,6 +30,7 @@ it.each([
 
 it.each<[string, boolean, ReportedState[], number]>([
   ['has ended unseen', true, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 1],
+  ['has made way for the next one', true, ['START_PROCESS', 'DISCONNECT', 'WAIT_START'], 1],
   ['goes on', true, ['START_PROCESS', 'DISCONNECT', 'IDLE', 'START_PROCESS'], 0],
   ['tells its end late', true, ['START_PROCESS', 'DISCONNECT', 'FINISH_PROCESS', 'IDLE'], 0],
   ['was seen to end', true, ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'DISCONNECT', 'IDLE'], 0],

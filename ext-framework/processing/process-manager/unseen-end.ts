@@ -9,6 +9,8 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 const SETTLE_MS = 3000;
 
 const FREE: readonly string[] = [...endStages, 'SLEEP'];
+/** The next print of a queue waits to be started. */
+const WITHOUT_IT: readonly string[] = [...FREE, 'WAIT_START'];
 
 const atWork: readonly string[] = [...begunStages, ...workingStages];
 
@@ -79,7 +81,7 @@ export function watchForUnseenEnd(
 async function tellOnceFree(ext: DeviceExtBase, takeNews: () => Promise<boolean>): Promise<void> {
   await sleep(SETTLE_MS);
   const { connected, currentStatus = '', name = '' } = ext.deviceInfo;
-  if (!connected || !FREE.includes(currentStatus) || !(await takeNews())) return;
+  if (!connected || !WITHOUT_IT.includes(currentStatus) || !(await takeNews())) return;
   const text = ext.formatMsg(TEXT);
   ext.logInfo('tellUnseenEnd', { currentStatus });
   ext.message.info(`${escapeHtml(name)}: ${text}`);

@@ -194,7 +194,10 @@ export class FennowMaxExt extends FennowCalls {
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const wasLocal = this.deviceInfo.localConnected;
     super.onConnectStatusChange(localConnected, cloudConnected);
-    if (localConnected && !wasLocal && this.apis) void this.refreshHardwareStateFromLocal();
+    if (!this.apis) return;
+    if (localConnected && !wasLocal) void this.refreshHardwareStateFromLocal();
+    // The dead line may have kept the end of its job to itself.
+    else if (wasLocal && !localConnected && cloudConnected) void this.processing.onActive();
   }
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {

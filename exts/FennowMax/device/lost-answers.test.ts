@@ -154,7 +154,10 @@ test('a machine whose LAN has fallen silent tells through the cloud that it has 
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
 });
 
-test('the end of a job that nobody has reported is told', async () => {
+test.each([
+  ['the LAN is back', true],
+  ['only the cloud is left', false],
+])('the end of a job that nobody has reported is told when %s', async (_, isLocal) => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
   vi.spyOn(ext.processor, 'ownTaskId').mockReturnValue('T1');
   const told = vi.spyOn(ext, 'emitExtMsg');
@@ -162,11 +165,11 @@ test('the end of a job that nobody has reported is told', async () => {
   ext.work.handleProcessingStatusChange('WORK_STARTED');
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  ext.deviceInfo.localConnected = false;
+  ext.deviceInfo.localConnected = !isLocal;
   ext.work.noteTask('');
   ext.updateDeviceInfo({ gapCover: true });
   // The other road has told nothing.
-  ext.onConnectStatusChange(true, true);
+  ext.onConnectStatusChange(isLocal, true);
   await vi.advanceTimersByTimeAsync(3000);
   expect(told).toHaveBeenCalledExactlyOnceWith(
     'ext:native:toast',

@@ -287,3 +287,13 @@ it('what was wrong with a machine that was off for a moment keeps no job from it
   expect(ext.errorStatus).toEqual(before);
   await vi.waitFor(() => expect(ext.errorStatus).toEqual({ uAxisAbnormality: true }));
 });
+
+it('a flame that it saw while the phone slept and left the LAN is told as soon as only the cloud reaches it', async () => {
+  const alarm = [{ level: 'fatal', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION' }];
+  const ext = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  ext.flames.told = 0;
+  ext.deviceInfo = { localConnected: true, cloudConnected: true };
+  ext.onConnectStatusChange(false, true);
+  await vi.waitFor(() => expect(raise).toHaveBeenCalledOnce());
+});

@@ -266,15 +266,17 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   }
 
   override onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
-    const wasLocal = this.deviceInfo.localConnected;
+    const wasLocal = Boolean(this.deviceInfo.localConnected);
     super.onConnectStatusChange(localConnected, cloudConnected);
-    if (!localConnected || wasLocal || !this.connected) return;
+    if (localConnected === wasLocal || !this.connected) return;
+    // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended. And of a flame that it
+    // saw while a phone slept and changed its network neither road has told.
+    void this.getError();
+    if (!localConnected) return;
     // Through the cloud alone it hands no files over, nor tells what is open or plugged in.
     this.calibrationFiles.renew();
     askTogether(this, () => this.getAddonStatus()).catch((error) => this.logError('getAddonStatus', error));
     void this.reader.renewHeight();
-    // Switched off and on soon, it is lost for the LAN alone: what was wrong with it may be mended.
-    void this.getError();
   }
 
   /** The key may have been put back while nobody heard of it, too. */

@@ -39,6 +39,16 @@ test('the readings are applied beside a print of another phone, and the head sta
   machine.times.job = job;
 });
 
+test('readings that the printer has stored count as applied when it loses its power as the head goes home', async () => {
+  const { ext, next, pullCable } = await connect(openDoors);
+  const ended = next('ext:printCali:result');
+  const resetting = next('ext:printCali:state', { phase: 'resetting' });
+  await ext.printCali.apply(1, 1);
+  await resetting;
+  pullCable();
+  expect(await ended).toMatchObject({ success: true });
+});
+
 test('the phone keeps the calibration that readings have made in place of the one before', async () => {
   const { ext, next } = await connect(openDoors);
   const kept = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/printerCali.json`);

@@ -1,6 +1,7 @@
 import { MAX_READING } from '../../model/calibration-constants';
 import { HeadSelector, PalletKind, UvSku } from '../../model/hardware';
 import { nextOnboardingStep } from '../../model/onboarding-steps';
+import { isCancellation } from '../../motion/cancellation';
 import { CancelledByPrinter } from '../calibration-mode';
 import {
   type Check,
@@ -90,9 +91,15 @@ export class PrintCaliService {
     const { ext } = this;
     await applyReadings(ext, signal, readings);
     this.emitPhase('resetting');
-    // Else the head stays with what another phone has it do.
-    if (await isAtRest(ext))
-      await parkHeadIfPossible(ext, signal, `${PRINT_CALI_TAG} post-apply head reset failed`);
+    const failure = `${PRINT_CALI_TAG} post-apply head reset failed`;
+    try {
+      // Else the head stays with what another phone has it do.
+      if (await isAtRest(ext)) await parkHeadIfPossible(ext, signal, failure);
+    } catch (error) {
+      // The printer has the readings: who hears of a lost link gives it the same ones again.
+      if (isCancellation(error)) throw error;
+      ext.logError(failure, error);
+    }
     ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
   }
 
