@@ -6,6 +6,7 @@ import { invertMatrix } from '../../geometry/matrix';
 import { PathData, parsePathString } from '../../geometry/path-data';
 import { nearestOnPolylines } from '../../geometry/polylines';
 import { rectsOverlap, transformRectBounds } from '../../geometry/rects';
+import { polygonArea } from '../../geometry/segments';
 import type { Matrix, Point, Rect } from '../../geometry/types';
 import { computed, withKitPaths } from '../../kit/path-kit';
 import { areBareLines, type Contour, contoursContain, outlineOf } from '../../path/outline';
@@ -82,7 +83,9 @@ function isFrameAround(clip: Area, { x, y, width, height }: Rect): boolean {
     contours.length === 1 &&
     contours[0]!.every((value, at) =>
       at % 2 === 0 ? isCorner(value, bounds.x, bounds.width) : isCorner(value, bounds.y, bounds.height),
-    );
+    ) &&
+    // The corners of half a frame are corners, too.
+    polygonArea(contours[0]!) > 0.9 * bounds.width * bounds.height;
   return (
     isRect &&
     x > bounds.x - TOLERANCE &&

@@ -23,11 +23,12 @@ function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
   }
 }
 
-const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[-+]?\d+)?`;
+const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][-+]?\d+)?`;
 const GAP = String.raw`(?:[\s,]+|(?=[-+.]))`;
-const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|z)(?=\s*(?:m|$))`;
+/** Capitals name a place: "H0" is a line to the edge of the drawing. */
+const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|[zZ])(?=\s*(?:[mM]|$))`;
 /** The parts of a path that have no length. */
-const DOTS = new RegExp(String.raw`(m\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}`, 'gi');
+const DOTS = new RegExp(String.raw`([mM]\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}`, 'g');
 
 /** Lines without length are dots when their ends are round or square. Nothing could follow them: they get a hint of length. */
 function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): void {

@@ -3,7 +3,7 @@ import { readUrlId } from './clean-svg';
 import { svgLengthFraction } from './read-gradients';
 import { elementBox } from './view-boxes';
 
-const SHAPES = 'path, rect, circle, ellipse, polygon';
+const SHAPES = 'path, rect, circle, ellipse, polyline, polygon';
 const UNSEEN = 'defs, clipPath, mask, symbol, pattern';
 /** What holds for a shape and for the picture in it. */
 const SHARED = ['transform', 'style', 'class', 'opacity', 'clip-path', 'mask'];
@@ -58,14 +58,15 @@ function contentMatrix(pattern: SVGPatternElement, { x, y, width, height }: DOMR
 function pictureIn(shape: SVGGeometryElement, pattern: Element, matrix: string): Element {
   const outline = shape.cloneNode() as Element;
   for (const name of ['id', ...SHARED]) outline.removeAttribute(name);
-  outline.setAttribute('clip-rule', getComputedStyle(shape).fillRule);
+  const { fillOpacity: opacity, fillRule } = getComputedStyle(shape);
+  outline.setAttribute('clip-rule', fillRule);
   const clip = createElement('clipPath', { id: `outline-${uuid()}` }, [outline]);
   const content = Array.from(pattern.children, (child) => child.cloneNode(true));
   const picture = createElement('g', { transform: matrix }, content);
   const shared = Object.fromEntries(SHARED.map((name) => [name, shape.getAttribute(name)]));
   return createElement('g', shared, [
     clip,
-    createElement('g', { 'clip-path': `url(#${clip.id})` }, [picture]),
+    createElement('g', { opacity, 'clip-path': `url(#${clip.id})` }, [picture]),
   ]);
 }
 

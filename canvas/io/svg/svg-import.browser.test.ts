@@ -122,6 +122,7 @@ const CLIPS = `<clipPath id="left"><rect width="50" height="100"/></clipPath>
   <clipPath id="round"><circle cx="50" cy="50" r="20"/></clipPath>
   <clipPath id="share" clipPathUnits="objectBoundingBox"><path d="M0 0h.5v1h-.5z"/></clipPath>
   <clipPath id="all"><path d="M0 0h100v100h-100z"/></clipPath>
+  <clipPath id="slope"><path d="M100 0v100L70 0z"/></clipPath>
   <clipPath id="both" clip-path="url(#left)"><circle cx="50" cy="50" r="20"/></clipPath>
   <clipPath id="letters"><text>A</text></clipPath>
   <mask id="light"><path d="M0 0h100v100h-100z" fill="#fff"/><path d="M0 0h50v100h-50z"/></mask>
@@ -163,6 +164,7 @@ test.each([
     [20, 10, 30, 30],
   ],
   ['all of it', '<rect x="20" y="10" width="60" height="30" clip-path="url(#all)"/>', [20, 10, 60, 30]],
+  ['half a frame', '<path d="M70 0h15v100h-15z" clip-path="url(#slope)"/>', [70, 0, 15, 50]],
   ['nothing', '<rect x="60" y="10" width="30" height="30" clip-path="url(#left)"/>', undefined],
   [
     'what its own clip path leaves',
@@ -242,6 +244,11 @@ test.each([
     'dots',
     `<g stroke="red" stroke-linecap="round"><path d="M20 10${'h0m0 0'.repeat(99)}h0" stroke-width="9"/></g>`,
     [20, 10, 0, 0],
+  ],
+  [
+    'lines to the edge, which are no dots',
+    '<g stroke="red" stroke-linecap="round"><path d="M20 10H0M20 30L0 0M20 30V0"/></g>',
+    [0, 0, 20, 30],
   ],
 ])('a shape lies where it is said to by %s', async (_name, content, box) => {
   expect(await boxesOf(content)).toEqual([box]);
@@ -362,9 +369,11 @@ test('a picture shows through as the drawing says', async () => {
   const image = `<image width="40" height="40" opacity=".5" href="${blackPicture(20, 10)}"/>`;
   // The device can't store it as large as it is.
   vi.spyOn(HTMLCanvasElement.prototype, 'toDataURL').mockReturnValueOnce('data:,');
-  const { displays } = await open(`${image}<g opacity=".5">${image}</g><g opacity="0">${image}</g>`);
-  const pictures = displays as BitmapDisplay[];
-  expect(pictures.map(({ originTextureData }) => originTextureData.data[3])).toEqual([128, 64]);
+  const filled = `<pattern id="photo" width="1" height="1">${image}</pattern>
+    <rect width="40" height="40" fill="url(#photo)" fill-opacity=".5"/>`;
+  const { displays } = await open(`${image}<g opacity=".5">${image}</g><g opacity="0">${image}</g>${filled}`);
+  const pictures = displays.filter(({ type }) => type === 'BITMAP') as BitmapDisplay[];
+  expect(pictures.map(({ originTextureData }) => originTextureData.data[3])).toEqual([128, 64, 64]);
   expect(pictures[0]!.getBounds().rectangle).toMatchObject({ width: 40, height: 20 });
 });
 
