@@ -115,7 +115,7 @@ testStops<FilmPrinterExt>('film', {
       },
     },
     'a print of a page': {
-      prepare: openPage,
+      prepare: (ext) => openPage(ext),
       async begin({ processManager }) {
         await processManager.createPVTask();
         // The printer asks for its data by itself.

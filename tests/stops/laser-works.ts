@@ -55,6 +55,23 @@ export const laserWorks: LaserWorks = {
     begin: (ext) => ext.processManager.startProcess(),
     stops: { cancel: cancelJob, pause: (ext) => ext.processManager.pause() },
   },
+  'the same job again': {
+    async prepare(ext, machine) {
+      await ext.processManager.uploadGCode({ autoStart: 1 });
+      machine.job.finish();
+      await sleep(1000);
+      ext.againProcess = true;
+    },
+    begin: (ext) => ext.processManager.uploadGCode({ autoStart: 1 }),
+    stops: { cancel: cancelJob, 'cancel upload': (ext) => ext.processManager.cancelUploadGCode() },
+  },
+  'a job that a loss of power has cut off': {
+    async prepare(_, machine) {
+      machine.interrupted = { job: { kind: 'processing', taskId: 'T1' }, worked: 500 };
+    },
+    begin: (ext) => ext.apis!.setPowerResume!({ params: { action: 'start' } }),
+    stops: { cancel: cancelJob },
+  },
   'a focus by hand': { begin: (ext) => onItsWay(ext.handFocus(5)), stops: headStops },
   'the homing': { begin: (ext) => onItsWay(ext.reset()), stops: headStops },
   'an auto focus': { begin: (ext) => ext.autoFocus(), stops: headStops },

@@ -5,7 +5,7 @@ import type { Machine } from '@/sim/machines/machine';
 /** Something that a user has a machine do, and all ways in which he can end it. */
 export interface Work<E> {
   /** What comes ahead of it, such as a job that waits for its start. */
-  prepare?(ext: E): Promise<unknown>;
+  prepare?(ext: E, machine: Machine): Promise<unknown>;
   begin(ext: E): Promise<unknown>;
   /** Each fails where the user is told that it failed. */
   stops: Readonly<Record<string, (ext: E) => unknown>>;

@@ -41,20 +41,26 @@ const job = packProgram('G90\nG0X10Y10\nG1X20Y20S500\n');
 
 /** A laser whose phone has a job for it. */
 function createLaser(Ext: unknown, pass: Passage): Laser {
-  const post = ({ url, content, onProgress }: PhonePost) =>
-    pass({ name: 'uploadGcode', does: 'make' }, {}, async () => {
+  const post = async ({ url, content, onProgress }: PhonePost) => {
+    const answer = await pass({ name: 'uploadGcode', does: 'make' }, {}, async () => {
       onProgress?.(100);
       return (await fetch(url, { method: 'POST', body: content ?? job })).json();
     });
+    // Of a machine that takes it up later, too.
+    return { code: 0, ...(answer as object) };
+  };
   const { ext } = createLaserOnPhone(Ext as typeof SabloMaxDevice, undefined, post);
   Object.assign(ext.programs, { sent: { folder: 'job/' } });
-  Object.assign(ext.taskManager, { getTask: () => ({ id: 'T1' }) });
+  let tasks = 1;
+  Object.assign(ext.taskManager, { getTask: () => ({ id: `T${tasks}` }) });
   Object.assign(ext.fileHelper, {
     readBlob: async () => new Blob([job]),
     exists: async (path: string) => /background\.jpg|border\.gcode/.test(path),
   });
   Object.assign(ext.zqm, { genBorderGCode: async () => ({ code: 0 }) });
-  vi.spyOn(ext, 'genTaskIdApp').mockResolvedValue();
+  vi.spyOn(ext, 'genTaskIdApp').mockImplementation(async () => {
+    tasks++;
+  });
   vi.spyOn(ext.processor, 'createTarFile').mockResolvedValue();
   return ext as Laser;
 }

@@ -3,7 +3,9 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { Line } from './line';
 import { fates, tryStop } from './try-stop';
 
-const { STOPS, STOP_WORKS = '' } = process.env;
+const { STOPS, STOP_WORKS = '', STOP_ANEW } = process.env;
+/** Behind these the machine still has its job, and takes no other. */
+const keepsJob: readonly string[] = ['pause', 'leave'];
 
 /** For the lines that `npm run stops` names every stop of every work, at each of its requests; else a few. */
 export function testStops<E extends DeviceExtBase>(name: string, line: Line<E>): void {
@@ -13,7 +15,10 @@ export function testStops<E extends DeviceExtBase>(name: string, line: Line<E>):
     .slice(0, isWanted ? undefined : 1);
   const rows = works.flatMap(([title, work]) =>
     Object.keys(work.stops).flatMap((stop) =>
-      fates.slice(0, isWanted ? undefined : 1).map((fate) => ({ title, work, stop, fate })),
+      fates
+        .slice(0, isWanted ? undefined : 1)
+        .filter((fate) => !STOP_ANEW || (fate !== 'stopped late' && !keepsJob.includes(stop)))
+        .map((fate) => ({ title, work, stop, fate })),
     ),
   );
   test.skipIf(STOPS && !isWanted).each(rows)(

@@ -2,7 +2,8 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { Passage } from '@/sim/machines/join-extension';
-import type { Line, Work } from './line';
+import type { Machine } from '@/sim/machines/machine';
+import type { Bench, Line, Work } from './line';
 
 /**
  * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
@@ -71,6 +72,51 @@ export interface Outcome {
   /** The request or call at which the user has stopped it. Nothing when the work has fewer. */
   request?: string;
   faults: string[];
+}
+
+/** What `npm run stops` makes of the machine, in ms, and whether the user begins the work anew right behind his stop. */
+const { STOP_ANSWERS, STOP_JOBS, STOP_ANEW } = process.env;
+/** Longer than any stop is repeated for. */
+const REPEATED_MS = 20_000;
+
+function setPace(machine: Machine): void {
+  if (STOP_JOBS) Object.assign(machine.times, { job: Number(STOP_JOBS), frame: Number(STOP_JOBS) });
+  if (STOP_ANSWERS) machine.setSwitches({ answerDelay: Number(STOP_ANSWERS) });
+}
+
+/** Between two rounds of a frame the machine may rest. */
+async function seeActivity<E extends DeviceExtBase>(
+  line: Line<E>,
+  machine: Machine,
+): Promise<string | undefined> {
+  const start = Date.now();
+  let activity = line.activityOf(machine, '');
+  while (!activity && Date.now() - start < QUIET_MS) {
+    await sleep(100);
+    activity = line.activityOf(machine, '');
+  }
+  return activity;
+}
+
+/** What is wrong with a work that is begun behind the stop: nothing of that may end it. */
+async function tryAnew<E extends DeviceExtBase>(
+  line: Line<E>,
+  work: Work<E>,
+  { ext, machine }: Bench<E>,
+): Promise<string[]> {
+  const begin = async () => {
+    await work.prepare?.(ext, machine);
+    await work.begin(ext);
+  };
+  const begun = begin().then(() => 'done', failureText);
+  const told = await within(begun, PATIENCE_MS);
+  if (told !== 'done') return [`anew it ${told ? `fails: ${told}` : 'has no end'}`];
+  // A frame may only wait until then.
+  await sleep(SOON_MS);
+  const before = await seeActivity(line, machine);
+  await sleep(REPEATED_MS);
+  const after = await seeActivity(line, machine);
+  return before === after ? [] : [`anew: first ${before}, then ${after}`];
 }
 
 const within = <T>(answer: Promise<T>, ms: number) => Promise.race([answer, sleep(ms)]);
@@ -144,7 +190,8 @@ export async function tryStop<E extends DeviceExtBase>(
 
   const bench = await line.connect(pass);
   const leavePhone = watchPhone(bench.ext, take);
-  await work.prepare?.(bench.ext);
+  await work.prepare?.(bench.ext, bench.machine);
+  setPace(bench.machine);
   count = 0;
   const ended = work.begin(bench.ext).then(() => 'done', failureText);
   try {
@@ -152,6 +199,7 @@ export async function tryStop<E extends DeviceExtBase>(
     // What fails by itself, maybe by what the stop before has left, has fewer requests than it should.
     if (!stopped) return { faults: end && end !== 'done' ? [`the work fails: ${end}`] : [] };
     const told = await within(stopped, PATIENCE_MS);
+    if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench) };
     const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const activity = line.activityOf(bench.machine, stop);
@@ -169,6 +217,7 @@ export async function tryStop<E extends DeviceExtBase>(
     return { request, faults };
   } finally {
     leavePhone();
+    if (STOP_ANSWERS) bench.machine.setSwitches({ answerDelay: 0 });
     await bench.close();
   }
 }

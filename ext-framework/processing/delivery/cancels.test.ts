@@ -188,3 +188,28 @@ test('a job whose user has left on its way ends, though the machine is too busy 
   report('BEFORE_START', 'T1');
   expect(heard).toEqual(['stop']);
 });
+
+test.each([
+  ['is still on its way', false],
+  ['has been answered', true],
+])(
+  'a cancelled job that the machine tells of late does not take the next one with it, which %s',
+  async (...row) => {
+    const [, isAnswered] = row;
+    const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
+    order('T1').answer();
+    await pass();
+    expect(await settled(delivery.cancel())).toBe('done');
+    const next = order('T2');
+    await pass();
+    if (isAnswered) next.answer();
+    await pass();
+    report('START_PROCESS', 'T1');
+    await pass();
+    next.answer();
+    report('CANCEL_PROCESS', 'T1');
+    report('START_PROCESS', 'T2');
+    await pass(20_000);
+    expect(heard).toEqual(['T1', 'stop', 'T2', 'stop']);
+  },
+);

@@ -238,6 +238,19 @@ test.each([
   expect(heard).toEqual(isCancelled ? ['stop'] : []);
 });
 
+test('a screen that closes behind a sent job ends its frame and not the job, of which the machine tells late', async () => {
+  const { ext, delivery, heard, order, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  const job = order();
+  job.answer();
+  await job.ended;
+  await delivery.stopFrame();
+  expect(heard).toEqual(['T1']);
+  report('FRAME_WORKING');
+  await delivery.stopFrame();
+  expect(heard).toEqual(['T1', 'stop']);
+});
+
 test('nor who ends one that was changed, and that somebody else has ended before', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };
@@ -260,6 +273,17 @@ test('nor one that has taken the place of a job which is only now found to be th
   delivery.takeUp('T1');
   expect(await settled(delivery.stopFrame())).toBe('done');
   expect(heard).toEqual([]);
+});
+
+test('who ends another phone’s frame does not end its job, which begins ahead of the answer', async () => {
+  const { ext, delivery, heard, report } = createMachine({
+    stop: async () => report('START_PROCESS', 'of another phone'),
+    isStopped: async () => false,
+  });
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING');
+  expect(await settled(delivery.stopFrame())).toBe('done');
+  expect(heard).toEqual(['stop']);
 });
 
 test('a frame that was sent in place of another is not stopped when that one is answered behind it', async () => {

@@ -4,7 +4,7 @@ import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotSent, isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
-import { currentProcessingState, isProcessingState } from '../../core/job/processing-state';
+import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { isRefusedAtRest } from './ask-state';
 import type { Halt, JobRequests, Order, Work } from './job-requests';
@@ -36,6 +36,8 @@ export class MachineHalts {
   private readonly onAnswer = new Map<Halt, () => void>();
   private isStopConfirmed = true;
   private stopsOnTheirWay = 0;
+  /** So often whatever the machine was at has ended by one. */
+  private stops = 0;
   /** Which the machine has been sent last. */
   newest?: Order;
   /** The last one ahead of the pause under way. */
@@ -122,7 +124,8 @@ export class MachineHalts {
         : each.isWhole && each.order.kind === 'job',
     );
     // Whatever the machine names by now: it may be the cancelled job by another name.
-    const again = () => this.ask(halt, kind);
+    const isMeant = halt === 'stop' ? () => true : this.watchPause();
+    const again = async () => isMeant() && this.ask(halt, kind);
     const haltRunning = () => (halt === 'stop' ? this.stopRunning(kind, open) : this.pauseRunning());
     if (open.length === 0) return haltRunning();
     again().catch(() => undefined);
@@ -131,7 +134,10 @@ export class MachineHalts {
     const isLate = sleep(SECOND_HALT_MS).then(() => true);
     if (await Promise.race([answers.then(() => false), isLate])) again().catch(() => undefined);
 
-    if ((await inTime).every(Boolean)) return haltRunning();
+    if ((await inTime).every(Boolean)) {
+      if (!isMeant()) throw new Error('the job has ended or given way to another');
+      return haltRunning();
+    }
     // The machine may still be at what was to give way to them.
     if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(this.requests.taskAtWork());
     for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, { isAwaited: true });
@@ -146,7 +152,8 @@ export class MachineHalts {
 
   private async stopRunning(kind: OrderKind, withdrawn: readonly OpenOrder[]): Promise<void> {
     const taskId = this.requests.taskAtWork();
-    const isKnown = taskId !== '' || this.tasks.frames.isAtWork;
+    // Also another phone's frame: the job that follows it is none by a new name.
+    const isKnown = taskId !== '' || this.tasks.frames.isAtWork || isFramingState(this.ext);
     let mayGoOn = false;
     const stop = () =>
       this.ask('stop', kind).catch(async (error) => {
@@ -159,6 +166,7 @@ export class MachineHalts {
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(stop, isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
+      this.stops++;
       if (mayGoOn) this.tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
     } catch (error) {
       // A later stop may have been confirmed, and what is at work since is wanted.
@@ -168,10 +176,15 @@ export class MachineHalts {
     if (this.tasks.isAwaiting) throw new UnansweredError('an order before it');
   }
 
+  /** Belongs ahead of a pause that may be sent later: he may have gone on since, cancelled, or sent the next job. */
+  private watchPause(): () => boolean {
+    const { newest, stops } = this;
+    return () => newest === this.newest && (this.isJobWanted || stops === this.stops);
+  }
+
   private async pauseRunning(): Promise<void> {
-    const { newest } = this;
-    // Since then he may have gone on or cancelled.
-    const isWanted = () => this.halting.has('pause') && newest === this.newest && !this.isStopping;
+    const isMeant = this.watchPause();
+    const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
     const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
     try {
       const hasReported = await this.untilAnswered('pause', pause);
@@ -256,8 +269,10 @@ export class MachineHalts {
     this.isStopConfirmed = true;
     // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
     tasks.noteStop();
-    // It may take them up later still. Who ends his frame as his job is on its way wants that.
-    if (kind !== 'frame' || !this.isJobWanted) tasks.haltUnseen('job');
+    // It may take them up later still. Who ends his frame as his job is on its way wants that, and so does he whose old job
+    // is ended because the machine has begun it late.
+    const isForJob = kind === 'job' && !tasks.isEnding;
+    if (isForJob || !this.isJobWanted) tasks.haltUnseen('job');
     tasks.haltUnseen('frame');
   }
 

@@ -194,3 +194,90 @@ test('what the machine could not start at once does not stay for its button, als
   await pass();
   expect(heard).toEqual(['T1', 'stop']);
 });
+
+test.each([
+  ['the job that it was for is replaced', false],
+  ['it is cancelled', true],
+])('a pause without an answer is not sent again once %s', async (_, isCancelled) => {
+  const { delivery, ext, heard, hear, order, pass, report } = createMachine();
+  Object.assign(ext.apis!, { pause: hear('pause', never) });
+  const job = order('T1');
+  await pass();
+  if (isCancelled) job.answer();
+  report('START_PROCESS', 'T1');
+  void settled(delivery.pause());
+  await pass(1000);
+  if (isCancelled) await delivery.cancel();
+  else order('T2').answer();
+  await pass();
+  report('START_PROCESS', 'T2');
+  heard.length = 0;
+  await pass(14_000);
+  expect(heard).not.toContain('pause');
+});
+
+test('a pause that was lost is sent again though the cancel behind it was refused', async () => {
+  const { delivery, ext, heard, hear, order, pass, report } = createMachine({ stop: refuse });
+  Object.assign(ext.apis!, { pause: hear('pause', never) });
+  order('T1').answer();
+  await pass();
+  report('START_PROCESS', 'T1');
+  void settled(delivery.pause());
+  await pass(1000);
+  expect(await settled(delivery.cancel())).toBe('refused');
+  await pass(3000);
+  expect(heard).toEqual(['T1', 'pause', 'stop', 'pause']);
+});
+
+test('a pause beside a cancel is sent at once, and again when the machine refuses to stop what it has begun late', async () => {
+  const answers = [() => sleep(500)];
+  const { delivery, heard, order, pass, report } = createMachine({
+    stop: () => (answers.shift() ?? refuse)(),
+  });
+  const job = order('T1');
+  await pass();
+  void settled(delivery.cancel());
+  await pass();
+  void settled(delivery.pause());
+  await pass();
+  expect(heard).toEqual(['T1', 'stop', 'pause']);
+  await pass(500);
+  report('START_PROCESS', 'T1');
+  job.answer();
+  await pass();
+  expect(heard.slice(3)).toContain('pause');
+});
+
+test('a pause of a job whose answer comes only behind its cancel does not hold the next one', async () => {
+  const { delivery, heard, order, pass, report } = createMachine();
+  const job = order('T1');
+  await pass();
+  report('START_PROCESS', 'T1');
+  void settled(delivery.pause());
+  await pass(1000);
+  expect(await settled(delivery.cancel())).toBe('done');
+  order('T2').answer();
+  await pass();
+  report('START_PROCESS', 'T2');
+  job.answer();
+  await pass(14_000);
+  expect(heard).toEqual(['T1', 'pause', 'stop', 'T2']);
+});
+
+test('the late end of an old job takes no pause from the next one', async () => {
+  const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
+  order('T1').answer();
+  await pass();
+  expect(await settled(delivery.cancel())).toBe('done');
+  const next = order('T2');
+  await pass();
+  void settled(delivery.pause());
+  await pass();
+  report('START_PROCESS', 'T1');
+  await pass();
+  heard.length = 0;
+  next.answer();
+  report('START_PROCESS', 'T2');
+  await pass();
+  expect(heard).toEqual(['pause']);
+});

@@ -21,7 +21,8 @@ const NAME_MS = 1000;
  */
 export class TaskWatch {
   private readonly unwanted = new UnwantedWorks();
-  private isEnding = false;
+  /** The machine is being halted at what was taken back. */
+  isEnding = false;
   /** What the machine has told last, also behind the loss of its link. */
   lastState = '';
   /** It has told to be at work since it was sent the last order. */
