@@ -108,6 +108,22 @@ export function backoff(failures: number, { base, cap }: BackoffOptions): number
   return Math.min(base * 2 ** Math.max(0, failures - 1), cap);
 }
 
+const PATIENT_TRIES = 5;
+const PATIENT_PAUSES = { base: 1000, cap: 8000 };
+
+/** For what nothing else tells: a phone that has just woken, or changed its network, loses answers for a while. */
+export async function askPatiently<T>(ask: () => Promise<T>, isWanted: () => boolean): Promise<T> {
+  for (let failures = 1; ; failures++) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (failures === PATIENT_TRIES) throw error;
+      await sleep(backoff(failures, PATIENT_PAUSES));
+      if (!isWanted()) throw error;
+    }
+  }
+}
+
 /** Callers that come while a run is under way share its outcome. */
 export function singleFlight<A extends unknown[], T>(
   run: (...args: A) => Promise<T>,

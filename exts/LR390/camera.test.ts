@@ -71,15 +71,18 @@ test.each([
   },
 );
 
-test('a measurement that fails leaves the lights as the user has set them', async () => {
-  const { ext, last, lights } = createLaser({ code: 1 });
-  const measuring = expect(ext.camera.preciseFocus()).rejects.toThrow('autoFocusFail');
-  await vi.runAllTimersAsync();
-  await measuring;
-  expect(lights()).toMatchObject(inMachineUnits(ext));
-  expect(last('exposure')).toMatchObject({ exp: 0, stream: '1' });
-  expect(last('controlLed')).toMatchObject({ action: 'on' });
-});
+test.each([{ code: 1 }, { code: 0, data: { measure_z: null } }])(
+  'a measurement that fails with %j leaves the lights as the user has set them',
+  async (measured) => {
+    const { ext, last, lights } = createLaser(measured);
+    const measuring = expect(ext.camera.preciseFocus()).rejects.toThrow('autoFocusFail');
+    await vi.runAllTimersAsync();
+    await measuring;
+    expect(lights()).toMatchObject(inMachineUnits(ext));
+    expect(last('exposure')).toMatchObject({ exp: 0, stream: '1' });
+    expect(last('controlLed')).toMatchObject({ action: 'on' });
+  },
+);
 
 test('the photo of the blue frame leaves them so too, also when it fails', async () => {
   const { ext, last, lights } = createLaser();

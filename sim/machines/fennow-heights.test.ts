@@ -377,10 +377,12 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
-  test('is not stored by the native screens while the red cross lies elsewhere', async () => {
+  test('is not stored by the native screens while the red cross lies elsewhere, or without its numbers', async () => {
     const { ext } = await connect();
     const before = await ext.getLaserCalibPoints();
-    expect(await ext.setCalibData('R1X20Y0Z1', 'drivingLaser')).toBe(false);
+    for (const offset of ['R1X20Y0Z1', 'R1XNaNYNaNZ1', '']) {
+      expect(await ext.setCalibData(offset, 'drivingLaser')).toBe(false);
+    }
     expect(await ext.getLaserCalibPoints()).toEqual(before);
   });
 

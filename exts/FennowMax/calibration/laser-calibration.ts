@@ -19,6 +19,7 @@ import {
   type CalibPoint,
   isOverlap,
   isSamePoint,
+  isWholeOffset,
   laserOffset,
   offsetText,
   parseOffsetText,
@@ -177,8 +178,8 @@ export class LaserCalibration {
     const point = parseOffsetText(offset);
     // The third one is the place of the probe.
     const isOfCross = type === OFFSET_TYPE.drivingLaser && point.R !== 3;
-    if (isOfCross && (!isOverlap(point) || (await this.isOfOtherHead([point])))) {
-      this.ext.logError('setCalibData: the crosses lie too far apart, or are of another head', offset);
+    if (isOfCross && (!isWholeOffset(offset) || !isOverlap(point) || (await this.isOfOtherHead([point])))) {
+      this.ext.logError('setCalibData: no offset, or one that is too large or of another head', offset);
       return false;
     }
     return this.setCalibData(offset, type);

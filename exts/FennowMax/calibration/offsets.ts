@@ -27,6 +27,10 @@ export function parseOffsetText(text: unknown): CalibPoint {
   return point;
 }
 
+/** What lacks a number would be read as 0: the machine would lose its calibration. */
+export const isWholeOffset = (text: string) =>
+  ['X', 'Y', 'Z'].every((axis) => /^-?\d/.test(text.split(axis)[1] ?? ''));
+
 export const offsetText = (index: number, { X, Y, Z }: CalibPoint) => `R${index}X${X}Y${Y}Z${Z}`;
 
 /** By which a program is known to be older than the last calibration. */

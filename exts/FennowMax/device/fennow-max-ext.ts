@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { buildInstanceId } from '@/common/instance-id';
+import { askPatiently } from '@/common/timing';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { ElementDefaults } from '@/ext-framework/contract/ext';
 import { jobStages } from '@/ext-framework/contract/job-stages';
@@ -196,8 +197,15 @@ export class FennowMaxExt extends FennowCalls {
     super.onConnectStatusChange(localConnected, cloudConnected);
     if (!this.apis) return;
     if (localConnected && !wasLocal) void this.refreshHardwareStateFromLocal();
-    // The dead line may have kept the end of its job to itself.
-    else if (wasLocal && !localConnected && cloudConnected) void this.processing.onActive();
+    else if (wasLocal && !localConnected && cloudConnected) this.readStateByCloud();
+  }
+  /** The dead line may have kept the end of its job to itself. */
+  private readStateByCloud(): void {
+    const { device, processing } = this;
+    askPatiently(
+      () => processing.readState(),
+      () => this.device === device,
+    ).catch((error) => this.logError('the state was not read', failureText(error)));
   }
   /** The other road may have lost reports. */
   async refreshHardwareStateFromLocal(): Promise<void> {

@@ -155,10 +155,14 @@ test('a machine whose LAN has fallen silent tells through the cloud that it has 
 });
 
 test.each([
-  ['the LAN is back', true],
-  ['only the cloud is left', false],
-])('the end of a job that nobody has reported is told when %s', async (_, isLocal) => {
+  ['the LAN is back', true, 0],
+  ['only the cloud is left', false, 0],
+  ['only the cloud is left, and loses the first answers', false, 2],
+])('the end of a job that nobody has reported is told when %s', async (_, isLocal, lost) => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const getStatus = vi.fn(async () => ({ curMode: { mode: 'P_IDLE' } }));
+  for (let left = lost; left > 0; left--) getStatus.mockRejectedValueOnce(new Error('the link is gone'));
+  Object.assign(ext.apis!, { getStatus });
   vi.spyOn(ext.processor, 'ownTaskId').mockReturnValue('T1');
   const told = vi.spyOn(ext, 'emitExtMsg');
   ext.work.updateModeChange({ mode: 'Work', taskId: 'T1' });
@@ -170,7 +174,7 @@ test.each([
   ext.updateDeviceInfo({ gapCover: true });
   // The other road has told nothing.
   ext.onConnectStatusChange(isLocal, true);
-  await vi.advanceTimersByTimeAsync(3000);
+  await vi.advanceTimersByTimeAsync(3000 + lost * 2000);
   expect(told).toHaveBeenCalledExactlyOnceWith(
     'ext:native:toast',
     expect.objectContaining({ type: 'warning' }),

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { PartExt } from '../device/fennow-max-ext';
 import { isFrame, type RunningState, reportStateMap, toMachineState } from '../states';
@@ -122,8 +123,8 @@ export class MachineWork {
       return;
     }
     const { walkBorder } = ext;
-    // A link that was lost meanwhile has ended the rounds.
-    if (!walkBorder.walkBorderGcode) {
+    // A link that was lost meanwhile has ended the rounds. Through the cloud the end of one may come minutes late.
+    if (!walkBorder.walkBorderGcode || isCloudOnlyLink(ext)) {
       this.leaveFrame();
       return;
     }

@@ -1,4 +1,4 @@
-import { startLimit } from '@/common/timing';
+import { askPatiently, startLimit } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { sayNotStopped } from '../calibration/calibration-mode';
@@ -94,9 +94,14 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     ext.services.headTemp.onConnectionChanged(true);
   }
 
-  /** Has the printer report what it is at. */
+  /** Has the printer report what it is at, and its alarms. */
   syncState(): void {
-    this.ext.apis!.syncDeviceState().catch((error) => this.logger.error('syncDeviceState', error));
+    const { ext } = this;
+    const { device } = ext;
+    const ask = () => ext.apis!.syncDeviceState();
+    askPatiently(ask, () => ext.device === device).catch((error) =>
+      this.logger.error('syncDeviceState', error),
+    );
   }
 
   /** The cloud stays: for the host the printer is connected all the time. */

@@ -22,8 +22,8 @@ const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = 
   FILM_KNIFE_FIND_EXCEPTION: hideKnifeReset,
 };
 
-/** What runs low in the middle of a print, and would be missing in the next one. */
-const supplies = ['INK_BOTTLE', 'POWDER', 'CLEAN_TANK', 'HUMIDIFIER', 'SEWAGE_TANK'];
+/** What runs low or fails in the middle of a print, and would be missing in the next one. */
+const needed = ['INK_BOTTLE', 'POWDER', 'CLEAN_TANK', 'HUMIDIFIER', 'SEWAGE_TANK', 'SMOKE_FAN'];
 
 /** What each module's notices lead to. */
 export const FilmNoticeHandlerName = {
@@ -91,7 +91,7 @@ export class FilmSocketHandler {
     const text = `${level}_${module}_${type}：${JSON.stringify(info)}`;
     ext.logInfo(`showNotifyMsg: ${text}`);
     if (this.isOutOfPlace(report)) {
-      if (supplies.includes(module)) this.waiting.set(text, report);
+      if (needed.includes(module)) this.waiting.set(text, report);
       return;
     }
     const handler = findReportHandler(ext.config.socketInfo, report);

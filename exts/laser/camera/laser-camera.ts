@@ -7,6 +7,7 @@ import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
 import { moveUnlessCancelled, withDeviceChecks } from '../checks/guard';
 import { stopped } from '../control/z-axis';
+import { numberOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { BedPhotos } from './bed-photos';
 
@@ -201,7 +202,8 @@ export class LaserCamera extends BedPhotos {
       await this.ext.fileHelper.writeData(this.fullPath(this.fileOf('measurePath')), image);
       const { code, data } = await read();
       this.logger.info('measureZ ==>', code, data);
-      return code === 0 ? data?.measure_z : undefined;
+      // Where it has seen no spot it may name no number: the bed would pass for the material.
+      return code === 0 ? numberOf(data?.measure_z) : undefined;
     } catch (error) {
       this.logger.error('preciseFocus', error);
       return undefined;

@@ -292,6 +292,23 @@ describe('alarms', () => {
     expect(await toldAfterReconnecting()).toBe(2);
   });
 
+  it('kept by the machine are told also when a phone that has just woken loses the first answers', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const getError = vi.fn<() => object>().mockReturnValueOnce({ alarm: [] });
+    const laser = createFakeLaser(SabloMaxExt, { apis: { getError } });
+    const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+    await laser.getError();
+    const lost = () => Promise.reject(new Error('lost'));
+    getError
+      .mockImplementationOnce(lost)
+      .mockImplementationOnce(lost)
+      .mockReturnValue({ alarm: [flame('fatal')] });
+    void laser.getError();
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(raise).toHaveBeenCalledOnce();
+  });
+
   it('kept by the machine are told behind a new start of the app when they are flames in its own job', async () => {
     const stored = new Map<string, unknown>();
     const storage = {

@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { askPatiently } from '@/common/timing';
 import {
   type CloudMessage,
   handleSocketInfo,
@@ -35,10 +36,12 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
  * was lost is news.
  */
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
-  const { flames } = ext;
+  const { flames, device } = ext;
+  const ask = () => ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
   try {
     await flames.recall();
-    const { alarm } = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
+    // The next connection asks by itself.
+    const { alarm } = await askPatiently(ask, () => ext.device === device);
     // What was wrong before may be mended. Without an answer it counts on.
     ext.errorStatus = {};
     const { told } = flames;

@@ -205,7 +205,8 @@ test('a record that a Gavro sends by both channels is told once, also when the c
   expect(takeLog()).toEqual(['cloud report']);
 });
 
-test('what only the cloud has brought while the LAN was dead is told once, ahead of everything else', async () => {
+// In the background its timers run once a minute, and it takes longer to find out.
+test.each([12_000, 265_000])('what a LAN dead for %i ms has kept is told once, and first', async (ms) => {
   const { device, connector, takeLog } = await createFakeDevice();
   await connector.connect();
   const lan = device.lan.get('10.0.0.7')!;
@@ -228,7 +229,7 @@ test('what only the cloud has brought while the LAN was dead is told once, ahead
   // The LAN has died by now.
   for (const info of ['flame', 'flame', 'lid', 'grave flame']) byCloud(info);
   takeLog();
-  await vi.advanceTimersByTimeAsync(12_000);
+  await vi.advanceTimersByTimeAsync(ms);
   expect(told).toEqual([]);
   device.unplug();
   expect(told).toEqual(['flame', 'lid', 'grave flame']);

@@ -320,15 +320,19 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (!this.isLocalConnected || this.staleLocalWsAfterIpChange) {
       this.mqttMessageHandler?.(message);
     } else if (!isRecord) {
-      this.missedReports.noteCloud(message);
+      this.missedReports.noteCloud(message, this.lastSignOfLan);
     } else if (!this.missedReports.isEcho(message)) {
       this.mqttMessageHandler?.(message);
     }
   }
 
+  private get lastSignOfLan(): number {
+    return this.wsConnector?.heardAt ?? 0;
+  }
+
   /** While the lost LAN channel still passed for alive, a flame may have been reported through the cloud alone. */
   private handOverMissedReports(): void {
-    const missed = this.missedReports.takeSince(this.wsConnector?.heardAt ?? 0);
+    const missed = this.missedReports.takeSince(this.lastSignOfLan);
     if (!this.isWanted()) return;
     for (const message of missed) this.mqttMessageHandler?.(message);
   }

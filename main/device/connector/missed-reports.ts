@@ -1,6 +1,6 @@
 import type { ChannelMessage } from '../wire/message-codec';
 
-/** A LAN channel that has died without a word passes for alive for less than this. */
+/** For their echoes. */
 const KEPT_MS = 30_000;
 /** So far apart the two channels bring the same report. */
 const ECHO_MS = 3000;
@@ -16,11 +16,12 @@ export class MissedReports {
   private cloud: Heard[] = [];
 
   noteLan(message: ChannelMessage): void {
-    this.lan = keep(this.lan, message);
+    this.lan = keep(this.lan, message, Date.now());
   }
 
-  noteCloud(message: ChannelMessage): void {
-    this.cloud = keep(this.cloud, message);
+  /** In an app in the background a LAN channel that has died without a word passes for alive for minutes. */
+  noteCloud(message: ChannelMessage, lastSign: number): void {
+    this.cloud = keep(this.cloud, message, lastSign);
   }
 
   /** The LAN has just brought the same: late as it is, it would pass for news. */
@@ -35,7 +36,6 @@ export class MissedReports {
 
   /** Those that came after the LAN's last sign of life, in their order. Until then it has brought everything. */
   takeSince(lastSign: number): ChannelMessage[] {
-    const oldest = Math.max(lastSign, Date.now() - KEPT_MS);
     // Each report of the LAN has one echo in the cloud, which may also come first.
     const echoes = new Set<Heard>();
     const textOf = ({ message }: Heard) => JSON.stringify(message.data);
@@ -47,14 +47,13 @@ export class MissedReports {
       const echo = cloud.find(isEcho);
       if (echo) echoes.add(echo.heard);
     }
-    const missed = this.cloud.filter((heard) => heard.time >= oldest && !echoes.has(heard));
+    const missed = this.cloud.filter((heard) => heard.time >= lastSign && !echoes.has(heard));
     this.cloud = [];
     this.lan = [];
     return missed.map(({ message }) => message);
   }
 }
 
-function keep(known: Heard[], message: ChannelMessage): Heard[] {
-  const time = Date.now();
-  return [...known.filter((heard) => heard.time > time - KEPT_MS), { message, time }];
+function keep(known: Heard[], message: ChannelMessage, since: number): Heard[] {
+  return [...known.filter(({ time }) => time > since - KEPT_MS), { message, time: Date.now() }];
 }

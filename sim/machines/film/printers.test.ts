@@ -159,21 +159,21 @@ test('an alarm reaches the user, but a warning waits for the end of the work', a
     );
   const alarm = (name: string) => `device.pv210.${name}.title`;
   const turn = (switches: object) => machine.setSwitches(switches);
-  onTestFinished(() =>
-    turn({ HUMIDIFIER_VALUE_LOW: false, HEATER_FILM_JAMMED: false, POWDER_VALUE_LOW: false }),
-  );
+  const during = ['HEATER_FILM_JAMMED', 'POWDER_VALUE_LOW', 'SMOKE_FAN_FIND_EXCEPTION'];
+  const all = (isOn: boolean) => Object.fromEntries(during.map((name) => [name, isOn]));
+  onTestFinished(() => turn({ HUMIDIFIER_VALUE_LOW: false, ...all(false) }));
 
   turn({ HUMIDIFIER_VALUE_LOW: true });
   await vi.waitFor(() => expect(raised()).toEqual([alarm('HUMIDIFIER_VALUE_LOW')]));
   turn({ otherPhonePrints: true });
   await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(true));
   expect(await ext.hasDeviceProcessingTask()).toBe(true);
-  turn({ POWDER_VALUE_LOW: true, HEATER_FILM_JAMMED: true });
+  turn(all(true));
   await vi.waitFor(() => expect(raised()).toHaveLength(2));
   expect(raised()[1]).toBe(alarm('HEATER_FILM_JAMMED'));
   turn({ otherPhonePrints: false });
-  await vi.waitFor(() => expect(raised()).toHaveLength(3));
-  expect(raised()[2]).toBe(alarm('POWDER_VALUE_LOW'));
+  await vi.waitFor(() => expect(raised()).toHaveLength(4));
+  expect(raised().slice(2)).toEqual(during.slice(1).map(alarm));
   expect(ext.isInPVProcessing).toBe(false);
   expect(await ext.hasDeviceProcessingTask()).toBe(false);
 });

@@ -161,6 +161,20 @@ test('an alarm that came while another machine was the current one is told to wh
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5035'));
 });
 
+test('an alarm that came while the link was lost is told, also when the first questions for it get lost', async () => {
+  let lost = 0;
+  const { ext, pullCable, join } = await connectPrinter({}, new Map(), async ({ name }, _, send) => {
+    if (name === 'syncDeviceState' && lost-- > 0) throw new Error('lost');
+    return send();
+  });
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
+  pullCable();
+  turn({ alarm: 5031 });
+  lost = 2;
+  await join();
+  await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5031'), 5000);
+});
+
 test('it is not updated while it cleans its heads', async () => {
   const { ext } = await connect();
   offerUpdate(ext, '40.101.099.00.ht0');
