@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { connect, FRAME, OLD, sendDesign } from './fennow-bench';
-import { loseWork } from './join-extension';
+import { leaveLan, loseWork } from './join-extension';
 
 test('a frame that has come to rest while the phone slept does not go round again', async () => {
   const { ext, machine } = await connect(OLD);
@@ -28,6 +28,21 @@ test('a frame over whose upload the phone has slept does not go round again', as
   await sleep(5000);
   expect(machine.job.phase).toBe('idle');
   expect(ext.apis!.uploadGcode).toHaveBeenCalledTimes(1);
+});
+
+test('no round of a frame follows one whose end the cloud tells behind the loss of the LAN', async () => {
+  const { ext, machine } = await connect(OLD);
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  const byLan = vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  byLan.mockRestore();
+  leaveLan(ext, machine);
+  const start = vi.spyOn(ext.frame, 'start');
+  const data = { level: 'notice', module: 'STATUS_CONTROLLER', type: 'WORK_FINISHED', info: '' };
+  ext.deviceMqttMsgParsing({ data });
+  expect(start).not.toHaveBeenCalled();
+  expect(ext.page.walkBorder.visible).toBe(false);
 });
 
 test('no round of a frame follows a cancel that comes as the one before ends', async () => {

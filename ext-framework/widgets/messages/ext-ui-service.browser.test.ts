@@ -68,6 +68,12 @@ test.each<[string, ExtToastOptions, string]>([
   expect(called.map(([key]) => key)).toEqual([`${name}Cb`]);
 });
 
+test('a tap puts away a toast that lies over the page, unless it stays until it is closed', () => {
+  const [short, lasting] = [open({ msg: 'working', duration: 20_000 }), open({ msg: 'lasting' })];
+  for (const toast of findAll('.qz-toast')) toast.click();
+  expect([short.getShow, lasting.getShow]).toEqual([false, true]);
+});
+
 test('markup of the catalogue stays markup, that of an argument becomes text', async () => {
   extUi.showMessage({ key: 'busy', contentI18nKey: 'named', contentI18nArgs: { name: '<img src=x>' } });
   await vi.waitFor(() => expect(texts('.ovd-toast b')).toEqual(['<img src=x>']));

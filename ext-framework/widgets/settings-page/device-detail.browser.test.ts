@@ -29,3 +29,15 @@ test.each([
   expect(showNewFirmwareDialog).toHaveBeenCalledTimes(offers);
   if (state === 'stays') page.unmount();
 });
+
+test.each([
+  ['leaves a machine that was lost meanwhile', false, 1],
+  ['stays at one that is there', true, 0],
+])('a page that opens %s', (_, connected, times) => {
+  const ext = createFakeExt();
+  Object.assign(ext, { initDeviceInfo: async () => {}, checkFirmwareShouldUpdate: async () => undefined });
+  ext.deviceInfo.connected = connected;
+  const onDisconnected = vi.fn();
+  mountForTest(DeviceDetail, { ext, onDisconnected }).unmount();
+  expect(onDisconnected).toHaveBeenCalledTimes(times);
+});

@@ -41,3 +41,18 @@ test('while the cloud takes a machine from the account, the page says so and tak
   await vi.waitFor(() => expect(isLocked()).toBe(false));
   app.unmount();
 });
+
+test('a machine that was lost while its page was loaded leaves no empty page', async () => {
+  vi.spyOn(deviceManager.sessionRegistry, 'find').mockReturnValue(undefined);
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/:page*', component: { render: () => h('main') } }],
+  });
+  await router.push('/deviceManage');
+  await router.push('/deviceSetting?deviceId=7');
+  const app = createApp(DeviceSetting).use(kitInstaller).use(router);
+  app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
+  app.mount(document.body.appendChild(document.createElement('div')));
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/deviceManage'));
+  app.unmount();
+});
