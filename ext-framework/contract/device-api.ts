@@ -77,6 +77,10 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   noLog?: boolean;
 }
 
+/** What this very request has the machine do. */
+export const activityOf = ({ does }: Pick<ApiEntry, 'does'>, request: DeviceRequest): Activity | undefined =>
+  typeof does === 'function' ? does(request) : does;
+
 export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;
 
 /** Connecting needs the first one; the others are called on every model, so a whole table has them. */

@@ -49,7 +49,9 @@ async function takeProgram(
   const isFrame = order.gcodeType !== 'processing';
   const job = order.fileType === 'txt' ? 'task.gcode' : 'orvel.xf';
   const path = machine.files.path(JOB_FILE, isFrame ? 'frame.gcode' : job);
+  const { outages } = machine;
   await takeFile(machine, request, path);
+  if (outages !== machine.outages) throw new Error('it has lost its power');
   if (request.url?.startsWith('/processing/replace')) await replaceFrame(machine, path, order);
   // Before a job, its frame is only stored for the machine's own button.
   else if (order.operate !== 'upload') await prepareJob(machine, path, order);

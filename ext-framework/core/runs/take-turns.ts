@@ -1,5 +1,11 @@
 import { noticeSleep } from '@/common/sleep-watch';
-import { type ApiEntry, type DeviceApis, type DeviceRequest, operationOf } from '../../contract/device-api';
+import {
+  type ApiEntry,
+  activityOf,
+  type DeviceApis,
+  type DeviceRequest,
+  operationOf,
+} from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 
@@ -24,7 +30,7 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
     const send = operationOf(apis, name);
     if (!does || !send) return [];
     const operation = async (request: DeviceRequest = {}) => {
-      const activity = typeof does === 'function' ? does(request) : does;
+      const activity = activityOf({ does }, request);
       // "info" only asks for the address.
       if (!activity || request.method === 'info') return send(request);
       if (activity === 'move') assertMoveWanted(ext);

@@ -238,19 +238,6 @@ test.each([
   expect(heard).toEqual(isCancelled ? ['stop'] : []);
 });
 
-test('a screen that closes behind a sent job ends its frame and not the job, of which the machine tells late', async () => {
-  const { ext, delivery, heard, order, report } = createMachine();
-  ext.deviceInfo = { connected: true };
-  const job = order();
-  job.answer();
-  await job.ended;
-  await delivery.stopFrame();
-  expect(heard).toEqual(['T1']);
-  report('FRAME_WORKING');
-  await delivery.stopFrame();
-  expect(heard).toEqual(['T1', 'stop']);
-});
-
 test('nor who ends one that was changed, and that somebody else has ended before', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   ext.deviceInfo = { connected: true };
@@ -284,6 +271,16 @@ test('who ends another phone’s frame does not end its job, which begins ahead 
   report('FRAME_WORKING');
   expect(await settled(delivery.stopFrame())).toBe('done');
   expect(heard).toEqual(['stop']);
+});
+
+test('marks that burn end with the frame for which their user takes them', async () => {
+  const { delivery, heard, order, report } = createMachine();
+  const marks = order('');
+  marks.answer();
+  await marks.ended;
+  report('START_PROCESS');
+  await delivery.stopFrame();
+  expect(heard).toEqual(['', 'stop']);
 });
 
 test('a frame that was sent in place of another is not stopped when that one is answered behind it', async () => {

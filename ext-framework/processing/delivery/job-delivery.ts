@@ -246,13 +246,8 @@ export class JobDelivery {
    */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
-    if (this.isAtJob || this.isJobDue) this.line.tasks.haltUnseen('frame');
+    if (this.isAtJob) this.line.tasks.haltUnseen('frame');
     else await this.line.halt('stop', 'frame');
-  }
-
-  /** The machine has taken the last job and tells of it only later. It is at no frame, of whichever phone. */
-  private get isJobDue(): boolean {
-    return this.line.isJobWanted && this.jobs.isDue && this.frames.isOver;
   }
 
   private get isAtJob(): boolean {

@@ -84,11 +84,6 @@ export class JobWatch {
     return this.job?.isSeen === false;
   }
 
-  /** The machine has taken it by its answer alone. */
-  get isDue(): boolean {
-    return this.isUnseen && this.mayBeThere && this.job!.isAnswered;
-  }
-
   /** What was unwanted before it, while the machine may tell of it under the old name: some name its task behind its state. */
   get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
     const { job } = this;

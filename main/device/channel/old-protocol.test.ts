@@ -3,6 +3,7 @@ import { createServer } from 'node:http';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { HttpClient } from '@/common/http-client';
+import { byAction } from '@/ext-framework/contract/device-api';
 import { freeAddress } from '@/tests/harness/free-address';
 import type { ConnectorContext } from '../wire/connector-context';
 import { DisconnectReason } from '../wire/disconnect';
@@ -93,4 +94,21 @@ test.each([
   sn += ' of another';
   await expect(give!()).rejects.toThrow('another machine');
   expect(connector.isConnected).toBe(false);
+});
+
+test('the stop of a move waits for no question', async () => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  await connector.connect();
+  const does = byAction({ goTo: 'move' });
+  const { focus } = connector.apiParserNext([{ name: 'focus', url: '/focus', type: 'post', does }], HOST);
+  let isHeard = false;
+  http.once('request', () => {
+    isHeard = true;
+  });
+  vi.spyOn(connector, 'getInfo').mockImplementation(async () => {
+    await expect.poll(() => isHeard).toBe(true);
+    return undefined;
+  });
+  await expect(focus!({ data: { action: 'stop' } })).resolves.toContain('/focus');
+  connector.disconnect(DisconnectReason.UserInitiated);
 });

@@ -1,5 +1,6 @@
 import { isOtherMachine } from '@/common/ids';
 import { hasPassed } from '@/common/timing';
+import { activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { DisconnectReason } from '../wire/disconnect';
 
@@ -18,8 +19,8 @@ export class OldRequester implements Requester {
     const send = () => this.http.sendRequest(context, entry, record);
     const isInDoubt = (does || isUrgent) && hasPassed(MAX_SILENCE, context.heardAt);
     if (!isInDoubt) return send();
-    if (!isUrgent) return assertSameMachine(context).then(send);
-    // A stop can't wait for it.
+    if (activityOf(entry, record)) return assertSameMachine(context).then(send);
+    // A stop can't wait for it. That of a move may be the same request with another action.
     const [reply] = await Promise.all([send(), assertSameMachine(context)]);
     return reply;
   }
