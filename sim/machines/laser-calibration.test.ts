@@ -12,7 +12,7 @@ import { startCloud } from '../cloud';
 import { findHoles } from '../phone/kit/bed-marks';
 import { decodePng } from '../phone/kit/png';
 import { startTestPlatform } from '../phone/kit/test-platform';
-import { startFastClock } from './fast-clock';
+import { sleepPhone, startFastClock } from './fast-clock';
 import { joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
@@ -128,9 +128,10 @@ describe.each([
       code: 'LR_CALIB_ALIGN_FAIL',
     });
     // A second tap neither fails nor takes the first one back.
-    const save = () => ext.redBlueCalibration.setLaserOffset(offsets);
-    await Promise.all([save(), save()]);
-    await ext.redBlueCalibration.finishCalibration();
+    const save = (moved = {}) => ext.redBlueCalibration.setLaserOffset({ ...offsets, ...moved });
+    const saved = [save(), save()];
+    await expect(save({ redX: 1 })).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    await Promise.all([...saved, ext.redBlueCalibration.finishCalibration()]);
     expect(machine.configs).toMatchObject({ secondOffsetFlag: true, flameAlarm: true });
 
     await engrave(ext, machine);
@@ -186,20 +187,55 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, (ext: SabloMaxDevi
   expect(sablo.job.phase).toBe('idle');
 });
 
-test('an alignment that is begun anew while the last one still ends has its offsets cleared', async () => {
+test('an alignment that is begun anew while the last one still ends has its offsets cleared, but not behind a sleep', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights, apis } = ext;
   await lights.resetToReady();
   const { controlLed } = apis!;
-  vi.spyOn(apis!, 'controlLed').mockImplementationOnce((request) =>
-    sleep(5000).then(() => controlLed!(request)),
-  );
-  const ended = lights.clearCalibration();
-  await sleep(1000);
+  const endSlowly = async () => {
+    vi.spyOn(apis!, 'controlLed').mockImplementationOnce((request) =>
+      sleep(5000).then(() => controlLed!(request)),
+    );
+    const ended = lights.clearCalibration();
+    await sleep(1000);
+    return { ended };
+  };
+  const { ended } = await endSlowly();
   await Promise.all([ended, lights.resetToReady()]);
   expect(sablo.configs.secondOffsetFlag).toBe(false);
-  await lights.clearCalibration();
+
+  await endSlowly();
+  const begunAnew = expect(lights.resetToReady()).rejects.toThrow('asleep');
+  sleepPhone(600);
+  await begunAnew;
   expect(sablo.configs.secondOffsetFlag).toBe(true);
+});
+
+test('nothing is prepared anew under offsets that are being stored', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const { redBlueCalibration: lights } = ext;
+  const stored = lights.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 });
+  await vi.waitFor(() => expect(sablo.configs.laserOffsetBlue).toBe('M531X1Y1B'));
+  await expect(lights.resetToReady()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await stored;
+  expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X1Y1B', secondOffsetFlag: true });
+  // Who has given the storing up begins anew at once.
+  const givenUp = expect(lights.setLaserOffset()).rejects.toHaveProperty('code');
+  await vi.waitFor(() => expect(sablo.configs.laserOffsetBlue).toBe('M531X0Y0B'));
+  await Promise.all([givenUp, lights.clearCalibration(), lights.resetToReady()]);
+  expect(sablo.configs.secondOffsetFlag).toBe(false);
+  await lights.clearCalibration();
+  expect(sablo.configs).toMatchObject({ laserOffsetBlue: 'M531X1Y1B', secondOffsetFlag: true });
+});
+
+test('offsets that go with the end of the alignment are not told as stored', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const { redBlueCalibration: lights } = ext;
+  const { laserOffsetBlue } = sablo.configs;
+  const finished = lights.finishCalibration();
+  await expect(lights.setLaserOffset({ redX: 2, redY: 2, blueX: 2, blueY: 2 })).rejects.toThrow('was ended');
+  await finished;
+  expect(sablo.configs).toMatchObject({ laserOffsetBlue, secondOffsetFlag: true });
 });
 
 test('a calibration has not ended while a pointer may still burn', async () => {

@@ -422,19 +422,25 @@ test('offsets that one phone has cleared to align the lights are missing in no j
   await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
 });
 
-test('a phone that comes back to an alignment it was cut off from gives no offsets to the marks of another phone', async () => {
-  const { ext: first, lose, attach } = await connect(sablo, SabloMaxExt as never);
-  await first.redBlueCalibration.resetToReady();
-  lose();
-  const { ext } = await connect(sablo, SabloMaxExt as never);
-  await ext.redBlueCalibration.resetToReady();
-  await attach();
-  await vi.waitFor(() => expect(sablo.configs).toMatchObject(ALIGNED));
-  await ext.redBlueCalibration.startEngraving();
-  expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
-  await ext.redBlueCalibration.clearCalibration();
-  await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
-});
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['the marks', (ext) => ext.redBlueCalibration.startEngraving()],
+  ['the next preparation', (ext) => ext.redBlueCalibration.resetToReady()],
+])(
+  'a phone that comes back to an alignment it was cut off from gives no offsets to %s of another phone',
+  async (_, goOn) => {
+    const { ext: first, lose, attach } = await connect(sablo, SabloMaxExt as never);
+    await first.redBlueCalibration.resetToReady();
+    lose();
+    const { ext } = await connect(sablo, SabloMaxExt as never);
+    await ext.redBlueCalibration.resetToReady();
+    await attach();
+    await vi.waitFor(() => expect(sablo.configs).toMatchObject(ALIGNED));
+    await goOn(ext);
+    expect(sablo.configs).toMatchObject({ laserOffsetRed: 'M531X0Y0R', laserOffsetBlue: 'M531X0Y0B' });
+    await ext.redBlueCalibration.clearCalibration();
+    await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
+  },
+);
 
 test('a job whose offsets another phone clears while it is sent is not burnt beside its place', async () => {
   const other = await connect(sablo, SabloMaxExt as never);

@@ -52,7 +52,7 @@ export class AlignmentRun {
   }
 
   /** Another phone that comes back from an alignment of its own gives the machine its offsets back. */
-  private async keepCleared(): Promise<void> {
+  async keepCleared(): Promise<void> {
     const { cleared, states } = this;
     if (!cleared || !Object.values(await states.laserOffsets.former()).some(Boolean)) return;
     // Whoever has ended it meanwhile has let them come back for good.
@@ -77,6 +77,8 @@ export class AlignmentRun {
   }
 
   async keepOffsets(): Promise<void> {
+    // Whoever has ended it meanwhile has given the machine its old ones back.
+    if (!this.run?.holds(this.states.laserOffsets.name)) throw new Error('the alignment was ended');
     this.isCutOff = false;
     this.current.keep(this.states.laserOffsets.name);
     await this.current.giveBack(this.states.secondOffsetFlag.name);

@@ -67,10 +67,10 @@ export class CalibrationSteps {
   }
 
   /** Changes something and then shows where the blue light is. */
-  changeAndPark(change: () => Promise<unknown>, height: number): Promise<void> {
+  changeAndPark(change: (signal: AbortSignal) => Promise<unknown>, height: number): Promise<void> {
     const { control } = this.ext;
     return this.run(async ({ signal }) => {
-      await change();
+      await change(signal);
       signal.throwIfAborted();
       await control.resetZ(height, MOVE_MS);
       signal.throwIfAborted();

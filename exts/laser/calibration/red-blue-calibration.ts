@@ -37,6 +37,7 @@ export class RedBlueCalibration {
   private readonly logger: Logger;
   /** Of those before. The next one would lose its cleared offsets with them, and have its marks beside their place. */
   private ended: Promise<unknown> = Promise.resolve();
+  private storing?: Promise<void>;
 
   constructor(
     private readonly ext: BorrowableLaser & ArmedLaser & PhotographedLaser,
@@ -54,13 +55,19 @@ export class RedBlueCalibration {
   readonly resetToReady = singleFlight(async (): Promise<true> => {
     const { ext, logger } = this;
     const isCancelled = ext.runs.watchCancel(STEP);
-    await this.ended;
+    await ext.runs.aheadOfMove(() => this.ended);
     if (isCancelled()) raiseCommonError(seriesErrors.CALIB_RESET_FAIL);
+    // Offsets that it cleared now would be told as stored. Behind them somebody may have opened the lid.
+    if (this.storing) raiseCommonError(CommonError.BUSY);
     return runUnlessCancelled(resetChecks, ext, STEP, () =>
       failAs({ logger, line: 'resetToReady error:', error: seriesErrors.CALIB_RESET_FAIL }, async () => {
         // A job on its way would be burnt without its offsets.
         ext.delivery.abandon();
-        await this.steps.changeAndPark(() => this.alignment.clearOffsets(), PAPER);
+        await this.steps.changeAndPark(async (signal) => {
+          await this.alignment.keepCleared();
+          signal.throwIfAborted();
+          await this.alignment.clearOffsets();
+        }, PAPER);
         return true as const;
       }),
     );
@@ -125,8 +132,16 @@ export class RedBlueCalibration {
     return this.storeOnce(JSON.stringify(offsets), offsets);
   }
 
-  /** A second tap that failed would take back what the first one has stored. */
+  /** A second tap that failed would take back what the first one has stored, also one with other offsets. */
   private readonly storeOnce = singleFlightByKey(async (_: string, offsets?: LaserOffsets): Promise<void> => {
+    if (this.storing) raiseCommonError(CommonError.BUSY);
+    this.storing = this.store(offsets);
+    await this.storing.finally(() => {
+      this.storing = undefined;
+    });
+  });
+
+  private async store(offsets?: LaserOffsets): Promise<void> {
     const { alignment, steps, logger } = this;
     try {
       await steps.changeAndPark(() => alignment.tryOffsets(offsets && rounded(offsets)), 0);
@@ -135,10 +150,12 @@ export class RedBlueCalibration {
       throw error;
     }
     await alignment.keepOffsets();
-  });
+  }
 
   /** From now on the machine counts as calibrated. When it does not keep that, this step alone can be repeated. */
   async finishCalibration(): Promise<void> {
+    // Offsets that are not kept yet go with its end.
+    await this.storing;
     // Whoever presses the machine's button next would burn marks that still wait for it into his material.
     await this.engraving.abandon();
     const keep = () => this.ext.deviceSettings.updateDeviceConfigKV({ secondOffsetFlag: true });
