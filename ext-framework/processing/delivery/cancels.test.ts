@@ -194,8 +194,7 @@ test.each([
   ['has been answered', true],
 ])(
   'a cancelled job that the machine tells of late does not take the next one with it, which %s',
-  async (...row) => {
-    const [, isAnswered] = row;
+  async (_, isAnswered) => {
     const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
     order('T1').answer();
     await pass();
