@@ -166,14 +166,14 @@ describe('the check', () => {
     expect(await firmware.checkHasUpdate()).toBeNull();
   });
 
-  test('that demands an update is made again by the next connection: another phone may have installed it', async () => {
+  test('that has found an update is made again by the next connection: another phone may have installed it', async () => {
     const { ext, firmware } = createMachine();
-    offered = [packageOf(MAIN, '40.52.21.0', '/main', 1)];
+    offered = [mainPackage()];
     await firmware.checkHasUpdate();
-    expect(ext.checkFirmwareUpdateResult.forceUpdate).toBe(true);
+    expect(ext.checkFirmwareUpdateResult.shouldUpdate).toBe(true);
     offered = [];
     await ext.onConnected();
-    await vi.waitFor(() => expect(ext.checkFirmwareUpdateResult.forceUpdate).toBeUndefined());
+    await vi.waitFor(() => expect(ext.checkFirmwareUpdateResult.shouldUpdate).toBeUndefined());
   });
 
   test('that lands during an update leaves the update alone', async () => {

@@ -86,8 +86,8 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.tellUnheard();
     ext.emit('connected');
     void ext.runs.settle();
-    // Another phone may have installed what keeps jobs from the device.
-    const isUpdateDue = ext.checkFirmwareUpdateResult.forceUpdate && !ext.firmware?.isUpdatingFirmware;
+    // Another phone may have installed what was offered here, or something newer.
+    const isUpdateDue = ext.checkFirmwareUpdateResult.shouldUpdate && !ext.firmware?.isUpdatingFirmware;
     if (isUpdateDue) ext.checkFirmwareHasUpdate().catch(() => undefined);
   }
 

@@ -86,7 +86,9 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     const refuse = () => toast('warning', 'device.firmware.busy_tips');
     const isBusy = ext.isInProcessing || ext.isCanUpgradeFirmware?.(false) === false;
     if (isBusy || (await firmware.run.isInstalling())) return refuse();
-    if (currentStep.value === FAILED && (await isInstalledMeanwhile())) {
+    // The last connection has found nothing, perhaps only because accessories were not back yet.
+    const isDoubtful = currentStep.value === FAILED || firmware.checkResult === null;
+    if (isDoubtful && (await isInstalledMeanwhile())) {
       toast('success', 'device.firmware.latest_firmware');
       return close();
     }
@@ -99,13 +101,14 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
     }
   });
 
-  /** The machine may have made it after all, or the maker has mended the package. */
+  /** The machine may have made it after all, another phone have been faster, or the maker have mended the package. */
   async function isInstalledMeanwhile() {
     try {
       await ext.initDeviceInfo();
       return !(await ext.checkFirmwareShouldUpdate(true, true));
     } catch (error) {
       ext.logError('fm:check before another try', error);
+      if (firmware.checkResult === null) toast('error', 'setting.check_update_fail');
       return false;
     }
   }

@@ -78,6 +78,30 @@ test('an offer goes with the page on which it was made', async () => {
   await vi.waitFor(() => expect(firmware.didLoadFirmwareDialog).toBe(false));
 });
 
+test.each([
+  { told: 'nothing', found: null, toasts: ['device.firmware.latest_firmware'] },
+  { told: 'an update', found: { shouldUpdate: true, latestVersion: '2.0.0' }, starts: 1 },
+  { told: 'no answer', toasts: ['setting.check_update_fail'] },
+])(
+  'what the last connection no longer found is looked for anew: $told',
+  async ({ found, starts = 0, toasts = [] }) => {
+    const { ext, firmware, showOvdToast } = openWizard();
+    const start = vi.spyOn(firmware.run, 'start').mockResolvedValue();
+    firmware.checkResult = null;
+    ext.initDeviceInfo = async () => ({});
+    firmware.checkHasUpdate = async () => {
+      if (found === undefined) throw new Error('offline');
+      firmware.checkResult = found as FirmwareCheckResult | null;
+      return firmware.checkResult;
+    };
+    (await button('device.firmware.update_now')).click();
+    await vi.waitFor(() => expect(start.mock.calls.length + showOvdToast.mock.calls.length).toBe(1));
+    expect(showOvdToast.mock.calls.map(([{ message }]) => message)).toEqual(toasts);
+    expect([start.mock.calls.length, firmware.didLoadFirmwareDialog]).toEqual([starts, found !== null]);
+    if (found !== null) (await button('device.firmware.cancel')).click();
+  },
+);
+
 test('a hidden update that fails says whose it was, and nothing else, also after a double tap', async () => {
   const taps = holdTapClock();
   const { ext, firmware, upload, showOvdToast } = openWizard();

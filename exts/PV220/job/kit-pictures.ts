@@ -1,6 +1,7 @@
 import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
+import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, nativeProcessing, printKitOf } from '../../printer-core/phone';
 import { deviceFolderOf, uvFolders } from '../model/files';
 import type { UvPrinter } from '../uv-printer';
@@ -10,6 +11,8 @@ export const TAG = '[CanvasHelper]';
 const DEFAULT_SCALE = 8;
 /** Of a picture, in pixels. */
 const LARGEST_AREA = 8192 * 8192;
+/** No kit draws longer. */
+const LEFT_MS = 600_000;
 
 interface ShotRequest {
   query: string[];
@@ -59,6 +62,7 @@ export class NothingDrawnError extends Error {}
 /** What the phone's kit draws of the open project. */
 export class KitPictures {
   private readonly logger = createTaggedLogger(TAG);
+  private clearing?: Promise<void>;
 
   constructor(protected readonly ext: UvPrinter) {}
 
@@ -195,7 +199,11 @@ export class KitPictures {
 
   private async inRenderFolder<T>(draw: (folder: string) => Promise<T>): Promise<T> {
     renders++;
-    const folder = `${deviceFolderOf(this.ext)}/${uvFolders.render}/${Date.now()}_${renders}`;
+    const all = `${deviceFolderOf(this.ext)}/${uvFolders.render}`;
+    // The phone may have ended a page while it drew: nobody else removes what that one has left.
+    const isLeft = (name: string) => Date.now() - Number.parseInt(name, 10) > LEFT_MS;
+    this.clearing ??= removeOldFiles(this.ext.fileHelper, all, isLeft);
+    const folder = `${all}/${Date.now()}_${renders}`;
     try {
       return await draw(folder);
     } finally {

@@ -320,6 +320,13 @@ describe('pictures', () => {
     expect(shot).toMatchObject({ oWidth: 100, oHeight: 50, scaleNum: 5, x: 20, width: 20 });
   });
 
+  test('that a page has left which the phone has ended go with the next one', async () => {
+    const { ext, files } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await files.write('/app/PV220/render/1000_1/canvas.png', '');
+    await ext.canvasHelper.getObjPlace('a');
+    await expect.poll(() => files.readdirSync('/app/PV220/render')).toEqual([]);
+  });
+
   test('of heights follow the kind of print', async () => {
     const helper = await draw({ fill: '#ff0000' });
     const depthOf = async (type: string) =>
