@@ -11,3 +11,9 @@ test.each([
   const widened = withWidth(path, 0.5);
   expect(widened === path ? 0 : widened.split('Z').length - 1).toBe(bands);
 });
+
+test('a bare letter gets a width beside a round one, too', () => {
+  const [bare, round] = ['M0 0L0 9Z', 'M5 0L9 0L9 9L5 9Z'];
+  const letters = [{ dPath: 'M1 0L1 5Z' }, { dPath: 'M0 0L3 0L3 5L0 5Z' }];
+  expect(withWidth(bare + round, 0.5, letters)).toBe(withWidth(bare, 0.5) + round);
+});

@@ -13,8 +13,29 @@ const CHORDS = 12;
  * A straight line has no area, and neither have letters that are drawn there and back, as those of some fonts. They would
  * be missing from what is engraved: they get the width of one engraved line.
  */
-export function withWidth(pathData: string, width: number): string {
-  const contours = pathData.split('M').slice(1);
+export function withWidth(pathData: string, width: number, letters?: readonly Letter[]): string {
+  return partsOf(pathData, letters)
+    .map((part) => partWithWidth(part, width))
+    .join('');
+}
+
+/** Of a text, in the order of its path. */
+export interface Letter {
+  dPath?: string;
+}
+
+const contoursIn = (pathData: string) => pathData.split('M').slice(1);
+
+/** A font may have bare letters beside round ones, which have an area. What is no text, or has been welded, stays whole. */
+function partsOf(pathData: string, letters?: readonly Letter[]): string[] {
+  const contours = contoursIn(pathData).map((contour) => `M${contour}`);
+  const counts = (letters ?? []).map(({ dPath }) => contoursIn(dPath ?? '').length);
+  const isWhole = counts.reduce((sum, count) => sum + count, 0) !== contours.length;
+  return isWhole ? [pathData] : counts.map((count) => contours.splice(0, count).join(''));
+}
+
+function partWithWidth(pathData: string, width: number): string {
+  const contours = contoursIn(pathData);
   // Most show it at once. Others may still be an eight.
   const hasArea = contours.some((contour) => Math.abs(areaAround(numbersIn(contour))) > 1e-3);
   if (hasArea || UNKNOWN.test(pathData)) return pathData;

@@ -1,5 +1,7 @@
 // The records a job is made from and made of. Lengths are in millimetres unless a field says otherwise.
 
+import type { Letter } from './bare-lines';
+
 export interface Box {
   x: number;
   y: number;
@@ -21,6 +23,8 @@ export interface CanvasElement extends Box {
   path?: string;
   dPath?: string;
   fillRule?: string;
+  /** The letters of a text. */
+  charJSONs?: Letter[];
   /** RGBA pixels, absent when the export wrote them to the file `extraPath`. */
   imgData?: unknown;
   extraPath?: string;

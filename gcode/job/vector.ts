@@ -29,7 +29,7 @@ export class VectorProcessor {
     const gap = 10 / wanted;
     const box = boxOfRect(Bounds.around(elements.map((element) => withSides(element, gap))).rect);
     // A little wider, or it could lie just between two of them.
-    const paths = elements.map((element) => withWidth(pathDataOf(element), 1.1 * gap));
+    const paths = elements.map((element) => withWidth(pathDataOf(element), 1.1 * gap, element.charJSONs));
     const markup = elements.map((element, at) => fillPathSvg(paths[at]!, element.fillRule ?? 'nonzero'));
     const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
     let rendered = { density, densityY: densityY * gapNum };

@@ -509,6 +509,24 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(job.state).toMatchObject({ stage: 'START_PROCESS', taskId: OWN });
     });
 
+    test("is not shown at this phone's job when it is at another's, also if the end of the first got lost", async () => {
+      machines.machineOf(line.sn).configs.taskId = OTHERS;
+      const { ext, job, machine, showOwnJob, giveJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await sleep(SETTLING);
+      expect(job.state).toMatchObject({ taskId: OWN, isLocalTask: Boolean(ext.processManager) });
+      const reports = vi.spyOn(machine, 'notice').mockReturnValue();
+      machine.job.finish();
+      await sleep(SETTLING);
+      reports.mockRestore();
+      await giveJob(OTHERS);
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      await vi.waitFor(() => expect(job.state.isLocalTask).toBe(false));
+    });
+
     test('tells how long a job has run that has begun while the link was lost', async () => {
       const { ext, machine, loseLink, showOwnJob } = await connect(line);
       await showOwnJob();

@@ -155,9 +155,9 @@ export async function updateDynamicDisplays(
     if (first === id) parts.set(id, rest);
     return next;
   });
-  // When one fails, the others still load, and would come behind the next update.
-  await Promise.allSettled(replacing);
-  const replaced = await Promise.all(replacing);
+  // When one fails, the others still come, and the host has heard of what they replace.
+  const ends = await Promise.allSettled(replacing);
+  const replaced = ends.map((end) => (end.status === 'fulfilled' ? end.value : []));
   const displays = replaced.flat();
   if (isNeedRefreshZOrder) scene.renumber();
   if (isNeedRecord && displays.length > 0)
@@ -168,5 +168,7 @@ export async function updateDynamicDisplays(
     const records = added.map((display) => scene.record(display, { texture: true }));
     events.emit('NEW_DISPLAYS_ADDED', records, info);
   }
+  // Now it fails if one of them did.
+  await Promise.all(replacing);
   return replaced.map((list) => ({ id: list.map(({ id }) => id) }));
 }

@@ -133,3 +133,17 @@ test('a drawing of several shapes goes as a whole when the next one comes, which
   const left = canvas.getMultiDisplayJSON('all').sort((a, b) => a.zOrder! - b.zOrder!);
   expect(left.map(({ id }) => id)).toEqual(['one', 'other']);
 });
+
+test('of several pictures the host hears of those that came, also when another one can not be read', async () => {
+  const heard: string[] = [];
+  canvas.on('DISPLAYS_REMOVED', ([record]) => heard.push(`${record!.id} removed`));
+  canvas.on('NEW_DISPLAYS_ADDED', ([record]) => heard.push(`${record!.id} added`));
+  const put = (id: string, base64: string) =>
+    ({ id, type: 'BITMAP', sourceData: { imgSize: { width: 10, height: 10 }, base64 } }) as const;
+  const items = [put('one', picture(10, 10)), put('other', 'data:,')];
+  const update = canvas.updateDynamicDisplay(items, { isNeedRecord: true });
+  await expect(update).rejects.toThrow();
+  expect(heard).toEqual(['one removed', 'one added']);
+  canvas.undo();
+  expect(box('one')).toEqual([20, 30, 40, 20]);
+});

@@ -49,6 +49,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     dropOthers(BaseProcessManager.getTaskStore(), task);
   }
 
+  protected override get isAtAnotherTask(): boolean {
+    return !this.ext.delivery.jobs.mayBeThere;
+  }
+
   protected override takeUpJob(job: ProcessingTaskRecord): void {
     const { delivery } = this.ext;
     delivery.takeUp(job.taskId);

@@ -87,6 +87,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   protected askState(): Promise<unknown> {
     return askState(this.ext);
   }
+  /** While no road was open, another phone may have put its job in the place of this app's. */
+  protected get isAtAnotherTask(): boolean {
+    return false;
+  }
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;
@@ -152,7 +156,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     }
     this.updateState(patch);
     // When the machine connected, it may not have told its state yet.
-    if (isNewWork && !this.isLocalTask && !this.uploadInFlight) this.findOwnJob();
+    if (isNewWork && !this.uploadInFlight && (!this.isLocalTask || this.isAtAnotherTask)) this.findOwnJob();
   }
 
   private armResync(): void {
@@ -182,7 +186,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.isTaskUntold = told === undefined;
     const taskId = told ?? this.reportedTaskId;
     // An upload that has begun since made a task that the machine did not know when it answered.
-    if (taskId && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
+    if (taskId && !this.uploadInFlight && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
     return taskId;
   }
 

@@ -28,7 +28,7 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
     this.isTaskUntold = told === undefined;
     const taskId = told || (ext.deviceInfo.taskId ?? '');
     // The machine may have answered ahead of an upload that has begun since.
-    if (taskId && this.activeTaskId === activeTaskId) this.updateState({ taskId });
+    if (taskId && !this.uploadInFlight && this.activeTaskId === activeTaskId) this.updateState({ taskId });
     return taskId;
   }
 

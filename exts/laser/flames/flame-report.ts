@@ -21,6 +21,7 @@ export function handleFlameDetected(
 ): FireAlarm | undefined {
   const { deviceInfo, appContext } = ext;
   ext.flames.told++;
+  ext.flames.reports++;
   const { currentStatus = '' } = deviceInfo;
   // Until a new connection has told what the machine is at, it may be burning.
   const isUnknown = ext.device && (!ext.connected || currentStatus === 'DISCONNECT');

@@ -21,6 +21,8 @@ type FlamesExt = Pick<
 /** How the user answers an alarm, and what the machine's camera has seen of the flame. */
 export class Flames {
   readonly photos: FlamePhotos;
+  /** All that were taken in, also while nobody knows how many the machine has told of. */
+  reports = 0;
   private count?: number;
 
   constructor(private readonly ext: FlamesExt) {

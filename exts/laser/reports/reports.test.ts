@@ -278,18 +278,32 @@ describe('alarms', () => {
   it('kept by the machine are told when they are flames that nobody has heard of', async () => {
     // An empty record hides none of the others.
     const alarm = [null, flame('fatal')];
-    const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });
+    let answer = () => alarm;
+    const laser = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm: answer() }) } });
     const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
     const toldAfterReconnecting = async () => {
       await laser.getError();
       return raise.mock.calls.length;
     };
-    expect(await toldAfterReconnecting()).toBe(0);
-    alarm.push(flame('fatal'));
+    // It comes while the answer is on its way, which lacks it.
+    const reportMeanwhile = () => {
+      answer = () => {
+        const before = [...alarm];
+        answer = () => alarm;
+        alarm.push(flame('fatal'));
+        hear(laser, JSON.stringify(flame('fatal')));
+        return before;
+      };
+    };
+    reportMeanwhile();
     expect([await toldAfterReconnecting(), await toldAfterReconnecting()]).toEqual([1, 1]);
     alarm.push(flame('fatal'));
+    expect([await toldAfterReconnecting(), await toldAfterReconnecting()]).toEqual([2, 2]);
+    alarm.push(flame('fatal'));
     hear(laser, JSON.stringify(flame('fatal')));
-    expect(await toldAfterReconnecting()).toBe(2);
+    expect(await toldAfterReconnecting()).toBe(3);
+    reportMeanwhile();
+    expect([await toldAfterReconnecting(), await toldAfterReconnecting()]).toEqual([4, 4]);
   });
 
   it('kept by the machine are told also when a phone that has just woken loses the first answers', async () => {

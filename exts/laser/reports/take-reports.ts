@@ -37,7 +37,12 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
  */
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
   const { flames, device } = ext;
-  const ask = () => ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
+  const ask = async (): Promise<{ alarm?: DeviceReport[] }> => {
+    const { reports } = flames;
+    const answer = await ext.apis!.getError!<{ alarm?: DeviceReport[] }>();
+    // A flame that was reported meanwhile may be missing there, and would be news the next time.
+    return flames.reports === reports ? answer : ask();
+  };
   try {
     await flames.recall();
     // The next connection asks by itself.

@@ -22,6 +22,7 @@ import {
   initialRun,
   type ProvisioningEffects,
   type ProvisioningState,
+  type Readiness,
 } from './run/run-state';
 import { WifiSetup } from './run/wifi-setup';
 
@@ -104,7 +105,7 @@ export class BleConfigWifiViewModel
     const phone = () => this.services.phone;
     this.on(events.ResetStateEvent, ({ isNeedResetPermission }) => this.resetState(isNeedResetPermission));
     this.on(events.CheckPermissionEvent, () => {
-      this.readiness = checkBlePermissions(phone()).then((readiness) => this.updateState(readiness));
+      this.readiness = checkBlePermissions(phone()).then((readiness) => this.takeReadiness(readiness));
       return this.readiness;
     });
     this.on(events.ScanAndConnectDeviceEvent, ({ deviceType }) => {
@@ -183,13 +184,28 @@ export class BleConfigWifiViewModel
     const { link } = this.services;
     link.didDiscoverDeviceHandler = (device) => this.finder.take(device as BleDevice);
     link.didReceiveDataHandler = (chunk) => this.receive(chunk as number[]);
-    link.connectStatusChangeHandler = (isConnected) => {
-      // Whoever hears of the lost link gives up the run.
-      if (!isConnected) void this.binder.onLinkLost();
-      const { CONNECTED, DISCONNECTED } = BleConnectStatus;
-      this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
-      if (!isConnected) this.current.releasePairingEnd();
-    };
+    link.connectStatusChangeHandler = (isConnected) => this.followLink(isConnected);
+  }
+
+  private followLink(isConnected: boolean): void {
+    // Whoever hears of the lost link gives up the run.
+    if (!isConnected) void this.binder.onLinkLost();
+    const { CONNECTED, DISCONNECTED } = BleConnectStatus;
+    this.updateState({ connectStatus: isConnected ? CONNECTED : DISCONNECTED });
+    if (!isConnected) this.current.releasePairingEnd();
+  }
+
+  private async takeReadiness(readiness: Readiness): Promise<void> {
+    this.updateState(readiness);
+    const isLinked = () => this.uiState.connectStatus === BleConnectStatus.CONNECTED;
+    if (readiness.isBluetoothOpen || !isLinked()) return;
+    // Some phones don't tell that the link has ended with it. One that has only failed to answer ends no set-up.
+    const { phone } = this.services;
+    const isOpen = await phone
+      .bluetooth()
+      .isOpenBluetooth()
+      .catch(() => true);
+    if (!isOpen && isLinked()) this.followLink(false);
   }
 
   private receive(chunk: number[]): void {

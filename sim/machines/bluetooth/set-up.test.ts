@@ -353,6 +353,21 @@ test('a link that breaks at once is no success', async () => {
   expect([model.uiState.connectStatus, ...news()]).toEqual(['DISCONNECTED']);
 });
 
+test('Bluetooth that is switched off has ended the link, also on a phone that does not say so', async () => {
+  start('current');
+  await connect();
+  const settings = vi.spyOn(model.services.phone, 'bluetooth');
+  settings.mockReturnValue({ isOpenBluetooth: () => Promise.reject(new Error('timeout')) } as never);
+  await send(new events.CheckPermissionEvent());
+  expect(model.uiState.connectStatus).toBe('CONNECTED');
+  settings.mockReturnValue({ isOpenBluetooth: async () => false } as never);
+  await send(new events.CheckPermissionEvent());
+  expect(model.uiState.connectStatus).toBe('DISCONNECTED');
+  settings.mockRestore();
+  await send(new events.ResetStateEvent(false));
+  await connect();
+});
+
 test('a machine that is gone before it is linked is told, though the phone reports no end of the link', async () => {
   start('current');
   model.services.link.connectBlueToothDevice = () => Promise.reject('the phone took too long');

@@ -29,3 +29,37 @@ test('half a calibration, as a full phone writes it, never gets to the printer',
   await expect(applied).rejects.toMatchObject({ code: PrintCaliErrorCode.FILE_READ_FAILED });
   expect([files.writeData, updatePrinterCaliFile].map(({ mock }) => mock.calls)).toEqual([[], []]);
 });
+
+test('readings that are given again, since answers got lost, count once', async () => {
+  let own = '{"headOffset":2}';
+  const write = async ({ data }: { data: Blob }) => {
+    own = await data.text();
+  };
+  const lose = () => Promise.reject(new Error('timeout'));
+  const updatePrinterCaliFile = vi
+    .fn(write)
+    .mockImplementationOnce((file) => write(file).then(lose))
+    .mockImplementationOnce(lose);
+  const getPrinterCaliFile = () => new Blob([own]);
+  const { ext } = createFakeUvPrinter({ getPrinterCaliFile, updatePrinterCaliFile });
+  const stored = new Map<string, string>();
+  const files = {
+    exists: async (path: string) => stored.has(path),
+    writeJson: async (path: string, value: unknown) => !!stored.set(path, JSON.stringify(value)),
+    read2Buffer: async (path: string) => new TextEncoder().encode(stored.get(path)),
+    writeData: vi.fn(),
+  };
+  vi.spyOn(ext, 'fileHelper', 'get').mockReturnValue(files as never);
+  const addReadings = async ({ inputPath, outputPath }: Record<'inputPath' | 'outputPath', string>) => {
+    const [{ x }, { headOffset }] = [inputPath, outputPath].map((path) => JSON.parse(stored.get(path)!));
+    stored.set(outputPath, JSON.stringify({ headOffset: headOffset + x }));
+    return { code: 0 };
+  };
+  vi.spyOn(ext, 'zqm', 'get').mockReturnValue({ genCalibrationFileSync: addReadings } as never);
+  const tries = { sent: [] };
+  const apply = (x: number) => applyReadings(ext, new AbortController().signal, { x, y: 0 }, tries);
+  for (const x of [3, 4])
+    await expect(apply(x)).rejects.toMatchObject({ code: PrintCaliErrorCode.FIRMWARE_SAVE_FAILED });
+  await apply(3);
+  expect(own).toBe('{"headOffset":5}');
+});

@@ -1,3 +1,4 @@
+import type { PlainRecord } from '@/common/records';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, printKitOf } from '../../../printer-core/phone';
 import { uvFiles } from '../../model/files';
@@ -16,17 +17,29 @@ export interface Readings {
   y: number;
 }
 
+/** Without an answer the printer may have any of what it was sent since the charts were printed. */
+export interface Tries {
+  /** The calibration by which they were printed. */
+  base?: PlainRecord;
+  sent: string[];
+}
+
 const READINGS_FILE = 'printCaliValue.json';
 /** How kits say that they are too old for it. */
 const MISSING = /nomatch|未实现|not implemented/i;
 
 /** The kit changes the file that it finds: the printer's own, or none. */
-export async function seedCalibrationBase(ext: UvPrinter, path: string): Promise<void> {
+export async function seedCalibrationBase(
+  ext: UvPrinter,
+  path: string,
+  tries: Tries = { sent: [] },
+): Promise<PlainRecord | undefined> {
   const storage = new FileStorage(ext);
   const { FILE_READ_FAILED, FILE_GENERATE_FAILED } = PrintCaliErrorCode;
-  const own = await failAs(printFailure(FILE_READ_FAILED), () =>
+  const found = await failAs(printFailure(FILE_READ_FAILED), () =>
     readForChange(() => ext.apis!.getPrinterCaliFile<Blob | undefined>()),
   );
+  const own = tries.sent.includes(JSON.stringify(found)) ? tries.base : found;
   ext.logInfo(
     PRINT_CALI_TAG,
     own ? "the printer's own file is the base" : 'the printer has no file yet',
@@ -36,6 +49,7 @@ export async function seedCalibrationBase(ext: UvPrinter, path: string): Promise
   await failAs(printFailure(FILE_GENERATE_FAILED), () =>
     own ? storage.writeJSON(path, own) : storage.delete(path),
   );
+  return own;
 }
 
 async function generate(ext: UvPrinter, inputPath: string, outputPath: string): Promise<void> {
@@ -59,25 +73,30 @@ async function generate(ext: UvPrinter, inputPath: string, outputPath: string): 
 }
 
 /** Gives the printer a calibration by which its heads print one on the other. */
-export async function applyReadings(ext: UvPrinter, signal: AbortSignal, { x, y }: Readings): Promise<void> {
+export async function applyReadings(
+  ext: UvPrinter,
+  signal: AbortSignal,
+  { x, y }: Readings,
+  tries: Tries = { sent: [] },
+): Promise<void> {
   const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
   const readings = `${ext.cisScanResPath}/${READINGS_FILE}`;
   const output = `${ext.cisScanResPath}/${uvFiles.printerCali}`;
   await new FileStorage(ext).writeJSON(readings, { x, y, sku, time: new Date().toISOString() });
   signal.throwIfAborted();
-  await seedCalibrationBase(ext, output);
+  tries.base = await seedCalibrationBase(ext, output, tries);
   signal.throwIfAborted();
   await generate(ext, readings, output);
   signal.throwIfAborted();
-  const bytes = await failAs(printFailure(PrintCaliErrorCode.FILE_READ_FAILED), async () => {
+  const { bytes, text } = await failAs(printFailure(PrintCaliErrorCode.FILE_READ_FAILED), async () => {
     const written = await filesOf(ext).read2Buffer(output);
     // A printer with half a file could never be calibrated again: its own is the base of the next one.
-    JSON.parse(new TextDecoder().decode(written));
-    return written;
+    return { bytes: written, text: JSON.stringify(JSON.parse(new TextDecoder().decode(written))) };
   });
   await failAs(printFailure(PrintCaliErrorCode.FIRMWARE_SAVE_FAILED), async () => {
     await keepPrinterCali(ext, bytes);
     const data = new Blob([bytes], { type: 'text/plain' });
+    tries.sent.push(text);
     await ext.apis!.updatePrinterCaliFile({ data });
   });
   signal.throwIfAborted();

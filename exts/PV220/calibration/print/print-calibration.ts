@@ -19,7 +19,7 @@ import { parkHeadIfPossible } from '../head-moves';
 import type { StartAck } from '../resumable-calibration';
 import { cancelRun, type RunOptions, runToEnd } from '../run-alone';
 import { runSteps } from '../run-steps';
-import { applyReadings, PRINT_CALI_TAG, type Readings } from './apply-readings';
+import { applyReadings, PRINT_CALI_TAG, type Readings, type Tries } from './apply-readings';
 import { type PrintCaliPrinter, printSteps } from './print-charts';
 import { PrintCaliErrorCode, toPrintCode } from './print-errors';
 
@@ -44,6 +44,8 @@ const isReading = (value: number) => Number.isInteger(value) && Math.abs(value) 
 
 /** Brings the prints of two heads together: they print charts, and the user reads by how much one is off. */
 export class PrintCaliService {
+  private tries: Tries = { sent: [] };
+
   constructor(private readonly ext: PrintCaliPrinter) {}
 
   getContext(): { sku?: UvSku; printCaliComplete: boolean; eligible: boolean } {
@@ -70,6 +72,7 @@ export class PrintCaliService {
       ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
       return { accepted: false, code };
     }
+    this.tries = { sent: [] };
     return this.launch('start', (signal) =>
       runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase)),
     );
@@ -89,7 +92,7 @@ export class PrintCaliService {
 
   private async applyAndPark(signal: AbortSignal, readings: Readings): Promise<void> {
     const { ext } = this;
-    await applyReadings(ext, signal, readings);
+    await applyReadings(ext, signal, readings, this.tries);
     this.emitPhase('resetting');
     const failure = `${PRINT_CALI_TAG} post-apply head reset failed`;
     try {
@@ -100,6 +103,7 @@ export class PrintCaliService {
       if (isCancellation(error)) throw error;
       ext.logError(failure, error);
     }
+    this.tries = { sent: [] };
     ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
   }
 
