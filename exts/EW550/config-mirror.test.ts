@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { findNameMismatches, mirrorWrite } from './config-mirror';
-import type { Material } from './modes';
+import { findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
+import type { Material, ModeConfigs } from './modes';
 
 const material = [
   { index: 0, id: 'a', Temp: 1 },
@@ -25,6 +25,12 @@ test.each([
   const known = { hotpress: { select: 1, material } };
   const mirrored = mirrorWrite(known, { hotpress: write, vacuumDelete: 1, vacuum: { select: 1 } });
   expect(mirrored).toEqual({ hotpress: { select, material: after } });
+});
+
+test('a slot that the press writes as a text can be chosen', () => {
+  const known = { hotpress: { material: [{ index: '1' }, { index: '2' }] } } as unknown as ModeConfigs;
+  const isRefused = (select: number) => meansFormerMaterial({ hotpress: { select } }, known, known);
+  expect([2, 3].map(isRefused)).toEqual([false, true]);
 });
 
 test('a written name has to be found again, in its slot or in a new one', () => {

@@ -52,8 +52,9 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
   return Object.entries(write).some(([key, value]) => {
     const mode = isMode(key) ? key : deletionMode(key);
     if (!mode) return false;
+    // A press may write its slots as texts.
     const holder = (configs: ModeConfigs, slot: unknown) =>
-      slot ? materialsOf(configs, mode)?.find(({ index }) => index === slot) : undefined;
+      slot ? materialsOf(configs, mode)?.find(({ index }) => Number(index) === Number(slot)) : undefined;
     const isReplaced = (slot: unknown, id?: string) => {
       const [was, is] = [holder(seen, slot), holder(known, slot)];
       return Boolean(was && is && isOther(was, is) && (id === undefined || isOther({ id }, is)));

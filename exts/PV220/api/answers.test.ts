@@ -76,6 +76,7 @@ test('numbers that are told as texts are the same', () => {
 test('a print that a power loss has cut off goes on from where the printer says, or not at all', () => {
   const place = { powerDownPass: '7', powerDownFinishDotCurPass: 120 };
   expect(readInterrupted({ id: '12', ...place })).toEqual({ id: '12', ...place, powerDownPass: 7 });
-  expect(() => readInterrupted({ id: '12', ...place, powerDownPass: null })).toThrow('where the print');
+  for (const powerDownPass of [null, undefined])
+    expect(() => readInterrupted({ id: '12', ...place, powerDownPass })).toThrow('where the print');
   expect(readInterrupted({ id: '', powerDownPass: null })).toEqual({ id: '', powerDownPass: null });
 });

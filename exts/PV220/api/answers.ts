@@ -45,10 +45,10 @@ export function readBaseConfig(answer: PlainRecord): PlainRecord {
   };
 }
 
-/** Where a power loss has cut a print off. By a null it would begin anew, on top of what is printed. */
+/** Where a power loss has cut a print off. Without its pass it would begin anew, on top of what is printed. */
 export function readInterrupted(answer?: PlainRecord): PlainRecord | undefined {
   if (!answer?.id) return answer;
-  const { powerDownPass, powerDownFinishDotCurPass } = answer;
+  const { powerDownPass = null, powerDownFinishDotCurPass } = answer;
   const place = readNumbers({ powerDownPass, powerDownFinishDotCurPass });
   if (Object.values(place).some((value) => value !== undefined && typeof value !== 'number'))
     throw new Error('the printer does not tell where the print has stopped');

@@ -3,9 +3,10 @@ import { pause } from '@/common/timing';
 import { isAtPrint } from '../checks/busy';
 import { WarmHeads } from '../heat/warm-heads';
 import { motionWaits } from '../model/limits';
-import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE, HOME_SKIP_TOLERANCE } from '../model/open-constants';
+import { AXIS_MOVE_SPEED, DEFAULT_STEP_DISTANCE } from '../model/open-constants';
 import type { PushTopic } from '../model/push-topics';
 import type { MotionResult } from '../uv-printer';
+import { isThere } from './absolute-move';
 import { currentAxisLimits, type Limits } from './axis-limits';
 import { haltHead } from './halt-head';
 import { type Axis, MotionError } from './motion-error';
@@ -150,8 +151,7 @@ export class DeviceControl extends ScanControl {
   async homeAxis(axis: Axis): Promise<MotionResult> {
     const { stops } = this;
     try {
-      const at = (await this.getAxisPosition())?.[axis];
-      if (at !== undefined && Math.abs(at) < HOME_SKIP_TOLERANCE) {
+      if (await isThere(this.ext, axis, 0)) {
         return { success: false, errCode: MotionErrorCode.AT_RESET_POSITION };
       }
       this.assertNotStopped(stops);

@@ -186,8 +186,11 @@ test('the native screens move the head only below a closed lid, and not after th
   expect(orders).toEqual(['stopMotion']);
 });
 
-test('an axis whose place is unknown is not taken for one at home', async () => {
-  const { ext, orders } = createMovingPrinter({ getAxisPosition: () => ({ x: 0, y: 0, z: null }) });
+test.each([
+  { x: 0, y: 0, z: null },
+  { x: 0, y: 0 },
+])('an axis whose place is unknown is not taken for one at home: %o', async (position) => {
+  const { ext, orders } = createMovingPrinter({ getAxisPosition: () => position });
   expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'y' }))).toMatchObject({ errCode: 1002 });
   expect(await ended(ext.deviceCtrlHomeAxis({ axis: 'z' }))).toEqual({ success: true });
   expect(orders).toEqual(['printHeadPositionCtrl']);
