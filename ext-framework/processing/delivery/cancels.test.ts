@@ -212,3 +212,72 @@ test.each([
     expect(heard).toEqual(['T1', 'stop', 'T2', 'stop']);
   },
 );
+
+test('a cancel also ends the job that had to give way before the machine told of it', async () => {
+  const { delivery, heard, order, pass, report } = createMachine({ isStopped: async () => true });
+  for (const taskId of ['T1', 'T2']) {
+    order(taskId).answer();
+    await pass();
+  }
+  report('START_PROCESS', 'T2');
+  expect(await settled(delivery.cancel())).toBe('done');
+  report('CANCEL_PROCESS', 'T2');
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(['T1', 'T2', 'stop', 'stop']);
+});
+
+test('a cancel is not confirmed while an order before the cancelled job is without an answer', async () => {
+  const { delivery, order, pass, report } = createMachine({ isStopped: async () => true });
+  const lost = order('T1');
+  await pass();
+  lost.fail(new Error('timeout'));
+  await lost.ended;
+  order('T2').answer();
+  await pass();
+  report('START_PROCESS', 'T2');
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+});
+
+test('a job that was cancelled before the machine told of it does not take the next frame with it', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine({
+    isStopped: async () => true,
+    framesAsJob: true,
+  });
+  order().answer();
+  await pass();
+  await delivery.cancel();
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('BEFORE_START');
+  expect(heard).toEqual(['T1', 'stop', 'frame']);
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['T1', 'stop', 'frame', 'stop']);
+});
+
+test('a stop that is refused late leaves the next job alone', async () => {
+  const answers = [() => sleep(4500).then(() => Promise.reject(refusal))];
+  const { delivery, heard, order, pass, report } = createMachine({
+    stop: () => (answers.shift() ?? (async () => ({})))(),
+  });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(3000);
+  expect(await cancelled).toBe('done');
+  report('CANCEL_PROCESS', 'T1');
+  order('T2').answer();
+  await pass(2000);
+  report('START_PROCESS', 'T2');
+  expect(heard).toEqual(['stop', 'stop', 'T2']);
+});
+
+test('a job ends that begins while a machine without one refuses its cancel', async () => {
+  const answers = [() => Promise.reject(refusal)];
+  const { delivery, heard, order, pass, report } = createMachine({
+    stop: () => (answers.shift() ?? (async () => ({})))(),
+  });
+  order().answer();
+  await pass();
+  expect(await settled(delivery.cancel())).toBe('refused');
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['T1', 'stop', 'stop']);
+});

@@ -18,6 +18,8 @@ interface SentJob {
   /** The task that the machine had told until then, and what was unwanted. */
   taskBefore: string;
   unwantedBefore: ReadonlySet<UnwantedWork>;
+  /** The one that had to give way to it before the machine told of it: a slow one may begin it all the same. */
+  replaced: string;
 }
 
 /** Tells whether the job that the machine has is the one that this app has sent last. */
@@ -45,6 +47,7 @@ export class JobWatch {
       isGone: false,
       taskBefore: this.taskAtWork(),
       unwantedBefore: new Set(unwanted),
+      replaced: before?.isSeen === false ? before.taskId : '',
     };
     this.job = job;
     this.shownTask = taskId;
@@ -82,6 +85,12 @@ export class JobWatch {
   /** The machine has not told of it yet. */
   get isUnseen(): boolean {
     return this.job?.isSeen === false;
+  }
+
+  /** Nor of the one before it, if there was any. */
+  get replaced(): string {
+    const { replaced = '' } = this.job ?? {};
+    return this.named.has(replaced) ? '' : replaced;
   }
 
   /** What was unwanted before it, while the machine may tell of it under the old name: some name its task behind its state. */

@@ -94,20 +94,19 @@ test('a paused job ends whose cancel was lost', async () => {
 });
 
 test.each([
-  ['was not named yet', false],
-  ['was to give way to another', true],
-])('a job ends whose cancel was lost while it %s', async (_, isReplaced) => {
+  ['was not named yet', false, false],
+  ['was to give way to another', true, true],
+  ['was to give way to another and not named yet', false, true],
+])('a job ends whose cancel was lost while it %s', async (_, isNamed, isReplaced) => {
   let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });
   const job = order();
   await pass();
   job.answer();
   await job.ended;
-  if (isReplaced) {
-    report('BEFORE_START', 'T1');
-    order('T2');
-    await pass();
-  }
+  if (isNamed) report('BEFORE_START', 'T1');
+  if (isReplaced) order('T2');
+  await pass();
   const cancelled = settled(delivery.cancel());
   await pass(12_000);
   expect(await cancelled).toMatch('may still');
@@ -115,7 +114,7 @@ test.each([
   heard.length = 0;
   report('START_PROCESS', 'T1');
   await pass(3000);
-  expect(heard).toEqual(['stop']);
+  expect(heard).toContain('stop');
 });
 
 test('a cancelled job ends that the machine goes on with, refusing the next one', async () => {
@@ -239,4 +238,21 @@ test('a job that was paused again without an answer goes on when somebody wants 
   report('START_PROCESS', 'T1');
   await pass(3000);
   expect(end).toHaveBeenCalledOnce();
+});
+
+test('the late answer to a stop ahead of the job is none to the lost cancel behind it', async () => {
+  const lost = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
+  const answers = [() => sleep(4000), async () => undefined];
+  const { delivery, heard, order, pass, report } = createMachine({ stop: () => (answers.shift() ?? lost)() });
+  const taps = [delivery.cancel(), delivery.cancel()];
+  await Promise.all(taps);
+  order('T1').answer();
+  await pass();
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(20_000);
+  expect(await cancelled).toMatch('may still');
+  heard.length = 0;
+  await pass(20_000);
+  expect(heard).toContain('stop');
 });

@@ -154,9 +154,12 @@ export class MachineHalts {
     const taskId = this.requests.taskAtWork();
     // Also another phone's frame: the job that follows it is none by a new name.
     const isKnown = taskId !== '' || this.tasks.frames.isAtWork || isFramingState(this.ext);
+    const { newest } = this;
     let mayGoOn = false;
     const stop = () =>
       this.ask('stop', kind).catch(async (error) => {
+        // There may be nothing to stop yet. A late refusal says nothing of what was sent since.
+        if (mayBeRefusal(error) && newest === this.newest) this.haltUnseen(kind);
         if (!(await isRefusedAtRest(this.ext, error, this.requests.askState))) throw error;
         this.isStopConfirmed = true;
         // A job may only be between two steps.
@@ -238,6 +241,7 @@ export class MachineHalts {
     if (stopping.has('job') && tasks.jobs.mayBeThere) work.push({ kind: 'job', taskId: tasks.jobs.taskId });
     // The machine may have got more of them than the phone knows.
     work.push(...withdrawn.map(({ work }) => work));
+    if (stopping.has('job')) tasks.haltReplaced();
     for (const each of work) tasks.haltWhenSeen(each, { isAtWork: true });
   }
 
@@ -269,8 +273,15 @@ export class MachineHalts {
     this.isStopConfirmed = true;
     // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
     tasks.noteStop();
-    // It may take them up later still. Who ends his frame as his job is on its way wants that, and so does he whose old job
-    // is ended because the machine has begun it late.
+    this.haltUnseen(kind);
+  }
+
+  /**
+   * The machine may take up later still what it was sent. Who ends his frame as his job is on its way wants that, and so does
+   * he whose old job is ended because the machine has begun it late.
+   */
+  private haltUnseen(kind: OrderKind): void {
+    const { tasks } = this;
     const isForJob = kind === 'job' && !tasks.isEnding;
     if (isForJob || !this.isJobWanted) tasks.haltUnseen('job');
     tasks.haltUnseen('frame');
@@ -288,11 +299,13 @@ export class MachineHalts {
   }
 
   private async followStop(send: () => Promise<void>, kind: OrderKind): Promise<void> {
+    const { newest } = this;
     this.isStopConfirmed = false;
     this.stopsOnTheirWay++;
     try {
       await send();
-      this.isStopConfirmed = true;
+      // A late answer says nothing of what was sent since.
+      this.isStopConfirmed ||= newest === this.newest;
       if (kind === 'job') this.tasks.stopInsteadOfPause();
     } catch (error) {
       // The answer to an earlier or later one still holds, and one that is still on its way may be lost.

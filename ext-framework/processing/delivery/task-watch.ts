@@ -91,11 +91,11 @@ export class TaskWatch {
     if (!this.unwanted.get(frame)?.isAwaited) this.allow(frame);
   }
 
-  /** A frame is on its way. Where it is told as a job without a task, it would pass for marks that were taken back. */
+  /** A frame is on its way. Where it is told as a job without a task, it would pass for one that was taken back. */
   noteFrame(): () => void {
     const takeBack = this.frames.note();
-    const marks = { kind: 'job', taskId: '' } as const;
-    if (this.requests.isFraming && !this.unwanted.get(marks)?.isAwaited) this.allow(marks);
+    const jobs = this.unwanted.all.filter(({ kind, isAwaited }) => kind === 'job' && !isAwaited);
+    if (this.requests.isFraming) for (const job of jobs) job.isReplaced = true;
     return takeBack;
   }
 
@@ -139,8 +139,17 @@ export class TaskWatch {
   /** What was sent last was stopped before the machine has told of it. */
   haltUnseen(...kinds: OrderKind[]): void {
     const { taskId, isUnseen } = this.jobs;
+    if (kinds.includes('job')) this.haltReplaced();
     if (kinds.includes('job') && isUnseen) this.haltWhenSeen({ kind: 'job', taskId });
     if (kinds.includes('frame') && this.frames.isDue) this.haltWhenSeen({ kind: 'frame' });
+  }
+
+  /** The same for the job before it. */
+  haltReplaced(): void {
+    const { replaced: taskId } = this.jobs;
+    // One without an answer is taken back already, and counts as awaited.
+    if (!taskId || this.isUnwanted(taskId)) return;
+    this.unwanted.add({ kind: 'job', taskId }, { isAwaited: false, isAtWork: false, isReplaced: true });
   }
 
   /** What is at work from now on was not meant by the stops before. */

@@ -30,6 +30,8 @@ export interface UnwantedWork extends Work {
   isAwaited: boolean;
   /** The machine was at it when a stop got no answer: the next confirmed one has ended it. */
   isAtWork: boolean;
+  /** Something else has taken its place: what the machine has no name for is not it. */
+  isReplaced?: boolean;
 }
 
 /** What the machine is halted at as soon as it tells of it. */
@@ -45,7 +47,7 @@ export class UnwantedWorks {
     return this.works.get(keyOf(work));
   }
 
-  add({ kind, taskId, undo = 'stop' }: Work, marks: Pick<UnwantedWork, 'isAwaited' | 'isAtWork'>): void {
+  add({ kind, taskId, undo = 'stop' }: Work, marks: Omit<UnwantedWork, keyof Work | 'age'>): void {
     const work = { kind, taskId, undo, ...marks, age: measureAwake(NAMED_MS) };
     const before = this.get(work)?.undo ?? undo;
     if (byStrength.indexOf(before) > byStrength.indexOf(undo)) work.undo = before;
@@ -71,9 +73,10 @@ export class UnwantedWorks {
   }
 
   /** Without a name whatever the machine is at may be meant, for a while. */
-  isMeant({ kind, taskId, age }: UnwantedWork, taskAtWork: string): boolean {
+  isMeant({ kind, taskId, isReplaced, age }: UnwantedWork, taskAtWork: string): boolean {
     const isNamed = kind === 'job' && taskAtWork !== '';
-    return isNamed ? taskId === taskAtWork && age.elapsed < NAMED_MS : age.elapsed < NAMELESS_MS;
+    if (isNamed) return taskId === taskAtWork && age.elapsed < NAMED_MS;
+    return !isReplaced && age.elapsed < NAMELESS_MS;
   }
 }
 
