@@ -87,6 +87,8 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
       return program;
     };
     const reply = await ext.programs.prepare(() => ext.dataParser?.makeFor(ordered, make) ?? make());
+    // It may have been cancelled while it was being stored, and is sent next.
+    ordered.throwIfAborted();
     await this.getCanvasSnapshotImg();
     this.hasCalculateGCode = true;
     const { gcode, outputFile, noPreview, gcodePreViewPath } = reply;

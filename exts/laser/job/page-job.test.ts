@@ -107,6 +107,27 @@ test('a cancel ends the program that is being made', async () => {
   await expect(ext.processing.calculateGCode()).rejects.toThrow('the job was cancelled');
 });
 
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['the page', (ext) => ext.processing.calculateGCode()],
+  [
+    'the native screens',
+    ({ processManager }) => {
+      const generateGcodeByVyx = makeNative('task/gcode.txt', harmless);
+      Object.assign(processManager, { generator: { generateGcodeByVyx } });
+      return processManager.generateGcodeFromVyx('/data/a.vyx', 'one');
+    },
+  ],
+])('a program of %s that is cancelled while it is being stored does not pass for made', async (_, make) => {
+  const ext = createLaser(SabloMaxExt);
+  await ext.processing.parseData({ isWalkBorder: false });
+  const { copy } = phone.fs;
+  phone.fs.copy = (...files) => {
+    ext.orders.withdraw('job');
+    return copy(...files);
+  };
+  await expect(make(ext)).rejects.toThrow('the job was cancelled');
+});
+
 test('a frame that can not be built leaves none of an earlier design', async () => {
   const ext = createLaser(SabloMaxExt);
   await ext.processing.parseData({ isWalkBorder: false });

@@ -67,6 +67,8 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
           ...{ deviceType, type, processingOptions, elementIds, ordered },
         }),
       );
+      // It may have been cancelled while it was being stored, and is sent next.
+      ordered.throwIfAborted();
       logger.log('generateGcodeFromVyx success');
       return result;
     } catch (error) {

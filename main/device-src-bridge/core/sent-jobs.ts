@@ -90,7 +90,10 @@ export async function endJob(end: End, call: EndCall): Promise<HandlerResult> {
 export async function endUpload(end: End, call: EndCall): Promise<HandlerResult> {
   const sent = findSentElsewhere(call);
   if (!sent) return end();
-  return endBoth(sent.job?.cancelUpload(), isIn(['BEFORE_START'], findActiveOf(call)) && end);
+  const active = findActiveOf(call);
+  // The user may mean what is still being made for that one.
+  active?.job?.abandon();
+  return endBoth(sent.job?.cancelUpload(), isIn(['BEFORE_START'], active) && end);
 }
 
 /** The machine that the native screens have framed on last. */

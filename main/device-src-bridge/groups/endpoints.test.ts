@@ -308,7 +308,7 @@ describe('the cancel of an upload', () => {
       processManager,
       processingJob: { uploadJob: send },
       deviceCommandPort: { cancelProcessing: cancelled },
-      job: { state: { stage }, cancelUpload: cancelled },
+      job: { state: { stage }, cancelUpload: cancelled, abandon: () => ext.orders.withdraw('job') },
       orders: new Orders(),
     };
     return { ext, cancelled, endUpload: () => end() };
@@ -350,6 +350,19 @@ describe('the cancel of an upload', () => {
     const reached = Object.entries(machines).filter(([, { cancelled }]) => cancelled.mock.calls.length);
     expect(reached.map(([name]) => name).join(', ')).toBe(scene.reaches);
     machines.sent.endUpload();
+    await answer;
+  });
+
+  test('ends what is being made for the active machine, too', async () => {
+    const [sent, active] = [machine('IDLE'), machine('IDLE')];
+    load(sent.ext);
+    const answer = call('pm/startTask', { params: {} });
+    await Promise.resolve();
+    load(active.ext, sent.ext);
+    const program = active.ext.orders.beginProgram('job');
+    await call('pm/cancelUploadGCode');
+    expect(program.aborted).toBe(true);
+    sent.endUpload();
     await answer;
   });
 });

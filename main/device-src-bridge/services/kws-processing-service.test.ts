@@ -71,6 +71,15 @@ test('programs are the own ones of the device; a job takes its accessories along
   expect(ext.generatePrograms.mock.calls.map(([isFrameOnly]) => isFrameOnly)).toEqual([false, true]);
 });
 
+test('a program that is cancelled while the phone stores it does not pass for made', async () => {
+  ext.generatePrograms.mockImplementationOnce(async (_, make) => {
+    const made = await make();
+    orders.withdraw('job');
+    return made;
+  });
+  await expect(service.generateGcodeByVyx()).rejects.toThrow('was cancelled');
+});
+
 test('an upload is done when the job is on the device', async () => {
   processing.uploadGCode.mockImplementation(async (_, onDone, onCheck) => {
     onCheck('success');

@@ -41,9 +41,10 @@ export class KwsProcessingService implements ProcessingService {
           deviceInfo: { ...ext?.deviceInfo, ...(accessoriesGcode ? { accessoriesGcode } : undefined) },
         },
       });
-    if (ext) return ext.generatePrograms(false, generate);
-    const result = await generate();
-    await this.parts.disownProgram();
+    const result = await (ext ? ext.generatePrograms(false, generate) : generate());
+    if (!ext) await this.parts.disownProgram();
+    // It may have been cancelled while it was being stored, and is sent next.
+    ordered?.throwIfAborted();
     return result;
   }
 
