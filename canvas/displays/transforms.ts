@@ -58,6 +58,9 @@ export function applyWorldMatrix(display: Container, matrix: Matrix): void {
   setTransformFromMatrix(display, multiplyMatrices(invertMatrix(parent), world));
 }
 
+/** What has no size, such as a component of a blank, has no place either: it would take all others away with it. */
 export function applyWorldMatrixToAll(displays: Container[], matrix: Matrix): void {
+  const { a, b, c, d, tx, ty } = matrix;
+  if (![a, b, c, d, tx, ty].every(Number.isFinite)) return;
   for (const display of displays) applyWorldMatrix(display, matrix);
 }

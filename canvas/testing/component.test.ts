@@ -435,3 +435,14 @@ test('a part that is set up is told to the host as its component', () => {
   canvas.updateMultiDisplayConfig([{ id: component.resultDisplay[0]!.id, config: { lockRatio: true } }]);
   expect(heard).toMatchObject([{ id: 'component', type: 'COMPONENT' }]);
 });
+
+test('a component without a size that is placed does not take the design away', () => {
+  const blank = load({ template: [{ type: 'TEXT', id: 'blank', text: ' ' }] });
+  const { canvas } = driver;
+  driver.load([{ ...RECT, x: 10, y: 20 }]);
+  canvas.selected = [blank];
+  canvas.placeDisplay({ width: 40, offsetX: 'center' });
+  canvas.selectAll();
+  canvas.updateSelectedAttributes({ x: 5, y: 5 });
+  for (const { x, y } of driver.records()) expect([x, y].every(Number.isFinite)).toBe(true);
+});

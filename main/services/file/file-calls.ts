@@ -167,5 +167,4 @@ export const fileCalls = {
   // The ends of transfers that callers can ask for without having started them
   cancelUploadGcode: call(5000),
   cancelDownloadFile: call<(taskId: string) => unknown>(5000),
-  cancelOpenCloudVyx: call(5000, { method: 'cancelDownloadVyx' }),
 };

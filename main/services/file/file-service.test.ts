@@ -335,10 +335,11 @@ test('a deletion waits for what the phone is taking over, and the next save for 
   const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
   const saved = save('old');
   await vi.waitFor(() => expect(steps).toEqual(['saveVYX']));
-  await Promise.all([saved, files.deleteVYX('id'), save('new')]);
+  // The phone's list may ask for it twice.
+  await Promise.all([saved, files.deleteVYX('id'), files.deleteVYX('id'), save('new')]);
   const change = ['saveVYX', 'saveVYX done'];
   const deletion = ['deleteVYX', 'deleteVYX done'];
-  expect(steps).toEqual([...change, ...deletion, ...change]);
+  expect(steps).toEqual([...change, ...deletion, ...deletion, ...change]);
 
   steps.length = 0;
   const copied = files.copyVYX('id');
@@ -497,6 +498,44 @@ test('photos of a project that are stored at once get their own addresses, also 
   const next = files.uploadVyxPhoto('d', 2, 3);
   await end('of d');
   expect(await next).toBe('of d');
+});
+
+test.each([[['/a']], [[-3]], [[]]])(
+  'who taps a second project while the first still loads gets that one alone (%j)',
+  async (eventsOfFirst) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { files, requests, push } = connect();
+    const heard: unknown[] = [];
+    const open = (id: string) => {
+      const hear = (told: unknown) => void heard.push([id, told]);
+      files.openCloudVyx(id, hear).then(hear, hear);
+    };
+    open('a');
+    open('b');
+    expect(requests).toEqual([['openCloudVyx', 'a'], ['cancelDownloadVyx']]);
+    for (const event of eventsOfFirst) push('openCloudVyx', event);
+    await vi.advanceTimersByTimeAsync(eventsOfFirst.length ? 0 : 3000);
+    expect(requests.at(-1)).toEqual(['openCloudVyx', 'b']);
+    push('openCloudVyx', '/b');
+    await vi.advanceTimersByTimeAsync(0);
+    expect(heard).toEqual([['b', '/b']]);
+  },
+);
+
+test('who cancels while a second project waits for the end of the first gets neither', async () => {
+  const { files, requests, push } = connect();
+  void files.openCloudVyx('a');
+  const second = files.openCloudVyx('b');
+  void files.cancelOpenCloudVyx();
+  push('openCloudVyx', -3);
+  await expect(second).rejects.toThrow('canceled');
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(requests.map(([method]) => method)).toEqual([
+    'openCloudVyx',
+    'cancelDownloadVyx',
+    'cancelDownloadVyx',
+  ]);
 });
 
 describe('two programs for two machines', () => {

@@ -22,6 +22,7 @@ interface TransferCallbacks {
  */
 export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSystem {
   private readonly transfers = new Transfers();
+  private openings = 0;
 
   constructor(...args: ConstructorParameters<typeof ProjectFiles>) {
     super(...args);
@@ -90,8 +91,20 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     return this.transfer('downloadVyx', [a, b, c, d], { onProgress, onCancel });
   }
 
+  /** Whoever opens another one meanwhile, or taps twice, hears only of the last. */
   openCloudVyx(a: unknown, onProgress?: OnProgress): Promise<unknown> {
-    return this.transfer('openCloudVyx', [a], { onProgress });
+    const opening = ++this.openings;
+    const isLast = () => opening === this.openings;
+    const follow: OnProgress = (progress) => isLast() && onProgress?.(progress);
+    const silence = new Promise<void>(() => {});
+    const opened = this.transfer('openCloudVyx', [a], { onProgress: follow });
+    return opened.finally(() => (isLast() ? undefined : silence));
+  }
+
+  /** Also of one that the phone does not know of yet. */
+  cancelOpenCloudVyx(): Promise<unknown> {
+    this.transfers.dropWaiting('openCloudVyx');
+    return this.request(transferKinds.openCloudVyx.cancelMethod, [], 5000);
   }
 
   uploadVyxPhoto(

@@ -122,7 +122,9 @@ export class ProjectFiles extends FileContents {
   private deleteSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     this.newest.set(what, ++this.saves);
     const taken = [...this.takenOver].filter(([name]) => deletionsOf(name).includes(what));
-    const over = Promise.all(taken.map(([, answer]) => whenOver(answer)));
+    // Of two deletions the next save knows the last one only.
+    const before = [this.deleted.get(what), ...taken.map(([, answer]) => answer)];
+    const over = Promise.all(before.map((change) => whenOver(change)));
     const deletion = over.then(() => this.request(method, params, 5000));
     this.deleted.set(what, deletion);
     return deletion;

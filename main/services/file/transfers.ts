@@ -18,6 +18,8 @@ interface TransferKind {
   hasTaskId?: boolean;
   /** The phone tells all of them by one event, and ends whichever runs: the next one waits. */
   isAlone?: boolean;
+  /** Who begins the next one wants this one no longer. */
+  givesWay?: boolean;
   /** A machine begins what it brings: none goes on without its page. */
   isOrder?: boolean;
   read(data: unknown): Report;
@@ -70,6 +72,9 @@ export const transferKinds = {
   openCloudVyx: {
     cancelMethod: 'cancelDownloadVyx',
     refusal: 'open error',
+    // One project would be opened, and saved, in the place of another.
+    isAlone: true,
+    givesWay: true,
     read: (data) => (isNumber(data) ? readProgress('openCloudVyx error')(data) : { result: data }),
   },
   uploadVyxPhoto: {
@@ -119,22 +124,25 @@ interface FollowOptions extends Pick<Transfer, 'onProgress'> {
 export interface FollowedTransfer<T> {
   readonly result: Promise<T>;
   cancel(): void;
+  /** For the end of the one before it. */
+  isWaiting?: boolean;
 }
 
 /** Follows the running transfers from their start to the event that ends them. */
 export class Transfers {
   private readonly running = new Map<string, Transfer & Pick<FollowOptions, 'stop'>>();
-  /** The end of the last one of each kind that runs alone, while there is one. */
-  private readonly lastEnds = new Map<string, Promise<unknown>>();
+  /** The last one of each kind that runs alone, until its end. */
+  private readonly last = new Map<string, { end: Promise<unknown>; transfer: FollowedTransfer<unknown> }>();
 
   /** A later transfer without an id takes the place of the earlier one of its kind, unless it waits for it. */
   follow<T>(name: TransferName, options: FollowOptions): FollowedTransfer<T> {
-    const { isAlone, isOrder }: TransferKind = transferKinds[name];
+    const { isAlone, isOrder, givesWay }: TransferKind = transferKinds[name];
     if (!isAlone) return this.begin<T>(name, options);
-    const before = this.lastEnds.get(name);
+    const before = this.last.get(name);
     if (!before) return this.keepAsLast(name, this.begin<T>(name, options));
 
-    const over = isOrder ? before : withTimeout(before, PHOTO_MS).catch(() => undefined);
+    if (givesWay) before.transfer.cancel();
+    const over = isOrder ? before.end : withTimeout(before.end, PHOTO_MS).catch(() => undefined);
     let cancel!: () => void;
     const result = new Promise<T>((resolve, reject) => {
       let isCancelled = false;
@@ -146,10 +154,18 @@ export class Transfers {
         if (isCancelled) return;
         const begun = this.begin<T>(name, options);
         cancel = begun.cancel;
+        transfer.isWaiting = false;
         begun.result.then(resolve, reject);
       });
     });
-    return this.keepAsLast(name, { result, cancel: () => cancel() }, over);
+    const transfer: FollowedTransfer<T> = { result, cancel: () => cancel(), isWaiting: true };
+    return this.keepAsLast(name, transfer, over);
+  }
+
+  /** The phone can't cancel what it has not been told of. */
+  dropWaiting(name: TransferName): void {
+    const last = this.last.get(name)?.transfer;
+    if (last?.isWaiting) last.cancel();
   }
 
   private keepAsLast<T>(
@@ -158,9 +174,9 @@ export class Transfers {
     before?: Promise<unknown>,
   ): FollowedTransfer<T> {
     const end = Promise.allSettled([before, transfer.result]).then(() => {
-      if (this.lastEnds.get(name) === end) this.lastEnds.delete(name);
+      if (this.last.get(name)?.end === end) this.last.delete(name);
     });
-    this.lastEnds.set(name, end);
+    this.last.set(name, { end, transfer });
     return transfer;
   }
 

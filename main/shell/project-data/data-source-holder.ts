@@ -1,7 +1,9 @@
 import { shallowRef } from 'vue';
 import type { Ext } from '@/ext-framework/contract/ext';
+import { PathPlanning } from '@/ext-framework/contract/planning';
 import { createLogger } from '@/main/bridge/logger';
 import { type CanvasManager, currentCanvas } from './editor-canvas';
+import { normalizePathPlanning } from './path-planning';
 import { ProjectDataSource } from './project-data-source';
 import type { ExtensionValues } from './recommendation';
 import { limitSpeeds } from './speed';
@@ -49,6 +51,8 @@ export const DataSourceHolder = {
     dataSource.ext = valuesOf(ext);
     const table = dataSource.typeTable;
     for (const [canvasId, { mode, data, displays }] of Object.entries(dataSource.data)) {
+      // The project may have been opened before its machine was connected.
+      if (data.pathPlanning === PathPlanning.NO_SUPPORT) normalizePathPlanning(data, ext.id, mode);
       Object.assign(data, dataSource.completeForm(mode, data));
       for (const display of Object.values(displays)) dataSource.completeValues(display, table);
       limitSpeeds(dataSource, canvasId);

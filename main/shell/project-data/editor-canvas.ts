@@ -37,12 +37,15 @@ export function currentCanvas({ canvas }: Partial<CanvasManager>): EditorCanvas 
   return typeof canvas === 'object' ? canvas : undefined;
 }
 
-/** How a canvas draws new displays in a mode that offers these types. */
+/**
+ * How a canvas draws new displays in a mode that offers these types. Where there is none, as on a printer, areas stay areas:
+ * the project may go back to a laser.
+ */
 export function modeDisplayConfig(types: ProcessingTypeEntry[], fallback?: ProcessingTypeStyle) {
   const first = types[0] && processingTypeStyles[types[0].value];
   return {
     updateCanvasDisplay: false,
-    enableFill: types.some(({ isFill }) => isFill),
+    enableFill: types.length === 0 || types.some(({ isFill }) => isFill),
     ...(first ?? fallback),
   };
 }

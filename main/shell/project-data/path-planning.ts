@@ -1,3 +1,4 @@
+import { isRecord } from '@/common/records';
 import { FillPlanning, PathPlanning, ProcessPath } from '@/ext-framework/contract/planning';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
@@ -37,11 +38,19 @@ const planningByPath: Record<string, DeviceFormValues | undefined> = {
   },
 };
 
-/** Brings the form values of a stored project to what the model can do today. */
+/**
+ * Brings the form values of a stored project to what the model can do today. What the user has planned for another one is
+ * kept: a project may be opened once without its machine.
+ */
 export function normalizePathPlanning(values: DeviceFormValues, model: string, mode: ProcessMode): void {
+  const { pathPlanning, fillPlanning, processPath } = values;
+  const isPlanned = pathPlanning && pathPlanning !== PathPlanning.NO_SUPPORT;
   if (!pathPlanningModels[model]?.includes(mode)) {
+    if (isPlanned) values.planned = { pathPlanning, fillPlanning, processPath };
     Object.assign(values, unsupported);
-  } else if (!values.pathPlanning || values.pathPlanning === PathPlanning.NO_SUPPORT) {
-    Object.assign(values, planningByPath[String(values.processPath ?? ProcessPath.AUTO)]);
+  } else if (!isPlanned) {
+    const { planned } = values;
+    const isKept = isRecord(planned) && planned.processPath === processPath;
+    Object.assign(values, isKept ? planned : planningByPath[String(processPath ?? ProcessPath.AUTO)]);
   }
 }

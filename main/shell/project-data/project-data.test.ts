@@ -1,4 +1,5 @@
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { CanvasDriver } from '@/canvas/testing/driver';
 import { DataSourceHolder } from './data-source-holder';
 import { fakeExt } from './fake-ext';
 import { normalizePathPlanning } from './path-planning';
@@ -724,6 +725,22 @@ describe('a stored project', () => {
     });
   });
 
+  it('keeps how its paths are planned while it is opened without its machine', () => {
+    const planned = { pathPlanning: 'custom', fillPlanning: 'group', isProcessByLayer: true };
+    for (const [key, value] of Object.entries(planned)) source.setDeviceFormValues(key, value);
+    const openOn = (model: string) =>
+      source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], model);
+    openOn('');
+    expect(source.currentModeData.pathPlanning).toBe('noSupport');
+    openOn('');
+    openOn('SabloMax');
+    expect(source.currentModeData).toMatchObject(planned);
+
+    openOn('');
+    DataSourceHolder.update(fakeExt({ id: 'SabloMax' }));
+    expect(source.currentModeData).toMatchObject(planned);
+  });
+
   it('gets no values of the material that the project before it had on a canvas with the same id', () => {
     const stored = source.projectData;
     source.setMaterial(wood);
@@ -781,6 +798,16 @@ describe('a stored project', () => {
     source.setProjectData(stored, [{ id: 'c1', displays: [line, area] }], [], '');
     expect(entry('line').parameter.customize).toMatchObject({ power: 10, speed: 100 });
     expect(entry('area').parameter.customize).toMatchObject({ power: 10 });
+  });
+
+  it('keeps its areas while a machine is there that has no types, such as a printer', () => {
+    const { canvas } = new CanvasDriver();
+    start(fakeExt({ getProcessingTypes: () => [] }), { canvas, canvasList: new Map([['c1', canvas]]) });
+    const displays = [{ ...area, type: 'RECT', width: 20, height: 10 }];
+    const design = { id: 'c1', title: '', layerData: {}, groupData: {}, displays, extendInfo: {} };
+    canvas.importCanvasProjectJSON(design);
+    expect(canvas.exportCanvasJSON()).toMatchObject([{ id: 'area', isFill: true }]);
+    canvas.destroy();
   });
 
   it('has a type also for a display of which nothing is left', () => {
