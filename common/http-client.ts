@@ -12,6 +12,8 @@ export interface HttpRequest {
   timeout?: number;
   signal?: AbortSignal;
   responseType?: 'json' | 'text' | 'arraybuffer' | 'blob';
+  /** Any but the default has the browser ask ahead of each request with headers of its own, not only the first. */
+  cache?: RequestCache;
 }
 
 export interface HttpResponse<T = unknown> {
@@ -104,6 +106,7 @@ export class HttpClient {
         headers: isJson ? { 'content-type': 'application/json', ...headers } : headers,
         body: isJson ? JSON.stringify(data) : (data as BodyInit | null | undefined),
         signal: aborter.signal,
+        cache: request.cache,
       });
       const body = (await readBody(reply, request.responseType)) as T;
       const response = { status: reply.status, data: body, headers: reply.headers, request };

@@ -383,3 +383,19 @@ test('after a new start the page finds its job with the time that it has run, wi
   const difference = async () => Math.abs((await state()).elapsedTimeMs - machine.job.elapsed);
   await expect.poll(difference).toBeLessThan(1500);
 });
+
+test('a stop that a laser with old firmware has lost is sent again before the first one is given up', async () => {
+  const machine = machines.machineOf('LR320SIM0002');
+  const { page: phonePage } = await openPage(phone.address, cloud.url, { speed: 10 });
+  await connectLaser(phonePage, machine.address);
+  await phonePage.evaluate(async (job) => {
+    await QoApi.fileHelper.writeData('task/gcode.txt', job);
+    await laser.processManager.uploadGCode({ autoStart: 1 });
+  }, programs.job);
+  machine.setSwitches({ silent: true });
+  const cancelled = phonePage.evaluate(() => laser.processManager.cancelProcessing());
+  await sleep(150);
+  machine.setSwitches({ silent: false });
+  await cancelled;
+  expect(machine.job.phase).toBe('idle');
+});

@@ -103,6 +103,7 @@ const auth = new TokenAuth({
     // The cloud lists the last address of a machine that has not got its new one yet.
     return isListed && !(await answer) ? undefined : isListed;
   },
+  readSerialNumber: (address) => lanSweep.readSerialNumber(address),
 });
 
 // The account's line to the cloud
@@ -156,13 +157,11 @@ setDeviceIdentityResolver((address) => {
   return device && { deviceId: device.id || undefined, sn: device.sn || undefined };
 });
 
-const scanner = new WifiDeviceScanner(
-  new LanSweep({
-    discovery: QoApi.discovery,
-    probe: createProbe({ ping: QoApi.ping, http: defaultHttpClient }),
-  }),
-  () => ExtManager.extConfigList,
-);
+const lanSweep = new LanSweep({
+  discovery: QoApi.discovery,
+  probe: createProbe({ ping: QoApi.ping, http: defaultHttpClient }),
+});
+const scanner = new WifiDeviceScanner(lanSweep, () => ExtManager.extConfigList);
 
 // Their connections
 
@@ -177,8 +176,11 @@ export const connectionManager: ConnectionManager = new ConnectionManager({
       {
         channels,
         account: mqttClient,
-        // One lost packet must not fail a tap.
-        isReachable: async (address) => (await isThere(address)) || isThere(address),
+        async isReachable(address) {
+          // One lost packet must not fail a tap.
+          const isAnswering = (await isThere(address)) || (await isThere(address));
+          return isAnswering && !(await auth.isKnownStranger(address, deviceItem.sn));
+        },
         isMqttOnlyDebug: () => localStorage.getItem(MQTT_ONLY_KEY) === 'true',
         intent,
       },

@@ -57,6 +57,18 @@ export function installApp({ address, system }: { address: string; system: AppSy
     globalThis.prompt = (key = '') => (key.startsWith('app_') ? null : translate(key));
   }
 
+  /** Its one window shows what asks for a new one in place of the page on Android, and nothing on iOS. */
+  globalThis.open = (url) => {
+    if (system === 'android' && url) location.assign(url);
+    return null;
+  };
+  document.addEventListener('click', (event) => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]:not([download])');
+    if (!link || event.defaultPrevented) return;
+    event.preventDefault();
+    open(link.href);
+  });
+
   const READ = /^(?:vyxfetch:\/\/vyxfile|http:\/\/app\/)\/*(?:localhost\/)?([^?#]*)/;
   const fetchOutside = globalThis.fetch;
   globalThis.fetch = async (input, init) => {

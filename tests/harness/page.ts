@@ -5,10 +5,20 @@ import { PATIENCE } from '../patience';
 import { type AppSystem, installApp } from './in-app';
 import { speedUp } from './page-clock';
 
-const SETTINGS_CLOUD = 'http://127.0.0.1:9600';
+/** The page was built for the cloud of the settings. */
+const SETTINGS_CLOUD = '127.0.0.1:9600';
 
-let browser: Promise<Browser> | undefined;
-afterAll(async () => (await browser)?.close());
+/** By their clouds. */
+const browsers = new Map<string | undefined, Promise<Browser>>();
+afterAll(async () => {
+  for (const browser of browsers.values()) await (await browser).close();
+});
+
+/** A test may bring a cloud of its own. The page's requests aren't routed there, since that takes the browser's cache away. */
+function launch(cloudUrl?: string): Promise<Browser> {
+  const args = cloudUrl ? [`--host-resolver-rules=MAP ${SETTINGS_CLOUD} ${new URL(cloudUrl).host}`] : [];
+  return chromium.launch({ executablePath: findChromium(), args });
+}
 
 export interface OpenPage {
   page: Page;
@@ -33,7 +43,8 @@ export async function openPage(
 ): Promise<OpenPage> {
   // The first pages of a run wait until the app is built, however long that takes.
   await fetch(url);
-  browser ??= chromium.launch({ executablePath: findChromium() });
+  const browser = browsers.get(cloudUrl) ?? launch(cloudUrl);
+  browsers.set(cloudUrl, browser);
   const page = await (await browser).newPage({
     viewport: { width: 390, height: 844 },
     // The machines' certificates are their own.
@@ -52,13 +63,6 @@ export async function openPage(
   );
   await page.addInitScript((address) => localStorage.setItem('remote_device_ip', address), phoneAddress);
   if (inApp) await page.addInitScript(installApp, { address: phoneAddress, system: inApp });
-  // The page was built for the cloud of the settings; a test may bring its own.
-  if (cloudUrl) {
-    await page.route(`${SETTINGS_CLOUD}/**`, (route) => {
-      const url = route.request().url().replace(SETTINGS_CLOUD, cloudUrl);
-      return route.continue({ url });
-    });
-  }
   await page.goto(url);
   return { page, errors };
 }

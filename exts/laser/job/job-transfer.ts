@@ -90,11 +90,10 @@ export async function sendJobByPhone(
   options: TransferOptions,
 ): Promise<void> {
   const { autoStart = 0, isFullPath = false, onProgress } = options;
+  const { baseUrl, url, params } = await ext.apis!.uploadGcode!<RequestInfo>({ method: 'info' });
   // The frame that it has been given for its button may pass for a job, too, but has no task.
   if (ext.realtimeTaskId) assertStillFree(ext);
   assertMayStart(ext, upload, options);
-  const apis = ext.apis!;
-  const { baseUrl, url, params } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
   const query = { ...params, ...(taskId !== undefined && { taskId }), autoStart };
   const address = `${baseUrl}${url}?${Object.entries(query)
     .map((pair) => pair.join('='))

@@ -29,6 +29,8 @@ interface Setup {
   address?: 'same' | 'other' | 'unknown';
   /** The serial number of the machine that answers there. */
   found?: string;
+  /** What is heard of it in the network, one time after another. */
+  heard?: string[];
 }
 
 let count = 0;
@@ -44,10 +46,10 @@ async function authenticate({
   userAfter = 'user',
   address = 'same',
   found,
+  heard,
 }: Setup) {
   let user = 'user';
   const upload = vi.fn(async () => true);
-  const asked: unknown[] = [];
   const save = vi.fn(async () => {});
   const query = vi.fn(async () => cloud);
   const setSessionToken = vi.fn();
@@ -57,10 +59,10 @@ async function authenticate({
     tokenStore: { getLocal: async () => (local.length > 1 ? local.shift()! : local[0]!), save },
     cloudTokenApi: { query, upload },
     isStillAt: async () => (address === 'unknown' ? undefined : address === 'same'),
+    readSerialNumber: async () => (heard?.length ? heard.shift() : undefined),
     resolveDeviceIdentity: () => ({ deviceId: deviceId ?? `device-${++count}` }),
   });
   const request = async ({ url, data }: { url?: string; data?: unknown }) => {
-    asked.push(url);
     const reply = (url === '/user/parity' ? parity : button)!;
     if (url === '/user/parity') expect(data).toMatchObject({ userID: 'user', userKey: 'key' });
     user = userAfter;
@@ -75,7 +77,7 @@ async function authenticate({
     (error) => error,
   );
   const saved = save.mock.calls.map((call: unknown[]) => call[2]);
-  return { failure, asked: asked.length, saved, session: setSessionToken.mock.lastCall?.[0], query, upload };
+  return { auth, failure, saved, session: setSessionToken.mock.lastCall?.[0], query, upload };
 }
 
 const admitted = { sessionToken: 'session', token: 'new' };
@@ -131,6 +133,21 @@ test.each<
   ['another machine has got its address', { parity: refusal(406), address: 'other' }, {}],
   ['so may one that is busy', { parity: refusal(503), interactive: false, address: 'unknown' }, {}],
   [
+    'at its address in another network there is another machine',
+    { parity: refusal(406), interactive: false, meant: 'at home', heard: ['SN of another'] },
+    {},
+  ],
+  [
+    'whose button nobody is asked to press',
+    { parity: refusal(406), button: admitted, meant: 'at home', heard: ['SN of another'] },
+    {},
+  ],
+  [
+    'it is heard at its address',
+    { parity: refusal(406), interactive: false, meant: 'at home', heard: ['SN of at home'] },
+    { blocked: 406 },
+  ],
+  [
     'without the cloud the button is asked for all the same',
     { parity: refusal(406), button: admitted, address: 'unknown' },
     { state: 'waiting,success', saved: ['new'], session: 'session' },
@@ -155,6 +172,13 @@ test('the key of another machine at the address, whose button was pressed, takes
   const setup = { parity: refusal(406), button: admitted, meant: 'switched off' };
   expect((await authenticate({ ...setup, found: 'SN of burning' })).saved).toEqual([]);
   expect((await authenticate({ ...setup, found: 'sn of switched off' })).saved).toEqual(['new']);
+});
+
+test('a machine at the address of one that is elsewhere is known for as long as it is heard there', async () => {
+  const heard = ['SN of another', 'SN of another', 'SN of at home'];
+  const { auth } = await authenticate({ parity: refusal(406), meant: 'at home', heard });
+  const look = () => auth.isKnownStranger('10.0.0.1', 'SN of at home');
+  expect([await look(), await look()]).toEqual([true, false]);
 });
 
 test('a refused token is replaced without a prompt while a newer one is at hand', async () => {

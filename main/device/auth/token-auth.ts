@@ -29,6 +29,8 @@ export interface TokenAuthOptions {
   resolveDeviceIdentity?: (address: string) => DeviceIdentity;
   /** Whether the device still has the address; nothing while nobody can tell. */
   isStillAt(deviceId: string, address: string): Promise<boolean | undefined>;
+  /** Of the machine that answers at the address in the phone's network. */
+  readSerialNumber(address: string): Promise<string | undefined>;
 }
 
 /** What a machine hands out when it admits the app. */
@@ -53,6 +55,9 @@ const cloudRechecks = new Map<string, number>();
  * else by its button.
  */
 export class TokenAuth implements Authenticator {
+  /** Where another machine than the one that was meant has refused the app. */
+  private readonly strangers = new Set<string>();
+
   constructor(private readonly options: TokenAuthOptions) {}
 
   async authenticate(context: ConnectorContext): Promise<void> {
@@ -84,6 +89,11 @@ export class TokenAuth implements Authenticator {
     }
     this.setSessionToken(context, grant);
     void this.savePermanentToken(attempt, grant.token);
+  }
+
+  /** Whether a machine that has refused the app in place of the meant one is still there: its owner is to be left alone. */
+  async isKnownStranger(address: string, sn: string): Promise<boolean> {
+    return this.strangers.has(address) && this.isStranger(address, sn);
   }
 
   private async findToken(userId: string, identity: DeviceIdentity, ip: string): Promise<string> {
@@ -134,15 +144,25 @@ export class TokenAuth implements Authenticator {
   }
 
   /**
-   * A router that restarts may give the address to another machine, which knows nobody. Its refusal must not end the
-   * connection to the one that is meant, and that one's user must not press its button.
+   * A router that restarts may give the address to another machine, which knows nobody, and another network may have
+   * a stranger's there. Its refusal must not end the connection to the one that is meant, nor cut that off from the
+   * cloud, and that one's user must not press its button.
    */
-  private async mayBeAnother({ context, deviceId }: Attempt): Promise<boolean> {
+  private async mayBeAnother({ context, deviceId, sn }: Attempt): Promise<boolean> {
     if (!deviceId) return false;
-    const asked = withTimeout(this.options.isStillAt(deviceId, context.ip), ADDRESS_TIMEOUT);
-    const isStillThere = await asked.catch(() => undefined);
+    const [isStillThere, isStranger] = await Promise.all([
+      withTimeout(this.options.isStillAt(deviceId, context.ip), ADDRESS_TIMEOUT).catch(() => undefined),
+      this.isStranger(context.ip, sn),
+    ]);
     // Who waits for the connection can't wait for the cloud as well.
-    return !(isStillThere ?? context.interactiveAuth);
+    return isStranger || !(isStillThere ?? context.interactiveAuth);
+  }
+
+  private async isStranger(address: string, sn?: string): Promise<boolean> {
+    const isStranger = isOtherMachine(sn, await this.options.readSerialNumber(address));
+    if (isStranger) this.strangers.add(address);
+    else this.strangers.delete(address);
+    return isStranger;
   }
 
   /** Whether another token than the refused one is at hand; the next connect will send it. */

@@ -16,7 +16,8 @@ function createSilentMachine() {
     const record = { baseURL: 'http://10.0.0.2:8080', url, ...fields };
     requester.sendRequest({} as ConnectorContext, fields, record).catch(() => undefined);
   };
-  return { ask, open: () => sent.filter(({ signal }) => !signal!.aborted).map(({ url }) => url), sent };
+  const open = () => sent.filter(({ signal }) => !signal!.aborted).map(({ url }) => url);
+  return { ask, open, requester, sent };
 }
 
 const kinds = { question: {}, command: { method: 'post' }, stop: { isUrgent: true } };
@@ -31,6 +32,28 @@ test.each<[string, (keyof typeof kinds)[], ended: number]>([
   ask('/last', kinds.stop);
   const left = taken.map((_, at) => `/${at}`).filter((url) => url !== `/${ended}`);
   expect(open()).toEqual([...left, '/last']);
+});
+
+test('a stop also ends what waits for a connection ahead of it', () => {
+  const { ask, open } = createSilentMachine();
+  for (let at = 0; at < 9; at++) ask(`/${at}`);
+  ask('/stop', kinds.stop);
+  expect(open()).toEqual(['/4', '/5', '/6', '/7', '/8', '/stop']);
+});
+
+test('with the connection ends what the machine has not begun or answered, but no stop and no update', () => {
+  const { ask, open, requester } = createSilentMachine();
+  ask('/state');
+  ask('/log', { timeout: 0 });
+  ask('/photo', { timeout: 60_000 });
+  ask('/accessory', { does: 'update' });
+  ask('/head', { method: 'post', does: 'move' });
+  ask('/head/stop', { method: 'post', does: () => undefined });
+  ask('/stop', { isUrgent: true });
+  ask('/firmware', { method: 'post', does: 'update' });
+  requester.close();
+  ask('/late', { method: 'post', does: 'make' });
+  expect(open()).toEqual(['/log', '/photo', '/accessory', '/head/stop', '/stop', '/firmware']);
 });
 
 test('only a stated 0 lets a request wait for ever', () => {

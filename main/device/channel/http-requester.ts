@@ -1,4 +1,5 @@
 import { fullAddress, type HttpClient, type HttpRequest } from '@/common/http-client';
+import { type Activity, activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { DEFAULT_TIMEOUT } from '../wire/request-error';
 import { sendWithProgress } from './http-progress';
@@ -6,8 +7,12 @@ import { sendWithProgress } from './http-progress';
 /** So many connections a browser keeps to one port of a machine; a request beyond them waits. */
 const MAX_CONNECTIONS = 6;
 
+/** What begins at once. The firmware that a machine takes in goes on without its connection. */
+const WORK: readonly (Activity | undefined)[] = ['make', 'move', 'feed', 'care'];
+
 interface Running {
   port: string;
+  endsWithLink: boolean;
   isUrgent: boolean;
   isQuestion: boolean;
   end: AbortController;
@@ -17,28 +22,38 @@ interface Running {
 export class HttpRequester implements Requester {
   /** In the order in which they were sent. */
   private readonly running = new Set<Running>();
+  private isClosed = false;
 
   constructor(private readonly http: Pick<HttpClient, 'send'>) {}
 
   async sendRequest(
     _context: ConnectorContext,
-    { isUrgent = false }: RequestEntry,
+    entry: RequestEntry,
     record: RequestRecord,
   ): Promise<unknown> {
+    const { isUrgent = false } = entry;
     const { baseURL, url, method = 'get', params, data, headers, responseType, signal } = record;
     const { timeout = DEFAULT_TIMEOUT } = record;
     const hasBody = !['get', 'head'].includes(method.toLowerCase());
     const end = new AbortController();
-    const running = { port: portOf({ baseURL, url }), isUrgent, isQuestion: !hasBody && !isUrgent, end };
+    const activity = activityOf(entry, record);
+    const isWork = WORK.includes(activity);
+    const isQuestion = !hasBody && !isUrgent && !activity;
+    // A machine may keep silent over a long answer, such as its log or a photo.
+    const isLong = timeout === 0 || timeout > DEFAULT_TIMEOUT;
+    const endsWithLink = isWork || (isQuestion && !isLong);
+    const running = { port: portOf({ baseURL, url }), endsWithLink, isUrgent, isQuestion, end };
     if (isUrgent) this.makeRoom(running.port);
     const cancel = () => end.abort();
     signal?.addEventListener('abort', cancel);
-    if (signal?.aborted) cancel();
+    if (signal?.aborted || (isWork && this.isClosed)) cancel();
     this.running.add(running);
     try {
       const request: HttpRequest = { baseURL, url, method, params, headers, timeout, responseType };
       request.signal = end.signal;
       if (hasBody) request.data = data;
+      // With a cache, a stop that is told again would wait for the answer to the one that was lost.
+      else request.cache = 'no-store';
       const isFollowed = record.onUploadProgress ?? record.onDownloadProgress;
       if (!isFollowed) return (await this.http.send(request)).data;
       const { status, data: reply } = await sendWithProgress(request, record);
@@ -50,14 +65,28 @@ export class HttpRequester implements Requester {
     }
   }
 
-  /** Questions go first, then whatever has waited longest; an older stop makes room for the new one last. */
+  /**
+   * The browser tries for minutes to reach a machine without power, which would begin when it is back. And what is asked
+   * would keep the next connection's requests waiting.
+   */
+  close(): void {
+    this.isClosed = true;
+    for (const { endsWithLink, end } of this.running) if (endsWithLink) end.abort();
+  }
+
+  /**
+   * Questions go first, then whatever has waited longest; an older stop makes room for the new one last. What is beyond the
+   * connections waits in the browser, ahead of the stop: so it has to go, too.
+   */
   private makeRoom(port: string): void {
     const taken = [...this.running].filter((running) => running.port === port);
-    if (taken.length < MAX_CONNECTIONS) return;
-    const leastNeeded =
-      taken.find(({ isQuestion }) => isQuestion) ?? taken.find(({ isUrgent }) => !isUrgent) ?? taken[0]!;
-    leastNeeded.end.abort();
-    this.running.delete(leastNeeded);
+    while (taken.length >= MAX_CONNECTIONS) {
+      const leastNeeded =
+        taken.find(({ isQuestion }) => isQuestion) ?? taken.find(({ isUrgent }) => !isUrgent) ?? taken[0]!;
+      leastNeeded.end.abort();
+      this.running.delete(leastNeeded);
+      taken.splice(taken.indexOf(leastNeeded), 1);
+    }
   }
 }
 

@@ -12,8 +12,10 @@ import { openNodeSocket } from './fake-machine';
 import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();
+const UNANSWERED = '/home';
 let sn = 'SN2';
 const http = createServer(async (request, response) => {
+  if (request.url === UNANSWERED) return;
   const body = (await request.toArray()).join('');
   const machineInfo = { ip: { 'wlan0-ip': HOST }, sn, firmware: { package_version: '40.53.002.00' } };
   const isInfo = request.url === '/device/machineInfo';
@@ -84,15 +86,17 @@ test('only what arrives counts as life', () => {
 });
 
 test.each([
-  { order: 'job', entry: { does: 'make' } },
-  { order: 'stop', entry: { isUrgent: true } },
-] as const)('a $order for a machine whose address another one has got is no success', async ({ entry }) => {
+  { order: 'job', entry: { does: 'make' }, request: {} },
+  { order: 'job that the phone posts', entry: { does: 'make' }, request: { method: 'info' } },
+  { order: 'stop', entry: { isUrgent: true }, request: {} },
+] as const)('a $order for a machine whose address another one has got is no success', async (row) => {
+  const { entry, request } = row;
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();
   const { give } = connector.apiParserNext([{ name: 'give', url: '/give', type: 'post', ...entry }], HOST);
-  await expect(give!()).resolves.toContain('/give');
+  expect(JSON.stringify(await give!(request))).toContain('/give');
   sn += ' of another';
-  await expect(give!()).rejects.toThrow('another machine');
+  await expect(give!(request)).rejects.toThrow('another machine');
   expect(connector.isConnected).toBe(false);
 });
 
@@ -111,4 +115,17 @@ test('the stop of a move waits for no question', async () => {
   });
   await expect(focus!({ data: { action: 'stop' } })).resolves.toContain('/focus');
   connector.disconnect(DisconnectReason.UserInitiated);
+});
+
+test('a move that a machine without power has not heard is not begun when it is back', async () => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  await connector.connect();
+  connector.heardAt = Date.now();
+  const entry = { name: 'home', url: UNANSWERED, type: 'post', does: 'move', timeout: 0 } as const;
+  const { home } = connector.apiParserNext([entry], HOST);
+  const heard = once(http, 'request');
+  const homed = home!();
+  await heard;
+  connector.disconnect(DisconnectReason.HeartbeatTimeout);
+  await expect(homed).rejects.toThrow('canceled');
 });

@@ -24,6 +24,14 @@ export class OldRequester implements Requester {
     const [reply] = await Promise.all([send(), assertSameMachine(context)]);
     return reply;
   }
+
+  close(): void {
+    this.http.close?.();
+  }
+
+  async assertAddress(context: ConnectorContext): Promise<void> {
+    if (hasPassed(MAX_SILENCE, context.heardAt)) await assertSameMachine(context);
+  }
 }
 
 async function assertSameMachine({ ip, deviceInfo, getInfo, disconnect }: ConnectorContext): Promise<void> {

@@ -289,3 +289,17 @@ test('pipelines that share a socket never take the reply of one another', async 
   requester.handleResponse({ transactionId: sent[0], data: 'stopped' } as never);
   expect([await stop, await ping]).toMatchObject([{ data: 'stopped' }, { data: 'pong' }]);
 });
+
+test('what is ordered in a gap of the network never begins behind it; a stop is sent all the same', async () => {
+  const { connector } = createConnector();
+  await connector.connect();
+  const order = () => connector.request({ url: '/start', does: 'make' });
+  await order();
+  connector.heardAt -= 5000;
+  machine.answers['/user/ping'] = () => null;
+  const late = order().catch((error) => error.code);
+  await connector.request({ url: '/stop' });
+  connector.disconnect(DisconnectReason.HeartbeatTimeout);
+  expect(await late).toBe('disconnected');
+  expect(sentUrls().slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
+});

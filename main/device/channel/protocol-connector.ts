@@ -254,6 +254,10 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     this.disconnect(DisconnectReason.SessionTokenInvalid);
   }
 
+  async assertAddress(): Promise<void> {
+    await this.parts.requester.assertAddress?.(this.ctx);
+  }
+
   buildRequestBaseUrl(address: string, port?: string | number): string {
     return this.parts.infoFetcher.buildRequestBaseUrl(address, port);
   }

@@ -101,7 +101,7 @@ export class AccountMqttClient extends BrokerConnection {
       }
     }
     // Listeners look at the table, so they are told when it is whole.
-    for (const { id } of devices) this.emit('deviceOnlineChanged', id, this.getDeviceOnline(id));
+    for (const { id } of devices) this.emit('deviceOnlineChanged', id, this.getDeviceOnline(id), true);
     this.updateAllConnectorOnline();
   }
 

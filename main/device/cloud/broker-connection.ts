@@ -17,7 +17,8 @@ export interface BrokerConnectionEvents {
   connected: [];
   disconnected: [];
   message: [topic: string, payload: Uint8Array, packet: IPublishPacket];
-  deviceOnlineChanged: [deviceId: string, isOnline: boolean];
+  /** `isListed`: by a list, which repeats every few seconds what may be known. */
+  deviceOnlineChanged: [deviceId: string, isOnline: boolean, isListed?: boolean];
 }
 
 export interface BrokerConnectionOptions {

@@ -125,6 +125,12 @@ export class DeviceChannels
     return this.mqttConnector!.request<T>(entry, request);
   }
 
+  async assertAddress(): Promise<void> {
+    await this.wsConnector?.assertAddress();
+    // The cloud has no address to send to.
+    if (!this.isLocalConnected) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
+  }
+
   buildRequestBaseUrl(address: string, port: string | number = '8080'): string {
     return this.activeConnector?.buildRequestBaseUrl(address, port) ?? '';
   }

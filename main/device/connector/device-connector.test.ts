@@ -170,17 +170,23 @@ test('a machine that refuses the app is left alone until the user tries again an
 test('follows the machine to a new address; until then the cloud brings its reports', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   await connector.connect();
+  const { sendJob } = connector.apiParserNext([{ name: 'sendJob', url: '/job', port: 8080 }], '10.0.0.7');
   const report = { url: '/device/info', data: { level: 'notice', info: { ip: { 'wlan0-ip': '10.0.0.9' } } } };
-  device.report({ ...report, data: { level: 'notice' } });
+  for (const info of [undefined, { ip: { 'wlan0-ip': '0.0.0.0' } }]) {
+    device.report({ ...report, data: { level: 'notice', info } });
+  }
   expect(takeLog()).not.toContain('cloud report');
 
   device.report(report);
   expect(device.deviceItem.ip).toBe('10.0.0.9');
   expect(connector.isLocalConnected).toBe(false);
   expect(takeLog().at(-1)).toBe('cloud report');
+  // The phone posts it past the connection.
+  await expect(sendJob!({ method: 'info' })).rejects.toThrow('disconnected');
   device.lanAddresses.add('10.0.0.9');
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   expect([connector.ip, connector.isLocalConnected, device.lan.size]).toEqual(['10.0.0.9', true, 1]);
+  await expect(sendJob!({ method: 'info' })).resolves.toMatchObject({ baseUrl: 'http://10.0.0.9' });
   device.report(report);
   expect(takeLog()).not.toContain('cloud report');
 
@@ -189,6 +195,37 @@ test('follows the machine to a new address; until then the cloud brings its repo
   device.report(report);
   expect(connector.isLocalConnected).toBe(false);
   expect(takeLog().at(-1)).toBe('cloud report');
+});
+
+test('a machine that tells its Wi-Fi address stays on its cable, and is found there once it is pulled', async () => {
+  const USB = '172.25.3.1';
+  const { device, connector } = await createFakeDevice({ ip: USB, usbIp: USB });
+  await connector.connect();
+  const info = { deviceCode: 'LR330', sn: 'SN7', ip: { 'wlan0-ip': '10.0.0.9' } };
+  device.report({ url: '/device/info', data: { level: 'notice', info } });
+  expect([connector.ip, connector.isLocalConnected]).toEqual([USB, true]);
+  device.cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  device.lanAddresses.add('10.0.0.9');
+  device.unplug(USB);
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
+});
+
+test('finds a machine at its new address also when the cloud has not told that it was away', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  device.unplug();
+  await vi.advanceTimersByTimeAsync(0);
+  const info = { deviceCode: 'LR330', sn: 'SN7', ip: { 'wlan0-ip': '10.0.0.9' } };
+  device.cloud.requestDevice.mockClear().mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  // Comes every few seconds while the user looks for a machine.
+  device.account.updateBindDeviceList([{ ...device.deviceItem, isOnline: true }]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(device.cloud.requestDevice).not.toHaveBeenCalled();
+  device.lanAddresses.add('10.0.0.9');
+  device.setCloud(true);
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
 });
 
 test('a record that a Gavro sends by both channels is told once, also when the cloud is late', async () => {
@@ -213,7 +250,9 @@ test.each([12_000, 265_000])('what a LAN dead for %i ms has kept is told once, a
   const told: unknown[] = [];
   connector.mqttMessageHandler = ({ data }) => {
     device.log.push('told');
-    told.push((data as { info: string }).info);
+    const { info } = data as { info: string };
+    told.push(info);
+    if (info === 'lid') throw new Error('a report without its fields');
   };
   const reportOf = (info: string) => ({ level: 'warning', module: 'FIRE_RECOGNITION', info });
   const byLan = (info: string) =>

@@ -1,7 +1,6 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
 import { isOtherMachine } from '@/common/ids';
-import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { isAuthBlockedError } from '../auth/auth-state';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
@@ -61,8 +60,6 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private userConnects = 0;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
-  /** What the machine has told of itself since the LAN channel was made, which may have been dead by then. */
-  private toldInfo?: DeviceInfo;
 
   constructor(
     config: { deviceItem: DeviceItem },
@@ -261,7 +258,6 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private useLocalConnector(connector: ProtocolConnector): void {
     const previous = this.wsConnector;
     this.wsConnector = connector;
-    this.toldInfo = undefined;
     connector.messageHandler = (message) => {
       if (!connector.isConnected) return;
       this.missedReports.noteLan(message);
@@ -294,23 +290,25 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     this.notifyStatus();
   }
 
-  private readonly onCloudOnlineChanged = (id: string, isOnline: boolean): void => {
+  private readonly onCloudOnlineChanged = (id: string, isOnline: boolean, isListed = false): void => {
     if (id !== this.config.deviceItem.id) return;
+    // The cloud may not have noticed that it was away.
+    const wasAway = isOnline && !(isListed && this.stateHost.isCloudUp);
     if (!isOnline) {
       this.dispatch({ type: 'CLOUD_DOWN' });
     } else if (this.isWanted() && !this.stateHost.isCloudUp) {
       this.logger.log('[云上线] 补建云通道', id);
       this.setupCloudChannel();
       this.recoveryWatch.ensure();
-      void this.askAddress();
     }
+    if (wasAway) void this.askAddress();
   };
 
-  /** The router may have given the machine a new one while it was away. */
+  /** The router may have given the machine a new one. */
   private async askAddress(): Promise<void> {
-    const data = await this.mqttConnector?.getInfo();
-    if (this.isLocalConnected) this.toldInfo = data;
-    else this.followAddress({ data });
+    if (!this.shouldProbeLocalRecovery()) return;
+    const data = await this.mqttConnector!.getInfo();
+    if (!this.isLocalConnected) this.followAddress({ data });
   }
 
   private handleCloudMessage(message: ChannelMessage): void {
@@ -334,14 +332,22 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private handOverMissedReports(): void {
     const missed = this.missedReports.takeSince(this.lastSignOfLan);
     if (!this.isWanted()) return;
-    for (const message of missed) this.mqttMessageHandler?.(message);
+    for (const message of missed) {
+      try {
+        this.mqttMessageHandler?.(message);
+      } catch (error) {
+        // Nobody would hear that the LAN is lost.
+        this.logger.error('消息处理失败', failureRecord(error));
+      }
+    }
   }
 
   private followAddress(message: ChannelMessage): void {
     const { deviceItem } = this.config;
     const newIp = reportedAddress(message);
-    const { id, ip: oldIp } = deviceItem;
-    if (!newIp) return;
+    const { id, ip: oldIp, usbIp } = deviceItem;
+    const isOnCable = this.isLocalConnected && this.ip === usbIp;
+    if (!newIp || isOnCable) return;
     if (newIp !== oldIp) {
       this.logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
       deviceItem.ip = newIp;
@@ -356,8 +362,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private readonly handleLocalDisconnect = (close: CloseRecord): void => {
     this.dispatch({ type: 'LOCAL_DOWN' });
-    this.followAddress({ data: this.toldInfo });
-    this.toldInfo = undefined;
+    void this.askAddress();
     // Older than the state that is read from now on.
     this.handOverMissedReports();
     this.notifyStatus();

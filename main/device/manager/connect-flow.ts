@@ -306,7 +306,7 @@ export class ConnectFlow {
     if (!isOnUsb) return device;
     const { usbIp, usbDeviceInfo } = devices;
     logger.log('[重连] 发现USB设备', { usbIp, usbSnCode: usbDeviceInfo?.snCode });
-    return snCode && usbDeviceInfo?.snCode === snCode ? { ...device, ip: usbIp } : device;
+    return snCode && usbDeviceInfo?.snCode === snCode ? { ...device, ip: usbIp, usbIp } : device;
   }
 }
 

@@ -606,20 +606,36 @@ test('a machine that has changed its address is connected there, and its old con
   expect(connections.isWanted({ id: '1', ip: A })).toBe(true);
 });
 
-test('a machine that has moved before its lost channel was noticed is found at its new address', async () => {
+test.each([[[false, true]], [[true]], [[]]])(
+  'a machine that has moved before its lost channel was noticed is found at its new address (%j)',
+  async (notices) => {
+    const machines = twoMachines();
+    const { cloud, setCloud, tap, wait } = await createWorld(machines);
+    setCloud(true);
+    const ext = await tap();
+    const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': B } };
+    cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+    machines[B] = new FakeMachine('LR330', 'SNA');
+    for (const isOnline of notices) setCloud(isOnline);
+    await wait(1000);
+    machines[A]!.unplug();
+    await wait(10_000);
+    expect([machines[B].connects, ext.connector?.isLocalConnected]).toEqual([1, true]);
+  },
+);
+
+test('two machines that exchange their addresses are led at their new ones', async () => {
   const machines = twoMachines();
   const { cloud, setCloud, tap, wait } = await createWorld(machines);
-  setCloud(true);
   const ext = await tap();
+  machines[A]!.unplug();
+  await wait();
   const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': B } };
   cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
-  machines[B] = new FakeMachine('LR330', 'SNA');
-  setCloud(false);
+  Object.assign(machines, { [A]: machines[B], [B]: new FakeMachine('LR330', 'SNA') });
   setCloud(true);
-  await wait(1000);
-  machines[A]!.unplug();
   await wait(10_000);
-  expect([machines[B].connects, ext.connector?.isLocalConnected]).toEqual([1, true]);
+  expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
 });
 
 test('a machine that changes its address while its extension starts fails no tap', async () => {

@@ -38,7 +38,7 @@ const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing }: Ext) =>
 /** An extension on the connection to its device, until the device is lost. */
 export class ExtSession {
   /** The address at the time of the attempt; the device may tell a new one later. */
-  private readonly address: string;
+  private readonly firstAddress: string;
 
   constructor(
     private readonly key: string,
@@ -47,7 +47,13 @@ export class ExtSession {
     private readonly device: DeviceItem,
     private readonly owner: SessionOwner,
   ) {
-    this.address = device.ip;
+    this.firstAddress = device.ip;
+  }
+
+  /** The phone's kit leads a laser's head by itself, at this address: the last one may be another laser's by now. */
+  private get address(): string {
+    const { isLocalConnected, ip } = this.connector;
+    return isLocalConnected ? ip : this.firstAddress;
   }
 
   /** Gives the extension its connection and what is known of the device. It does not talk to it yet. */
@@ -204,8 +210,11 @@ export class ExtSession {
   }
 
   private onStatusChange(local: boolean, cloud: boolean): void {
-    const { connector } = this;
+    const { ext, connector } = this;
     if (!this.isServing) return;
+    if (local && ext.deviceInfo.connectIdentity !== this.address) {
+      ext.deviceInfo = { connectIdentity: this.address };
+    }
     if (!(local || cloud)) this.noteWork();
     this.reportStatus(local, cloud);
     // While it starts, an extension would take the news of a channel for the end of its start.

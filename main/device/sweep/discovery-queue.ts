@@ -11,6 +11,10 @@ export class DiscoveryQueue {
   /** The native discovery service listens until it is disposed. */
   constructor(private readonly service: { dispose(): unknown }) {}
 
+  get isRunning(): boolean {
+    return this.queue !== undefined;
+  }
+
   /** The tasks of a new search, and the signal that tells them when it is stopped. */
   start(): { queue: AsyncQueue; signal: AbortSignal } {
     this.dispose();

@@ -102,3 +102,26 @@ it('joins a machine with the registry entry of its model', () => {
   });
   expect(scanner.buildWifiItem({ ...found, product: 'LR350' })).toEqual({ ...item, product: 'LR350' });
 });
+
+it('asks who is at an address, beside a search that goes on', async () => {
+  const ask = async () => {
+    const asked = sweep.readSerialNumber('10.0.0.8');
+    await vi.advanceTimersByTimeAsync(2000);
+    return asked;
+  };
+  await expect(ask()).resolves.toBeUndefined();
+  expect(discovery.dispose).toHaveBeenCalledTimes(1);
+  void sweep.sweepSubnet();
+  discovery.dispose.mockClear();
+  // Some packets get lost.
+  discovery.list
+    .mockImplementationOnce(async () => {})
+    .mockImplementationOnce(async () => {
+      discovery.emit('receiver', { ip: '10.0.0.7', sn: 'A' });
+      discovery.emit('receiver', { ip: '10.0.0.8', deviceSn: 'B' });
+      discovery.emit('receiver', { ip: '10.0.0.8', type: 'UDP' });
+    });
+  await expect(ask()).resolves.toBe('B');
+  expect(discovery.dispose).not.toHaveBeenCalled();
+  sweep.stop();
+});

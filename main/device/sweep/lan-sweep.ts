@@ -9,6 +9,8 @@ import { listNeighbours } from './subnet';
 const UDP_REQUESTS = 6;
 const UDP_PAUSE = 1000;
 const MULTICAST_WAIT = 3000;
+const CALLS_TO_ONE = 3;
+const ANSWER_WAIT = 400;
 
 /** The machine on the USB port hears the phone too, but has its own place in the list. */
 const EXCLUDED_ADDRESSES = [...ANDROID_USB_ADDRESSES, ...IOS_USB_ADDRESSES];
@@ -35,6 +37,8 @@ interface Answer extends DeviceReport {
   snCode?: string;
   deviceSn?: string;
 }
+
+const serialNumberOf = ({ sn, snCode, deviceSn }: Answer) => sn || snCode || deviceSn;
 
 export interface SweepServices {
   discovery: {
@@ -97,6 +101,26 @@ export class LanSweep {
     });
   }
 
+  /** The serial number of the machine at the address, if it answers. */
+  async readSerialNumber(address: string): Promise<string | undefined> {
+    const { discovery } = this.services;
+    let found: string | undefined;
+    const receive = (answer: unknown) => {
+      const told = answer as Answer;
+      const sn = serialNumberOf(told);
+      // A machine may answer once more, by its address alone.
+      if (told.ip === address && sn) found = String(sn);
+    };
+    discovery.on('receiver', receive);
+    for (let sent = 0; sent < CALLS_TO_ONE && !found; sent++) {
+      await discovery.list().catch((error) => logger.warn('UDP discovery failed', error));
+      await sleep(ANSWER_WAIT);
+    }
+    discovery.off('receiver', receive);
+    if (!this.discoveryQueue.isRunning) discovery.dispose();
+    return found;
+  }
+
   private async search(
     { onDiscover }: SweepOptions,
     begin: (search: Search) => Promise<void>,
@@ -116,11 +140,12 @@ export class LanSweep {
       },
     };
     const receive = (answer: unknown) => {
-      const { ip, version, name, deviceName, sn, snCode, deviceSn } = answer as Answer;
+      const told = answer as Answer;
+      const { ip, version, name, deviceName } = told;
       if (!ip || EXCLUDED_ADDRESSES.includes(ip)) return;
       const isFirst = !search.seen.has(ip);
       search.seen.add(ip);
-      if (version) search.report({ ip, version, name: name || deviceName, sn: sn || snCode || deviceSn });
+      if (version) search.report({ ip, version, name: name || deviceName, sn: serialNumberOf(told) });
       else if (isFirst) search.onBareAnswer?.(ip);
     };
     discovery.on('receiver', receive);

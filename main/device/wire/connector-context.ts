@@ -60,6 +60,8 @@ export interface Authenticator {
 
 export interface Requester {
   sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown>;
+  /** For who sends orders to the machine's address by himself: fails when another machine has got that. */
+  assertAddress?(context: ConnectorContext): Promise<void>;
   /** Takes the replies that arrive as messages. */
   handleResponse?(message: ChannelMessage): void;
   /** The channel is gone: whoever still waits fails now. */

@@ -11,6 +11,10 @@ const LAST_REQUEST_ID = 60_000;
 export interface PipelineOwner {
   sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown>;
   buildRequestBaseUrl(address: string, port?: string | number): string;
+  /** Where the machine is now. */
+  readonly ip?: string;
+  /** Fails when another machine answers there. */
+  assertAddress?(): Promise<void>;
   readonly logger: Logger;
 }
 
@@ -61,7 +65,11 @@ export class RequestPipeline {
     const { name, list, port, transformResult, ...rest } = entry;
     const baseURL = this.owner.buildRequestBaseUrl(address, port);
     const operation = async (args: DeviceRequest = {}) => {
-      if (args.method === 'info') return { ...rest, baseUrl: baseURL };
+      if (args.method === 'info') {
+        // The phone posts a job there by itself, and the router may have given the last address to another machine.
+        await this.owner.assertAddress?.();
+        return { ...rest, baseUrl: this.owner.buildRequestBaseUrl(this.owner.ip || address, port) };
+      }
       if (!list?.length) return this.request({ ...entry, baseURL }, args);
       const results = await this.runList(entry, baseURL, args);
       return transformResult ? transformResult(results) : results;

@@ -1,10 +1,15 @@
-import { TimeoutError, withTimeout } from '@/common/timing';
+import { hasPassed, TimeoutError, withTimeout } from '@/common/timing';
+import { activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from './connector-context';
 import { logCopy } from './log-copy';
 import type { ChannelMessage } from './message-codec';
 import { DEFAULT_TIMEOUT, RequestError } from './request-error';
 
 const MAX_ID = 60_000;
+
+/** The heartbeat brings an answer every 3 s. */
+const MAX_SILENCE = 4000;
+const PING_TIMEOUT = 5000;
 
 interface Caller {
   resolve(reply: ChannelMessage): void;
@@ -16,11 +21,21 @@ export class SocketRequester implements Requester {
   private lastId = 0;
   private readonly callers = new Map<number, Caller>();
 
+  /**
+   * What is sent into a gap of the network arrives behind it, even if the connection was given up since: the machine would
+   * begin when nobody expects it. So a silent one has to answer first. Stops never wait.
+   */
   async sendRequest(
     context: ConnectorContext,
-    _entry: RequestEntry,
+    entry: RequestEntry,
     record: RequestRecord,
   ): Promise<unknown> {
+    const isInDoubt = activityOf(entry, record) && hasPassed(MAX_SILENCE, context.heardAt);
+    if (isInDoubt) await this.send(context, { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT });
+    return this.send(context, record);
+  }
+
+  private async send(context: ConnectorContext, record: RequestRecord): Promise<unknown> {
     // Several pipelines share one socket, each with a count of its own.
     this.lastId = (this.lastId % MAX_ID) + 1;
     const id = this.lastId;
