@@ -377,6 +377,22 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibStatus()).toBe(true);
   });
 
+  test('can burn a cross once more whose end nobody has heard', async () => {
+    const phone = await connect();
+    const { ext, machine, link } = phone;
+    const { flow } = await startCalibration(phone, 1);
+    expect(await flow.process()).toBe(true);
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    link.loseLink();
+    machine.job.finish();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    expect(flow.state.loading).toBe(true);
+    await link.findLink();
+    await vi.waitFor(() => expect(flow.state).toMatchObject({ loading: false, processingTip: false }));
+    expect(await flow.process()).toBe(true);
+  });
+
   test('is not stored by the native screens while the red cross lies elsewhere, or without its numbers', async () => {
     const { ext } = await connect();
     const before = await ext.getLaserCalibPoints();

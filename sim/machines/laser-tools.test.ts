@@ -99,6 +99,23 @@ test('a zero that was measured while another phone has begun a job is not kept',
   expect(machine.configs.globalOffsetZ).toBe(before);
 });
 
+test('a zero that was measured by the camera of an opened lid is not kept', async () => {
+  const machine = machineOf('LR330');
+  const ext = await connect(machine, LR330Ext);
+  const { captureGlobalImage: fetchPhoto } = ext.apis!;
+  vi.spyOn(ext.apis!, 'captureGlobalImage').mockImplementationOnce(async (request) => {
+    for (const lidOpen of [true, false]) {
+      machine.setSwitches({ lidOpen });
+      await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(!lidOpen));
+    }
+    return fetchPhoto!(request) as never;
+  });
+  const before = machine.configs.globalOffsetZ;
+  lay(machine, 2.5);
+  await expect(ext.zCalibration()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+  expect(machine.configs.globalOffsetZ).toBe(before);
+});
+
 test('a phone that has lost its laser does not move the head for a calibration', async () => {
   const machine = machineOf('LR360');
   const ext = await connect(machine, LR360Ext);

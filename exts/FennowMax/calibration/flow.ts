@@ -2,6 +2,7 @@ import { reactive } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
 import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
@@ -62,6 +63,8 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   const state = reactive(initialState());
   /** Whether to leave. It goes with what it is about: its "cancel" would end what comes next. */
   let question = new AbortController();
+  /** By its last word the machine had the cross. */
+  let isAtCross = false;
   const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
   const reset = () => void Object.assign(state, initialState());
   const hideMeasure = () => {
@@ -195,6 +198,16 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   /** Takes every change of the machine's state. */
   function handleProcessingEvent(status?: string): void {
+    if (!status || status === 'DISCONNECT') return;
+    const hasMissedEnd = isAtCross && status === 'IDLE';
+    isAtCross = state.loading && jobStages.includes(status);
+    if (hasMissedEnd) {
+      // Nobody knows whether the cross is whole: the user can have it burnt once more.
+      hideMeasure();
+      state.loading = false;
+      showWorking(false);
+      return;
+    }
     if (status === 'START_PROCESS') {
       hideMeasure();
       showWorking(true);

@@ -1,10 +1,15 @@
 import { sleep } from '@/common/timing';
 import type { KitMeasure } from '@/ext-framework/contract/camera-kit';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
-import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import {
+  CommonError,
+  type CommonErrorEntry,
+  isCommonError,
+  raiseCommonError,
+} from '@/ext-framework/core/checks/common-error';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
-import { assertStillClosed, lidOpened } from '../calibration/lid-and-link';
+import { assertStillClosed, lidOpened, whenOpenedOrLost } from '../calibration/lid-and-link';
 import { moveUnlessCancelled, withDeviceChecks } from '../checks/guard';
 import { stopped } from '../control/z-axis';
 import { numberOf } from '../reports/report-fields';
@@ -248,22 +253,33 @@ export class LaserCamera extends BedPhotos {
     if (ext.deviceInfo.autoFocusLoading) raiseCommonError(seriesErrors.FOCUSING);
     ext.updateDeviceInfo({ autoFocusLoading: true });
     try {
-      return await ext.runs.move(async (run) => {
-        const { signal } = run;
-        await ext.control.whenMovable(run);
-        signal.throwIfAborted();
-        const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
-        signal.throwIfAborted();
-        // Its head may have been at the job of another phone in the photo.
-        if (ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
-        await writeSettings(ext, { globalOffsetZ });
-        const { width, height } = ext.config.processingArea.base;
-        await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 }, signal);
-        ext.updateDeviceInfo({ autoFocusSuccess: true });
-        return globalOffsetZ;
-      });
+      return await ext.runs.move((run) => this.storeZero(run));
     } finally {
       ext.updateDeviceInfo({ autoFocusLoading: false });
+    }
+  }
+
+  private async storeZero(run: MachineRun): Promise<number> {
+    const { ext } = this;
+    const { signal } = run;
+    assertStillClosed(ext);
+    // Its camera moves with the lid, and all jobs from now on go by what it sees.
+    const endOpened = ({ code, msg }: CommonErrorEntry) => run.cancel({ code, message: msg });
+    const endWatch = ext.subType === '001' ? whenOpenedOrLost(ext, endOpened) : undefined;
+    try {
+      await ext.control.whenMovable(run);
+      signal.throwIfAborted();
+      const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
+      signal.throwIfAborted();
+      // Its head may have been at the job of another phone in the photo.
+      if (ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
+      await writeSettings(ext, { globalOffsetZ });
+      const { width, height } = ext.config.processingArea.base;
+      await ext.control.setBlueLightPosition({ x: width / 2, y: height / 2 }, signal);
+      ext.updateDeviceInfo({ autoFocusSuccess: true });
+      return globalOffsetZ;
+    } finally {
+      endWatch?.();
     }
   }
 }
