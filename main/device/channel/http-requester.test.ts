@@ -20,10 +20,16 @@ function createSilentMachine() {
   return { ask, open, requester, sent };
 }
 
-const kinds = { question: {}, command: { method: 'post' }, stop: { isUrgent: true } };
+const kinds = {
+  question: {},
+  command: { method: 'post' },
+  update: { does: 'update' },
+  stop: { isUrgent: true },
+};
 
 test.each<[string, (keyof typeof kinds)[], ended: number]>([
   ['a question first', ['stop', 'command', 'question', 'command', 'question', 'stop'], 2],
+  ['no update for a question', ['update', 'question', 'command', 'command', 'command', 'stop'], 1],
   ['then what has waited longest', ['stop', 'command', 'command', 'command', 'command', 'stop'], 1],
   ['an older stop last', ['stop', 'stop', 'stop', 'stop', 'stop', 'stop'], 0],
 ])('a stop ends what takes its connection: %s', (_, taken, ended) => {

@@ -290,16 +290,31 @@ test('pipelines that share a socket never take the reply of one another', async 
   expect([await stop, await ping]).toMatchObject([{ data: 'stopped' }, { data: 'pong' }]);
 });
 
-test('what is ordered in a gap of the network never begins behind it; a stop is sent all the same', async () => {
-  const { connector } = createConnector();
-  await connector.connect();
-  const order = () => connector.request({ url: '/start', does: 'make' });
-  await order();
-  connector.heardAt -= 5000;
-  machine.answers['/user/ping'] = () => null;
-  const late = order().catch((error) => error.code);
-  await connector.request({ url: '/stop' });
-  connector.disconnect(DisconnectReason.HeartbeatTimeout);
-  expect(await late).toBe('disconnected');
-  expect(sentUrls().slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
-});
+test.each([
+  ['behind it', 'disconnected', () => null],
+  [
+    'when the phone wakes',
+    'timeout',
+    () => {
+      vi.setSystemTime(Date.now() + 20_000);
+      return { code: 0 };
+    },
+  ],
+])(
+  'what is ordered in a gap of the network never begins %s; a stop is sent all the same',
+  async (_, code, ping) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { connector } = createConnector();
+    await connector.connect();
+    const order = () => connector.request({ url: '/start', does: 'make' });
+    await order();
+    vi.setSystemTime(Date.now() + 5000);
+    machine.answers['/user/ping'] = ping;
+    const late = order().catch((error) => error.code);
+    await connector.request({ url: '/stop' });
+    connector.disconnect(DisconnectReason.HeartbeatTimeout);
+    expect(await late).toBe(code);
+    expect(sentUrls().slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
+  },
+);
