@@ -30,6 +30,22 @@ test.each(['android', 'ios'] as const)(
   },
 );
 
+test.each(['android', 'ios'] as const)('inside %s a tutorial opens beside the page', async (inApp) => {
+  const { page } = await openPage(phone.address, cloud.url, { speed: 25, inApp });
+  await page.getByRole('button', { name: '打开设备列表' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'Tarvo' }).first().click();
+  await page.getByText('Calibration', { exact: true }).click();
+  await page.getByRole('button', { name: 'Calibrate' }).first().click();
+  const opened = await page.evaluateHandle(() => {
+    const links: string[] = [];
+    QoApi.openNative.openWebInApp = async (link) => links.push(link);
+    return links;
+  });
+  await page.getByText('Watch how it is done').click();
+  expect(await opened.jsonValue()).toEqual([expect.stringContaining('laser-calibration')]);
+  await page.close();
+});
+
 test('Android: a set-up waits while Bluetooth is off, and goes on', async () => {
   const { page, errors } = await openPage(phone.address, cloud.url, { speed: 25, inApp: 'android' });
   const button = (name: string) => page.getByRole('button', { name, exact: true });

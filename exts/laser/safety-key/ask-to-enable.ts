@@ -1,4 +1,5 @@
 import { h } from 'vue';
+import { openLink } from '@/ext-framework/widgets/open-link';
 import { translate } from '@/ext-framework/widgets/translate';
 import { userConfirms } from '@/ext-framework/widgets/user-confirms';
 import type { LaserWith } from '../device/laser-with';
@@ -13,11 +14,11 @@ const TEXT = `启用后需搭配${KEY_NAME}才可进入加工。
 export async function askToEnableSafetyKey({ config }: LaserWith): Promise<boolean> {
   const href = config.supportUrls.interlockName ?? helpLink('/support/MD/tutorial');
   const linkStyle = 'display: block; margin-top: 12px; color: var(--ovd-primary-color)';
-  const link = h(
-    'a',
-    { href, target: '_blank', rel: 'noopener', style: linkStyle },
-    translate(`如何使用${KEY_NAME}`),
-  );
+  const onClick = (event: Event) => {
+    event.preventDefault();
+    openLink(href);
+  };
+  const link = h('a', { href, style: linkStyle, onClick }, translate(`如何使用${KEY_NAME}`));
   return userConfirms({
     title: translate('device.modal.tip'),
     message: () => h('div', { style: 'white-space: pre-line' }, [translate(TEXT), link]),
