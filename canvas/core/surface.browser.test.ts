@@ -17,8 +17,9 @@ function colorAt(x: number, y: number): number[] {
   return [...copy.getImageData(screen.x, screen.y, 1, 1).data.slice(0, 3)];
 }
 
-function redPicture(): string {
+function redPicture(width = 300): string {
   const picture = document.createElement('canvas');
+  picture.width = width;
   const painter = picture.getContext('2d')!;
   painter.fillStyle = '#f00';
   painter.fillRect(0, 0, picture.width, picture.height);
@@ -171,6 +172,17 @@ test('a second canvas on the page has its own pointers, and outlives the first o
   drag(view);
   expect(count(other)).toBe(2);
   other.destroy();
+});
+
+test('a photo of the bed shows that is larger than the graphics card takes', async () => {
+  const photo = new Image();
+  photo.src = redPicture(20_000);
+  await photo.decode();
+  canvas.removeElements('all');
+  canvas.gridVisible = false;
+  canvas.updateBackdrop({ width: 100, height: 100 }, photo);
+  expect(colorAt(50, 50)).toEqual([255, 0, 0]);
+  canvas.destroyBackdrop();
 });
 
 test('a photo of the bed lies in its corner of the work area, below the design', async () => {

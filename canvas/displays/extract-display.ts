@@ -1,6 +1,7 @@
 import { Container, type Renderer } from 'pixi.js';
 import { boundsToRect } from '../geometry/rects';
 import type { Rect } from '../geometry/types';
+import { canvasFit } from './bitmap/canvas-fit';
 import { getMaxTextureSize } from './bitmap/texture-size';
 import type { Display } from './display';
 import { calcObjsBounds } from './display-bounds';
@@ -43,7 +44,8 @@ export function extractDisplayToCanvas(
     const box = contentFrame ?? boundsToRect(calcObjsBounds([display], { withStroke }));
     const width = Math.max(1, (Number.isFinite(box.width) ? box.width : 0) + 2 * padding);
     const height = Math.max(1, (Number.isFinite(box.height) ? box.height : 0) + 2 * padding);
-    const fit = Math.min(1, (maxSize ?? Number.POSITIVE_INFINITY) / Math.max(width, height));
+    const textureFit = Math.min(1, (maxSize ?? Number.POSITIVE_INFINITY) / Math.max(width, height));
+    const fit = textureFit * canvasFit({ width: textureFit * width, height: textureFit * height });
     stage.scale.set(fit);
     const canvas = paintContent(renderer, stage, {
       x: fit * (box.x - padding),

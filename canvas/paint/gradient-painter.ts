@@ -74,7 +74,8 @@ function paint(
 ): HTMLCanvasElement | undefined {
   const canvas = source.resource;
   if (!gradient || !(canvas instanceof HTMLCanvasElement)) return undefined;
-  const context = canvas.getContext('2d');
+  // Else it lies on the graphics card, and is blank for good once the phone has taken that away for a while.
+  const context = canvas.getContext('2d', { willReadFrequently: true });
   if (!context) return undefined;
   const draw = gradient.type === GradientType.RADIAL ? drawRadial : drawLinear;
   draw(gradient, bounds, scale, context, reach);

@@ -1,5 +1,5 @@
 import { type DestroyOptions, ImageSource, Sprite, Texture } from 'pixi.js';
-import { createCanvas } from '../displays/bitmap/image-conversion';
+import { createCanvas, limitImageSize } from '../displays/bitmap/image-conversion';
 import { Display } from '../displays/display';
 import type { Size } from '../geometry/types';
 import { DisplayType } from '../vocab/display-types';
@@ -20,7 +20,8 @@ export class BackgroundPicture extends Display {
   private readonly show = () => {
     if (this.image.naturalWidth === 0) return;
     this.picture.texture = new Texture({
-      source: new ImageSource({ resource: this.image, autoGenerateMipmaps: true }),
+      // One that is too large for the graphics card would be black.
+      source: new ImageSource({ resource: limitImageSize(this.image), autoGenerateMipmaps: true }),
     });
     this.resizeTo(this.pictureSize);
   };

@@ -7,8 +7,10 @@ import { createDisplayFn } from '../all-displays';
 import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
+import { canvasFit } from './canvas-fit';
 import { createCanvas, loadImage } from './image-conversion';
 
+vi.mock('./canvas-fit', { spy: true });
 beforeAll(loadPathGeometryKit);
 
 /** Red, with a transparent left half. */
@@ -94,6 +96,26 @@ test('a large picture is adjusted at once in a small copy, and then exactly', as
   // Its pixels are the browser's to forget. A canvas would keep them.
   expect(bitmap.getTextureImageSource()).toBeInstanceOf(HTMLImageElement);
   expect(colorAt(bitmap, 1500, 5)).toEqual([240, 40, 40, 255]);
+});
+
+test('a photo that the phone shows and has no canvas for keeps its effects and its size', async () => {
+  const huge = { width: 5000, height: 4000 };
+  // The browser says nothing.
+  const blank = vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData').mockReturnValue(undefined);
+  expect(canvasFit(huge)).toBeLessThan(0.9);
+  blank.mockRestore();
+  expect(canvasFit(huge)).toBe(1);
+  const ask = vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData');
+  expect(canvasFit(huge)).toBe(1);
+  expect(ask, 'again').not.toHaveBeenCalled();
+  ask.mockRestore();
+
+  vi.mocked(canvasFit).mockImplementation(({ width }) => Math.min(1, 200 / width));
+  const bitmap = await load({ base64: picture(400, 200), colorInverted: true });
+  vi.mocked(canvasFit).mockRestore();
+  expect(bitmap.getTextureImageSource()!.width).toBe(200);
+  expect(colorAt(bitmap, 150, 5)).toEqual([55, 255, 255, 255]);
+  expect(bitmap.getLocalBounds()).toMatchObject({ width: 400, height: 200 });
 });
 
 test('a page that may not open its own files shows all pixels of an adjusted picture', async () => {

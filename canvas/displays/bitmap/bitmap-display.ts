@@ -162,20 +162,20 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const scaleTo = !record.scale && width && height ? { width, height } : undefined;
     this.loadingSize = size ? undefined : (scaleTo ?? { width: 0, height: 0 });
     if (size) this.resize(size, scaleTo);
-    this.ready = loadImage(address).then(
-      async (image) => {
+    this.ready = loadImage(address)
+      .then(async (image) => {
         const { picture, small } = await preparePicture(image);
         // A later picture has taken its place.
         if (this.destroyed || this.originBase64 !== address) return;
-        this.showPicture(picture, size, { scaleTo, small });
-      },
-      (error) => {
+        // There may be fewer pixels than it has.
+        this.showPicture(picture, size ?? imageSize(image), { scaleTo, small });
+      })
+      .catch((error) => {
         if (this.destroyed || this.originBase64 !== address) return;
         this.isPictureMissing = true;
         this.loadingSize = undefined;
         log.warn('A picture could not be read:', this.id, error);
-      },
-    );
+      });
   }
 
   private showPicture(

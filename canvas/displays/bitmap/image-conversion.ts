@@ -22,6 +22,21 @@ export function createCanvas({ width, height }: Size): {
   return { canvas, context };
 }
 
+/** One that is too large for the device takes none, and says nothing. */
+export function takesPixels(canvas: HTMLCanvasElement): boolean {
+  const context = canvas.getContext('2d')!;
+  const before = context.getImageData(0, 0, 1, 1);
+  context.putImageData(new ImageData(Uint8ClampedArray.of(0, 0, 0, 255), 1), 0, 0);
+  const isTaken = context.getImageData(0, 0, 1, 1).data[3] === 255;
+  context.putImageData(before, 0, 0);
+  return isTaken;
+}
+
+/** Else a blank picture would be made. */
+export function assertTakesPixels(canvas: HTMLCanvasElement): void {
+  if (!takesPixels(canvas)) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
+}
+
 /** The picture in a canvas of its own or of another size. */
 export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanvasElement {
   const { canvas, context } = createCanvas(size);
@@ -40,6 +55,7 @@ export function readPixels(image: Picture, size = imageSize(image)): ImageData {
   const { width, height } = size;
   if (width === 0 || height === 0) return new ImageData(1, 1);
   const canvas = imageToCanvas(image, size);
+  assertTakesPixels(canvas);
   const pixels = canvas.getContext('2d')!.getImageData(0, 0, width, height);
   releaseCanvas(canvas);
   return pixels;
@@ -52,6 +68,7 @@ export function imageDataToCanvas(
   const { canvas, context } = createCanvas(canvasSize);
   const pixels = new ImageData(data as Uint8ClampedArray<ArrayBuffer>, width, height);
   context.putImageData(pixels, offset.x, offset.y);
+  assertTakesPixels(canvas);
   return canvas;
 }
 

@@ -1,5 +1,5 @@
 import type { PixelImage } from './effects/pixel-image';
-import { imageDataToCanvas, imageToCanvas, toStoredPicture } from './image-conversion';
+import { imageDataToCanvas, imageToCanvas, releaseCanvas, toStoredPicture } from './image-conversion';
 
 type Paint = () => HTMLCanvasElement;
 
@@ -9,7 +9,11 @@ export class ImageSource {
 
   toString(): string {
     if (typeof this.data === 'string') return this.data;
-    return toStoredPicture(this.toImageSource()).base64;
+    const source = this.toImageSource();
+    const { base64 } = toStoredPicture(source);
+    // Painted for this alone.
+    if (typeof this.data === 'function' && source instanceof HTMLCanvasElement) releaseCanvas(source);
+    return base64;
   }
 
   toCanvas(): HTMLCanvasElement {

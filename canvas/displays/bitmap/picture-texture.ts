@@ -3,8 +3,16 @@ import { AsyncQueue } from '@/common/queue';
 import { addRectToBounds, emptyBounds } from '../../geometry/rects';
 import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
+import { canvasFit } from './canvas-fit';
 import { paintIfCutOff } from './cut-off-file';
-import { createCanvas, imageSize, type Picture } from './image-conversion';
+import {
+  createCanvas,
+  imageSize,
+  imageToCanvas,
+  loadImage,
+  type Picture,
+  releaseCanvas,
+} from './image-conversion';
 import { limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */
@@ -68,8 +76,30 @@ export interface PreparedPicture {
   small?: Picture;
 }
 
+/** As a file: a canvas would keep its memory. */
+async function shrink(image: HTMLImageElement, { width, height }: Size): Promise<HTMLImageElement> {
+  const canvas = imageToCanvas(image, {
+    width: Math.max(1, Math.floor(width)),
+    height: Math.max(1, Math.floor(height)),
+  });
+  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
+  releaseCanvas(canvas);
+  if (!file) throw new Error('The picture is too large for the device');
+  const address = URL.createObjectURL(file);
+  try {
+    return await loadImage(address);
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
 export async function preparePicture(image: HTMLImageElement): Promise<PreparedPicture> {
   const small = await prepareSmallCopy(image);
+  // No more of it is kept anyway.
+  const { width, height } = limitedSize(imageSize(image));
+  const fit = canvasFit({ width, height });
+  // Phones show photos that they can't paint: effects, eraser and jobs would be those of a blank one.
+  if (fit < 1) return { picture: await shrink(image, { width: fit * width, height: fit * height }), small };
   // There is none of a file that is cut off.
   return { picture: small ? image : await paintIfCutOff(image), small };
 }

@@ -2,7 +2,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { opaqueArea } from '../../core/opaque-area';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
-import { releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import type { Rect } from '../../geometry/types';
 import { assertWhole } from '../output-displays';
@@ -44,6 +44,7 @@ async function paintPixels(context: CanvasContext, display: Display, area: Rect,
       showHidden: true,
     }));
   assertWhole([display]);
+  assertTakesPixels(canvas);
   const pixels = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height);
   releaseCanvas(canvas);
   return pixels;

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { BitmapSizeLimit } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
@@ -133,6 +133,24 @@ test('no print is made half of the old design, and half of one that is changed m
 });
 
 test.each([
+  [
+    'is too large for the canvas of the phone',
+    'too large',
+    () => vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData').mockReturnValue(undefined),
+  ],
+  [
+    'loses the graphics card while it is painted',
+    'context was lost',
+    () => vi.spyOn(WebGL2RenderingContext.prototype, 'readPixels').mockReturnValue(undefined),
+  ],
+])('no design is printed blank that %s', async (_, failure, fail) => {
+  // The browser says nothing of either.
+  const call = fail();
+  await expect(print(TRIM)).rejects.toThrow(failure);
+  call.mockRestore();
+});
+
+test.each([
   ['', undefined],
   [' that is too large for the device', 10],
 ])('a picture%s brings its own white ink, except where something lies over it', async (_, maxSize) => {
@@ -158,6 +176,30 @@ test.each([
       [1, 5],
     ]),
   ).toEqual(['white', 'black', 'black', 'black']);
+});
+
+test('a photo that the phone has no canvas for brings its own white ink, too', async () => {
+  const [originWidth, originHeight] = [5000, 4000];
+  const base64 = imageToDataURL(createCanvas({ width: 5, height: 4 }).canvas);
+  // On the lower half only.
+  const ink = new Uint8Array(originWidth * originHeight).fill(255, 0, (originWidth * originHeight) / 2);
+  const extraChannels = [{ name: 'W1', data: URL.createObjectURL(new Blob([ink])) }];
+  const photo = { type: 'BITMAP', id: 'photo', base64, originWidth, originHeight, extraChannels };
+  canvas.addDisplayToContainerByJSON([{ ...photo, x: 0, y: 0, scale: { x: 0.001, y: 0.001 } }]);
+  const put = CanvasRenderingContext2D.prototype.putImageData as (...drawing: unknown[]) => void;
+  const call = vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData');
+  call.mockImplementation(function (this: CanvasRenderingContext2D, ...drawing: unknown[]) {
+    if (this.canvas.width * this.canvas.height <= 4096 ** 2) put.apply(this, drawing);
+  });
+  const binaryImg = { enabled: true, bitmapAreaType: 'spot-W1' };
+  const { binaryCanvas } = await print({ query: ['photo'], binaryImg });
+  call.mockRestore();
+  expect(
+    colorsOf(binaryCanvas!, [
+      [4, 1],
+      [4, 3],
+    ]),
+  ).toEqual(['white', 'black']);
 });
 
 test('no white ink lies where a picture with ink of its own is cut away', async () => {

@@ -4,7 +4,7 @@ import { anchorOf } from '../../commands/scale-together';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
-import { imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
   assertStillAsRead,
@@ -121,6 +121,8 @@ export async function exportPrintImg(
   if (!shotRes || !(Math.max(shotRes.width, shotRes.height) > 0))
     throw new Error('There is nothing to print');
   const { canvas: shotImg, scaleNum, x, y, width, height } = shotRes;
+  // Without its blank rows it may be small enough to be written.
+  assertTakesPixels(shotImg);
   const rect = { x, y, width, height };
   const offset = reportedOffset(rect, options);
   const rows = await findRows(context, shotRes, options);

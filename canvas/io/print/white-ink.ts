@@ -3,6 +3,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { clipToMask } from '../../displays/bitmap/bitmap-image';
+import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { createCanvas, imageDataToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
@@ -164,10 +165,15 @@ export async function getExtraChannelsCanvas(
     : [Math.round(own.width * x), Math.round(own.height * y)];
   if (ink.length < width * height)
     throw new Error(`The channel "${channel.name}" is smaller than its picture`);
-  const image = new ImageData(width, height);
-  for (let pixel = 0; pixel < width * height; pixel++) {
-    const value = ink[pixel]!;
-    image.data.set([value, value, value, 255 - value], 4 * pixel);
+  const fit = canvasFit({ width, height });
+  const image = new ImageData(Math.max(1, Math.floor(fit * width)), Math.max(1, Math.floor(fit * height)));
+  for (let row = 0, at = 0; row < image.height; row++) {
+    const start = width * Math.floor((row * height) / image.height);
+    for (let column = 0; column < image.width; column++, at += 4) {
+      const value = ink[start + Math.floor((column * width) / image.width)]!;
+      image.data[at] = image.data[at + 1] = image.data[at + 2] = value;
+      image.data[at + 3] = 255 - value;
+    }
   }
   return imageDataToCanvas(image);
 }

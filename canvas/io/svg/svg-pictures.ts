@@ -2,7 +2,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, createCanvas } from '../../displays/bitmap/image-conversion';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
 import type { FillRule } from '../../geometry/fill-rule';
@@ -131,7 +131,9 @@ function drawPicture(
     return;
   }
   const { x, y, width, height } = bitmap.getMaskedLocalBounds();
-  painter.drawImage(pictures?.imageOf(bitmap) ?? getMaskedImage(bitmap), x, y, width, height);
+  const dots = pictures?.imageOf(bitmap) ?? getMaskedImage(bitmap);
+  assertTakesPixels(dots);
+  painter.drawImage(dots, x, y, width, height);
 }
 
 /** Painted without the SVG engine: plain colours, and lines of one pixel. Quick, for small pictures. */

@@ -1,7 +1,7 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
-import { imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
 import { extractDisplayToCanvas } from '../../displays/extract-display';
@@ -28,7 +28,9 @@ export async function cloneImageProcessDisplay(
   await surface.whenPaintable();
   const finalPosition = boundsToRect(getDisplaysBounds([display], view));
   const straight = display instanceof BitmapDisplay && paintStraight(display, view, finalPosition);
-  return { surface: straight || paintedPixels(context, display), finalPosition };
+  const copy = straight || paintedPixels(context, display);
+  assertTakesPixels(copy);
+  return { surface: copy, finalPosition };
 }
 
 function paintedPixels({ surface, view }: CanvasContext, display: Display): HTMLCanvasElement {

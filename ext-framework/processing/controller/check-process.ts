@@ -25,6 +25,7 @@ export class CheckProcessAbility {
   /** By canvas id, the elements that the last check exported. */
   readonly canvasAvailableIdsMap = new Map<string, string[]>();
   private readonly logger: Logger;
+  private checks = 0;
 
   constructor(private readonly ext: ProcessingExt) {
     this.logger = ext.createLogger('[checkProcess]');
@@ -32,16 +33,19 @@ export class CheckProcessAbility {
 
   async checkProcess(kind: ProcessCheckKind): Promise<ProcessCheckResult> {
     if (!this.ext.connected) return { checkStatus: false, msg: 'device.status.please_connect_device' };
+    const waiting = new AbortController();
     try {
-      await raceTimeout(this.prepare(kind === 'walkBoarder'), PREPARATION_TIMEOUT_MS);
+      await raceTimeout(this.prepare(kind === 'walkBoarder', waiting.signal), PREPARATION_TIMEOUT_MS);
       return { checkStatus: true, msg: '' };
     } catch (error) {
+      waiting.abort();
       this.logger.error('checkProcess', kind, error);
       return { checkStatus: false, msg: '' };
     }
   }
 
-  private async prepare(isWalkBorder: boolean): Promise<void> {
+  /** A slow phone's job opens though nobody waits for it any longer, but not in the place of a newer one. */
+  private async prepare(isWalkBorder: boolean, waiting: AbortSignal): Promise<void> {
     const { ext, canvasAvailableIdsMap } = this;
     const { dataSource } = ext;
     canvasAvailableIdsMap.clear();
@@ -52,8 +56,12 @@ export class CheckProcessAbility {
       dataImageExport: this.configDataExportFunc(),
       ...ext.getCanvasDataConfig(dataSource.currentDeviceData.mode),
     };
+    this.checks++;
+    const newest = () => [this.checks, ext.dataParser, dataSource.canvasId];
+    const asked = newest();
     const draw = () => dataSource.canvasManager.canvas.getCanvasData(options);
     const { canvasData, deviceData } = await drawAsAsked(dataSource, draw);
+    if (newest().some((each, at) => each !== asked[at])) waiting.throwIfAborted();
     canvasAvailableIdsMap.set(
       dataSource.canvasId,
       canvasData.map(({ id }) => String(id)),

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { CanvasDriver } from '@/canvas/testing/driver';
+import { sleep } from '@/common/timing';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { createFakeMachine, type FakeMachineOptions } from './fake-machine';
 
@@ -185,6 +186,29 @@ describe('the check before a job', () => {
     const msg = 'device.status.please_connect_device';
     expect(await controller.checkProcess('process')).toEqual({ checkStatus: false, msg });
   });
+
+  it.each<[string, boolean, (job: ReturnType<typeof createJob>) => unknown]>([
+    ['nothing', true, () => {}],
+    ['another check', false, ({ controller }) => controller.checkProcess('walkBoarder')],
+    ['another job', false, ({ controller }) => controller.parseData({ isWalkBorder: false, canvasData: [] })],
+    ['another design', false, ({ dataSource }) => Object.assign(dataSource, { canvasId: 'c2' })],
+  ])(
+    'that took too long still opens the job later, with %s meanwhile: %s',
+    async (_, isOpened, meanwhile) => {
+      vi.useFakeTimers();
+      const job = createJob();
+      const { ext, controller, canvas } = job;
+      const { getCanvasData } = canvas;
+      canvas.getCanvasData = () => sleep(130_000).then(getCanvasData);
+      const checking = controller.checkProcess('process');
+      await vi.advanceTimersByTimeAsync(125_000);
+      expect((await checking).checkStatus).toBe(false);
+      canvas.getCanvasData = getCanvasData;
+      await meanwhile(job);
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect(ext.reactiveData).toMatchObject({ processing: { visible: isOpened } });
+    },
+  );
 
   it('fails when the machine refuses the job', async () => {
     const { ext, controller } = createJob();

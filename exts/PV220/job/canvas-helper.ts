@@ -1,4 +1,4 @@
-import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage, releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import type { PlainRecord } from '@/common/records';
 import { isNamed } from '@/gcode/job/component-parts';
 import {
@@ -149,7 +149,11 @@ export class CanvasHelper extends KitPictures {
     }
     let depthImg = await this.depthOf(request, colorImg);
     const { flipEach } = options;
-    if (flipEach) [colorImg, depthImg] = [flipCanvas(colorImg, flipEach), flipCanvas(depthImg, flipEach)];
+    if (flipEach) {
+      const unflipped = [colorImg, depthImg];
+      [colorImg, depthImg] = [flipCanvas(colorImg, flipEach), flipCanvas(depthImg, flipEach)];
+      unflipped.forEach(releaseCanvas);
+    }
     return { colorImg, depthImg, rect: { x, y, width, height }, scaleNum };
   }
 

@@ -1,4 +1,4 @@
-import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage, releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import { applyRgbaTo255Filter, drawOver, flipCanvas, multiplyAlphaByMask, stretchTo } from './print-images';
 import type { CustomInkLayer } from './print-settings';
 import type { LayerImages } from './slice-param';
@@ -25,16 +25,19 @@ export async function geneCustomLayeredImgs({
   const files: LayerImages[] = [];
   let onWhite: HTMLCanvasElement | undefined;
   for (const [at, { inkType, mask }] of layers.entries()) {
-    const hard = applyRgbaTo255Filter(stretchTo(await loadImage(mask), colorImg));
+    const soft = stretchTo(await loadImage(mask), colorImg);
+    const hard = applyRgbaTo255Filter(soft);
     const placed = flipEach ? flipCanvas(hard, flipEach) : hard;
     if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
     const picture = multiplyAlphaByMask(inkType === 'C' ? colorImg : onWhite!, placed);
     const [img, maskName] = [`inkLayer_${at}_img.png`, `inkLayer_${at}_mask.png`];
     await write(img, await toPng(picture));
     await write(maskName, await toPng(placed));
+    for (const done of [soft, hard, placed, picture]) releaseCanvas(done);
     await write(`inkLayer_${at}_svgPath.svg`, outlineOf(size));
     files.push({ img, mask: maskName });
   }
+  if (onWhite) releaseCanvas(onWhite);
   return files;
 }
 

@@ -1,3 +1,4 @@
+import { assertTakesPixels } from '@/canvas/displays/bitmap/image-conversion';
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 
@@ -60,6 +61,8 @@ export function cutToFrame(
       height: down * mmDown,
     },
     cut(picture) {
+      // One that is too large to be written may be small enough now, and blank.
+      assertTakesPixels(picture);
       const { canvas, context } = newCanvas(across, down);
       context.drawImage(picture, -x.from, -y.from);
       return canvas;

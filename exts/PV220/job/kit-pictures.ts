@@ -1,3 +1,4 @@
+import { canvasFit } from '@/canvas/displays/bitmap/canvas-fit';
 import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
@@ -123,7 +124,8 @@ export class KitPictures {
   ): Shot {
     const rawScale = drawnScale && drawnScale > 0 ? drawnScale : scale;
     const limit = largestArea(maxArea);
-    const factor = Math.min(1, Math.sqrt(limit / (pixel_width * pixel_height)));
+    const areaFit = Math.min(1, Math.sqrt(limit / (pixel_width * pixel_height)));
+    const factor = areaFit * canvasFit({ width: areaFit * pixel_width, height: areaFit * pixel_height });
     const oWidth = Math.max(1, Math.floor(pixel_width * factor));
     const oHeight = Math.max(1, Math.floor(pixel_height * factor));
     const scaleNum = rawScale * factor;

@@ -157,6 +157,14 @@ test('a design is printed with its own settings, though the phone did not know t
   expect(processing.prnParamJson?.printDataPara.objEffectiveHeight).toBe(111);
 });
 
+test('the pictures of a print give their memory back, which is scarce on phones', async () => {
+  const { ext, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+  const drawn = vi.spyOn(ext.canvasHelper, 'exportColorAndDepthImgs');
+  await processing.parseData(parse);
+  const { colorImg, depthImg } = await drawn.mock.results[0]!.value;
+  expect([colorImg.width, depthImg.width]).toEqual([0, 0]);
+});
+
 describe('on the plate', () => {
   const thick = { inkMode: 'WC', 'inkLayer-1': 2 };
 

@@ -1,3 +1,4 @@
+import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';
@@ -169,9 +170,11 @@ class ElementExport {
     let thicknessRatio = 1;
     const isNormalised = printType === 'TEXTURE_PRINT' && textureUpperNormalize === true;
     if (isNormalised) {
-      pictures.depthImg = mapPixels(pictures.depthImg, (image) => {
+      const heights = pictures.depthImg;
+      pictures.depthImg = mapPixels(heights, (image) => {
         thicknessRatio = textureDepthUpperNormalize(image, settings.inverted).maximum / FULL;
       });
+      releaseCanvas(heights);
     }
 
     const worldScale = Math.max(0, scale);
@@ -182,6 +185,8 @@ class ElementExport {
     const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;
     const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown });
+    // Those of a whole plate take half a gigabyte.
+    for (const picture of [pictures.colorImg, pictures.depthImg]) releaseCanvas(picture);
     const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
       ...ownImages,
       mmToPx: scaleNum / (worldScale || 1),
@@ -206,7 +211,12 @@ class ElementExport {
   ): Promise<Pick<SliceRequest, 'reliefWhiteBaseImg' | 'customLayeredImgs'>> {
     const write = (name: string, content: Blob | string) => this.write(folder, name, content);
     // Cut last: masks are stretched over the whole picture.
-    const toPng = (picture: HTMLCanvasElement) => canvasToPng(cut(picture));
+    const toPng = async (picture: HTMLCanvasElement) => {
+      const part = cut(picture);
+      const png = await canvasToPng(part);
+      if (part !== picture) releaseCanvas(part);
+      return png;
+    };
     await write('source.png', await toPng(colorImg));
     await write('depth.png', await toPng(depthImg));
     if (settings.inkMode === SPOT_COLOR_MODE) {
@@ -217,6 +227,7 @@ class ElementExport {
     if (!isRaisedKind(printType)) return {};
     const base = this.ext.canvasHelper.applyPrintAlphaBinaryFilter(colorImg, { bgStyle: 'black' });
     await write(uvFiles.reliefWhiteBase, await toPng(base));
+    releaseCanvas(base);
     return { reliefWhiteBaseImg: uvFiles.reliefWhiteBase };
   }
 

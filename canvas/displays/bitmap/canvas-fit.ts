@@ -1,0 +1,20 @@
+import type { Size } from '../../geometry/types';
+import { createCanvas, releaseCanvas, takesPixels } from './image-conversion';
+
+/** Every device has a canvas with so many. */
+const SURE_PIXELS = 16_000_000;
+
+/** As many as this one is known to take: to ask takes a quarter of a second. */
+let takenPixels = SURE_PIXELS;
+
+/** By how much a picture has to be smaller to be painted: phones leave a canvas blank that is too large for them. */
+export function canvasFit(size: Size): number {
+  const pixels = size.width * size.height;
+  if (pixels <= takenPixels) return 1;
+  const { canvas } = createCanvas(size);
+  const isTaken = takesPixels(canvas);
+  releaseCanvas(canvas);
+  if (!isTaken) return Math.sqrt(SURE_PIXELS / pixels);
+  takenPixels = pixels;
+  return 1;
+}
