@@ -25,14 +25,18 @@ export class SocketRequester implements Requester {
    * What is sent into a gap of the network arrives behind it, even if the connection was given up since: the machine would
    * begin when nobody expects it. So a silent one has to answer first. Stops never wait.
    */
-  async sendRequest(
-    context: ConnectorContext,
-    entry: RequestEntry,
-    record: RequestRecord,
-  ): Promise<unknown> {
+  async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const isInDoubt = activityOf(entry, record) && hasPassed(MAX_SILENCE, context.heardAt);
-    if (isInDoubt) await this.send(context, { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT });
+    if (isInDoubt) await this.assertAnswers(context);
     return this.send(context, record);
+  }
+
+  private async assertAnswers(context: ConnectorContext): Promise<void> {
+    const start = Date.now();
+    await this.send(context, { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT });
+    // The phone may have slept since: then nobody waits for it any more.
+    if (hasPassed(PING_TIMEOUT, start))
+      throw new RequestError('timeout', 'the machine has answered too late');
   }
 
   private async send(context: ConnectorContext, record: RequestRecord): Promise<unknown> {
