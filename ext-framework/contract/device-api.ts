@@ -46,7 +46,7 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
   isMQTTForGetAllDeviceInfo?: boolean;
   /** Refused while only the cloud channel is up. */
   requiresLocal?: boolean;
-  /** Ends other requests when it would have to wait for them. */
+  /** Ends other requests when it would have to wait for them, and orders that still wait for a sign of the machine. */
   isUrgent?: boolean;
 
   /**

@@ -33,7 +33,7 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
   ask('startTask', '/task/start', { ...answered, does: 'make' }),
   post('pausePrint', '/processing/pause', answered),
   post('cancelPrint', '/processing/stop', answered),
-  ask('cancelTask', '/task/cancel'),
+  ask('cancelTask', '/task/cancel', { isUrgent: true }),
 
   // The printer itself.
   ask('runningStatus', '/device/runtime-infos'),

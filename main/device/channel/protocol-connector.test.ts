@@ -290,31 +290,63 @@ test('pipelines that share a socket never take the reply of one another', async 
   expect([await stop, await ping]).toMatchObject([{ data: 'stopped' }, { data: 'pong' }]);
 });
 
-test.each([
-  ['behind it', 'disconnected', () => null],
-  [
-    'when the phone wakes',
-    'timeout',
-    () => {
-      vi.setSystemTime(Date.now() + 20_000);
-      return { code: 0 };
-    },
-  ],
-])(
-  'what is ordered in a gap of the network never begins %s; a stop is sent all the same',
-  async (_, code, ping) => {
+/** The machine keeps its answer to the next ping until the result is called. */
+function holdPing() {
+  let answer = () => {};
+  machine.answers['/user/ping'] = ({ reqId }) => {
+    answer = () => machine.tell({ transactionId: reqId, code: 0 });
+    return null;
+  };
+  return () => answer();
+}
+
+describe('in a gap of the network', () => {
+  const lost = 'COMMON_DISCONNECTED';
+  const order = (connector: ProtocolConnector, url = '/start') => connector.request({ url, does: 'make' });
+
+  async function fallSilent() {
     vi.useFakeTimers({ toFake: ['Date'] });
     onTestFinished(() => void vi.useRealTimers());
     const { connector } = createConnector();
     await connector.connect();
-    const order = () => connector.request({ url: '/start', does: 'make' });
-    await order();
+    await order(connector);
     vi.setSystemTime(Date.now() + 5000);
-    machine.answers['/user/ping'] = ping;
-    const late = order().catch((error) => error.code);
-    await connector.request({ url: '/stop' });
-    connector.disconnect(DisconnectReason.HeartbeatTimeout);
+    return connector;
+  }
+
+  test.each([
+    [
+      'behind it',
+      lost,
+      (connector: ProtocolConnector) => connector.disconnect(DisconnectReason.HeartbeatTimeout),
+    ],
+    ['when the phone wakes', lost, () => vi.setSystemTime(Date.now() + 20_000)],
+    ['behind its stop', 'COMMON_OPERATION_FAIL', () => {}],
+  ])('what is ordered never begins %s; a stop is sent all the same', async (_, code, pass) => {
+    const connector = await fallSilent();
+    const answerPing = holdPing();
+    const late = order(connector).catch((error) => error.code);
+    await connector.request({ url: '/stop', method: 'post' });
+    pass(connector);
+    answerPing();
     expect(await late).toBe(code);
-    expect(sentUrls().slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
-  },
-);
+    // What was sent before this has arrived.
+    await connector.request({ url: '/after' }).catch(() => {});
+    const arrived = sentUrls().filter((url) => url !== '/after');
+    expect(arrived.slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
+  });
+
+  test('orders go out as they were given once the machine has answered, and ahead of their stops', async () => {
+    const connector = await fallSilent();
+    const answerPing = holdPing();
+    const first = order(connector, '/first');
+    // A question lets the machine be heard, but is none of the orders.
+    await connector.request({ url: '/question' });
+    const second = order(connector, '/second');
+    answerPing();
+    await Promise.all([first, second]);
+    await Promise.all([order(connector), connector.request({ url: '/stop', method: 'post' })]);
+    const expected = ['/user/ping', '/question', '/first', '/second', '/start', '/stop'];
+    expect(sentUrls().slice(-6)).toEqual(expected);
+  });
+});

@@ -70,6 +70,7 @@ test('an API table becomes operations', async () => {
       { name: 'status', url: '/status', port: 8080, transformResult: (data) => data.from },
       {
         name: 'both',
+        does: 'make',
         list: [{ url: '/one' }, { url: '/two' }],
         requireSequentialExecution: true,
         useLastResult: true,
@@ -87,8 +88,8 @@ test('an API table becomes operations', async () => {
   await expect(apis.both!({ params: { a: 1 } })).resolves.toBe(2);
   expect(sent).toMatchObject([
     { url: '/status', baseURL: 'http://10.0.0.1:8080' },
-    { url: '/one', params: { a: 1 } },
-    { url: '/two', params: { a: 1 }, from: '/one' },
+    { url: '/one', params: { a: 1 }, does: 'make' },
+    { url: '/two', params: { a: 1 }, from: '/one', does: 'make' },
   ]);
 });
 

@@ -78,7 +78,8 @@ export class RequestPipeline {
   }
 
   private async runList(entry: ApiEntry, baseURL: string, args: DeviceRequest): Promise<unknown[]> {
-    const entries = (entry.list ?? []).map((item): RequestEntry => ({ ...item, baseURL }));
+    const { does, list = [] } = entry;
+    const entries = list.map((item): RequestEntry => ({ does, ...item, baseURL }));
     if (!entry.requireSequentialExecution) {
       return Promise.all(entries.map((item) => this.request(item, args)));
     }

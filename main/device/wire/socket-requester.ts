@@ -1,4 +1,5 @@
-import { hasPassed, TimeoutError, withTimeout } from '@/common/timing';
+import { BusinessError, CheckKey } from '@/common/business-error';
+import { hasPassed, succeeds, TimeoutError, withTimeout } from '@/common/timing';
 import { activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from './connector-context';
 import { logCopy } from './log-copy';
@@ -10,6 +11,9 @@ const MAX_ID = 60_000;
 /** The heartbeat brings an answer every 3 s. */
 const MAX_SILENCE = 4000;
 const PING_TIMEOUT = 5000;
+const PING: RequestRecord = { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT };
+
+const isQuestion = ({ method = 'get' }: RequestRecord): boolean => method.toLowerCase() === 'get';
 
 interface Caller {
   resolve(reply: ChannelMessage): void;
@@ -20,23 +24,40 @@ interface Caller {
 export class SocketRequester implements Requester {
   private lastId = 0;
   private readonly callers = new Map<number, Caller>();
+  /** What was sent that neither asks nor orders: stops are among it. */
+  private changes = 0;
+  private ping: Promise<boolean> | undefined;
 
   /**
    * What is sent into a gap of the network arrives behind it, even if the connection was given up since: the machine would
    * begin when nobody expects it. So a silent one has to answer first. Stops never wait.
    */
   async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
-    const isInDoubt = activityOf(entry, record) && hasPassed(MAX_SILENCE, context.heardAt);
-    if (isInDoubt) await this.assertAnswers(context);
+    const isOrder = activityOf(entry, record);
+    const isInDoubt = this.ping || hasPassed(MAX_SILENCE, context.heardAt);
+    // All else is sent at once: a stop that is given right behind its order must not overtake it.
+    if (isOrder && isInDoubt) await this.assertWanted(context);
+    if (!isOrder && (entry.isUrgent || !isQuestion(record))) this.changes++;
     return this.send(context, record);
   }
 
-  private async assertAnswers(context: ConnectorContext): Promise<void> {
+  /** Fails in a way that tells that the machine has nothing to begin. */
+  private async assertWanted(context: ConnectorContext): Promise<void> {
+    const { changes } = this;
     const start = Date.now();
-    await this.send(context, { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT });
+    // Orders that wait together keep their order.
+    this.ping ??= succeeds(this.send(context, PING)).finally(() => {
+      this.ping = undefined;
+    });
+    const isAnswered = await this.ping;
     // The phone may have slept since: then nobody waits for it any more.
-    if (hasPassed(PING_TIMEOUT, start))
-      throw new RequestError('timeout', 'the machine has answered too late');
+    if (!isAnswered || hasPassed(PING_TIMEOUT, start)) {
+      throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'the machine has not answered in time');
+    }
+    // It may have been the stop of this very order.
+    if (changes !== this.changes) {
+      throw new BusinessError(CheckKey.COMMON_OPERATION_FAIL, 'something else was sent before it');
+    }
   }
 
   private async send(context: ConnectorContext, record: RequestRecord): Promise<unknown> {
