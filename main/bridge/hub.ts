@@ -45,6 +45,8 @@ interface Call {
   params?: unknown;
   /** Milliseconds, 0 included; without it the call waits until the answer comes. */
   timeout?: number;
+  /** The native side is through with it, maybe long after the call has failed. */
+  onAnswer?(): void;
 }
 
 interface PendingCall {
@@ -61,11 +63,13 @@ export class MiddleCenter {
   /** Without one, calls are never sent and end by their time-out. */
   delegate?: BridgeDelegate;
   readonly gLinkMapRequest = new Map<number, PendingCall>();
+  private readonly onAnswers = new Map<number | undefined, () => void>();
   readonly serviceMap = new Map<string, ServiceClient>();
   count = 0;
 
-  request<T>({ service, method, params = {}, timeout }: Call): Promise<T> {
+  request<T>({ service, method, params = {}, timeout, onAnswer }: Call): Promise<T> {
     const id = ++this.count;
+    if (onAnswer) this.onAnswers.set(id, onAnswer);
     return new Promise<unknown>((resolve, reject) => {
       const call: PendingCall = { resolve, reject };
       this.gLinkMapRequest.set(id, call);
@@ -80,6 +84,8 @@ export class MiddleCenter {
     const { id, code, data, message } = (
       typeof response === 'string' ? JSON.parse(response) : response
     ) as BridgeResponse;
+    this.onAnswers.get(id)?.();
+    this.onAnswers.delete(id);
     const call = this.take(id);
     if (!call) return;
     if (code === gLinkGlobal.LinkResponseCode.success) {

@@ -275,6 +275,19 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       },
     );
 
+    test('is stopped as soon as it knows the phone again, whose session has ended ahead of the cancel', async () => {
+      const { job, machine, loseLink, showOwnJob, becomes } = await connect(line);
+      await showOwnJob();
+      machine.pressButton();
+      await becomes('START_PROCESS');
+      machine.admission.endSessions();
+      await outcome(job.cancel());
+      // The job would soon end by itself.
+      const stop = vi.spyOn(machine.job, 'stop').mockClear();
+      await loseLink()();
+      await vi.waitFor(() => expect(stop).toHaveBeenCalled());
+    });
+
     test.each(roads)('has stopped, though its report of that is lost, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();

@@ -13,9 +13,11 @@ import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();
 const UNANSWERED = '/home';
+const CAUGHT = '/caught';
 let sn = 'SN2';
 const http = createServer(async (request, response) => {
   if (request.url === UNANSWERED) return;
+  if (request.url === CAUGHT) return void response.end('<!DOCTYPE html><title>Sign in to the Wi-Fi</title>');
   const body = (await request.toArray()).join('');
   const machineInfo = { ip: { 'wlan0-ip': HOST }, sn, firmware: { package_version: '40.53.002.00' } };
   const isInfo = request.url === '/device/machineInfo';
@@ -128,4 +130,10 @@ test('a move that a machine without power has not heard is not begun when it is 
   await heard;
   connector.disconnect(DisconnectReason.HeartbeatTimeout);
   await expect(homed).rejects.toThrow('canceled');
+});
+
+test('the sign-in page of a network is no answer to a stop', async () => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  const entry = { name: 'stop', url: CAUGHT, isUrgent: true } as const;
+  await expect(connector.apiParserNext([entry], HOST).stop!()).rejects.toThrow('a page came');
 });

@@ -16,7 +16,13 @@ export class OldRequester implements Requester {
 
   async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const { does, isUrgent } = entry;
-    const send = () => this.http.sendRequest(context, entry, record);
+    const send = async () => {
+      const reply = await this.http.sendRequest(context, entry, record);
+      // Some networks answer in any address's place with the page of their sign-in: a stop would pass for obeyed.
+      const isPage = typeof reply === 'string' && /^\s*<(!doctype|html)/i.test(reply);
+      if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
+      return reply;
+    };
     const isInDoubt = (does || isUrgent) && hasPassed(MAX_SILENCE, context.heardAt);
     if (!isInDoubt) return send();
     if (activityOf(entry, record)) return assertSameMachine(context).then(send);

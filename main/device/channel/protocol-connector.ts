@@ -1,10 +1,15 @@
 import { EventEmitter } from '@/common/events';
-import { failureRecord } from '@/common/failure-text';
+import { failureRecord, failureText } from '@/common/failure-text';
 import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { nameSet, type ValueOf } from '@/common/value-set';
-import type { ApiEntry, ApiOperation, DeviceRequest } from '@/ext-framework/contract/device-api';
+import {
+  type ApiEntry,
+  type ApiOperation,
+  activityOf,
+  type DeviceRequest,
+} from '@/ext-framework/contract/device-api';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
 import { takeMockSessionRejection } from '../auth/token-auth-mock';
@@ -231,11 +236,15 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   async sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     if (this.fileManager && (entry.upload || entry.download)) return this.transferFile(entry, record);
     if (entry.port && record.baseURL) return this.parts.httpRequester.sendRequest(this.ctx, entry, record);
+    const { sessionToken } = this;
     const reply = this.isSessionMockDue()
       ? { code: SESSION_REJECTED, message: 'mock session token invalid' }
       : await this.parts.requester.sendRequest(this.ctx, entry, record);
     this.checkSessionTokenRejection(reply);
-    return reply;
+    const isTurnedAway = sessionToken && isRecord(reply) && reply.code === SESSION_REJECTED;
+    if (!isTurnedAway || activityOf(entry, record)) return reply;
+    // As a reply it would pass for the machine's refusal of a stop, which nobody would tell it again.
+    throw Object.assign(new Error(failureText(reply)), { code: SESSION_REJECTED });
   }
 
   setSessionToken(token: string): void {

@@ -181,6 +181,23 @@ describe('who is online', () => {
     expect(account.getDeviceOnline('7')).toBe(isOnline);
   });
 
+  test('machines that are told lost are looked for once more, together', async () => {
+    const bound = [
+      { id: '7', isOnline: true },
+      { id: '8', isOnline: false },
+    ] as never[];
+    const getUserBindDevices = vi.fn(async () => bound);
+    const { account, link } = await startConnected({ getUserBindDevices });
+    const areOnline = () => ['7', '8'].map((id) => account.getDeviceOnline(id));
+    // As when their old lines are found dead behind their return.
+    for (const told of [true, false]) for (const id of ['7', '8']) link.say(id, online(told));
+    expect(areOnline()).toEqual([false, false]);
+    getUserBindDevices.mockClear().mockImplementation(() => sleep(100).then(() => bound));
+    await vi.advanceTimersByTimeAsync(10_100);
+    expect(areOnline()).toEqual([true, false]);
+    expect(getUserBindDevices).toHaveBeenCalledOnce();
+  });
+
   test('a machine that refused the app stays offline until the LAN has let it in', async () => {
     const { account, link } = await startConnected();
     account.markCloudBlockedByParity('7');

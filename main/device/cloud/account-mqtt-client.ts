@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { singleFlight, startLimit } from '@/common/timing';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
@@ -52,6 +53,8 @@ export class AccountMqttClient extends BrokerConnection {
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
   /** The design app reaches machines over the LAN alone. */
   private cloudChannelBlocked = false;
+  /** A router without power takes all its machines along. */
+  private readonly askDevices = singleFlight(() => this.options.devices.getUserBindDevices());
 
   constructor(private readonly options: AccountMqttOptions) {
     super(options);
@@ -194,8 +197,20 @@ export class AccountMqttClient extends BrokerConnection {
 
   private handleOnlineNotice(deviceId: string, isOnline: boolean | undefined): void {
     if (this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId) || isOnline === undefined) return;
-    this.notices.set(deviceId, { isOnline, time: Date.now() });
+    const notice = { isOnline, time: Date.now() };
+    this.notices.set(deviceId, notice);
     this.updateConnectorOnline(deviceId, isOnline);
+    if (isOnline) return;
+    const isLast = () => this.mqttConnected && this.notices.get(deviceId) === notice;
+    startLimit(LIST_MS, () => void this.findAgain(deviceId, isLast));
+  }
+
+  /** The cloud notices late that a line is dead: by then the machine may be back on a new one. */
+  private async findAgain(deviceId: string, isLostStill: () => boolean): Promise<void> {
+    if (!isLostStill()) return;
+    const devices = await this.askDevices();
+    const isBack = devices?.some(({ id, isOnline }) => id === deviceId && isOnline);
+    if (isBack && isLostStill()) this.updateConnectorOnline(deviceId, true);
   }
 
   private async handleDeviceBind(device: BoundDevice): Promise<void> {

@@ -578,4 +578,42 @@ describe('two programs for two machines', () => {
     push('uploadGcode', '{}');
     expect(await third!.end).toEqual({});
   });
+
+  test.each([
+    ['is ended', [], ['uploadGcode', 'cancelUploadGcode'], [-1, 'uploadGcode error']],
+    ['goes on if the phone tells of it', [10], ['uploadGcode'], ['{"code":0}', { code: 0 }]],
+  ])('one whose start is not answered in time %s', async (_, heard, methods, [told, outcome]) => {
+    const { files, requests, push } = connect({ uploadGcode: Promise.reject(NO_ANSWER) });
+    const { end } = send(files, 'url');
+    for (const progress of heard) push('uploadGcode', progress);
+    await turn();
+    expect(requests.map(([method]) => method)).toEqual(methods);
+    push('uploadGcode', told);
+    expect(await end).toEqual(outcome);
+  });
+
+  test('one that the phone begins behind its end is ended again', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { files, requests, push } = connect({ uploadGcode: Promise.reject(NO_ANSWER) });
+    const { end } = send(files, 'url');
+    await vi.advanceTimersByTimeAsync(0);
+    push('uploadGcode', 10);
+    await vi.advanceTimersByTimeAsync(3000);
+    await end;
+    const stop = 'cancelUploadGcode';
+    expect(requests.map(([method]) => method)).toEqual(['uploadGcode', stop, stop]);
+
+    // It may have read the file until now.
+    push('uploadGcode', 20);
+    expect(requests).toHaveLength(4);
+  });
+
+  test('one that fails ahead of its start is ended: the phone may have meant the one before', async () => {
+    const { files, requests, push } = connect({ uploadGcode: new Promise(() => {}) });
+    const { end } = send(files, 'url');
+    push('uploadGcode', -1);
+    expect(await end).toBe('uploadGcode error');
+    expect(requests.map(([method]) => method)).toEqual(['uploadGcode', 'cancelUploadGcode']);
+  });
 });

@@ -1,4 +1,5 @@
 import { withTimeout } from '@/common/timing';
+import { NO_ANSWER } from '../../bridge/hub';
 
 /** What one event tells of a transfer: how far it is, or how it ended. */
 interface Report {
@@ -107,8 +108,15 @@ export type TransferName = keyof typeof transferKinds;
 const CANCEL_MS = 3000;
 /** A photo of whose end the phone tells nothing must not keep the next ones for good. */
 const PHOTO_MS = 60_000;
+/** So much later a phone may still begin to send what was ended while it read the file. */
+const LATE_MS = 60_000;
 
 interface Transfer {
+  isAccepted?: boolean;
+  /** It is told as failed. */
+  isGivenUp?: boolean;
+  /** The phone has told something of it. */
+  isHeard?: boolean;
   onProgress?: (progress: never) => void;
   resolve(result: unknown): void;
   reject(error: unknown): void;
@@ -184,26 +192,43 @@ export class Transfers {
     name: TransferName,
     { start, stop, onProgress, taskId = '' }: FollowOptions,
   ): FollowedTransfer<T> {
-    const { refusal, endsWithStart, isAlone }: TransferKind = transferKinds[name];
+    const { refusal, endsWithStart, isAlone, isOrder }: TransferKind = transferKinds[name];
     const key = name + taskId;
     let cancel!: () => void;
     const result = new Promise<unknown>((resolve, reject) => {
-      const transfer = { onProgress, resolve, reject, stop };
+      const transfer: Transfer & Pick<FollowOptions, 'stop'> = { onProgress, resolve, reject, stop };
       const isRunning = () => this.running.get(key) === transfer;
       const fail = (error: unknown) => {
         if (isRunning()) this.running.delete(key);
         reject(error);
       };
-      cancel = () => {
+      const giveUp = (reason: unknown) => {
+        if (!isOrder) return fail(reason);
+        // A slow phone may have begun it only behind the first stop.
+        if (isRunning() && !transfer.isAccepted) stop();
+        transfer.isGivenUp = true;
+        reject(reason);
+        setTimeout(() => fail(reason), LATE_MS);
+      };
+      const end = (reason: unknown) => {
         if (isAlone && !isRunning()) return;
         stop();
-        if (isAlone) setTimeout(fail, CANCEL_MS, new Error('canceled'));
+        if (isAlone) setTimeout(giveUp, CANCEL_MS, reason);
       };
+      cancel = () => end(new Error('canceled'));
       this.running.set(key, transfer);
-      start().then((isAccepted) => {
-        if (!isAccepted) fail(new Error(refusal));
-        else if (endsWithStart) resolve(true);
-      }, fail);
+      start().then(
+        (isAccepted) => {
+          transfer.isAccepted = true;
+          if (!isAccepted) fail(new Error(refusal));
+          else if (endsWithStart) resolve(true);
+        },
+        (error) => {
+          // A slow phone would go on sending what is told as failed, and the machine begin it.
+          if (!isOrder || error !== NO_ANSWER) fail(error);
+          else if (!transfer.isHeard) end(error);
+        },
+      );
     }) as Promise<T>;
     return { result, cancel };
   }
@@ -222,8 +247,12 @@ export class Transfers {
     const transfer = this.running.get(key);
     if (!transfer) return;
 
+    transfer.isHeard = true;
     const report = kind.read(data);
     const hasFailed = report.error !== undefined;
+    if (transfer.isGivenUp && 'progress' in report) return void transfer.stop();
+    // It may be the late end of the one before: then the phone would still begin this one.
+    if (hasFailed && kind.isOrder && !transfer.isAccepted) transfer.stop();
     if (hasFailed) transfer.reject(new Error(report.error));
     if ('result' in report) transfer.resolve(report.result);
     if (hasFailed || 'result' in report) this.running.delete(key);

@@ -1,3 +1,4 @@
+import { withTimeout } from '@/common/timing';
 import type { AlgorithmKit, KitPath } from '@/ext-framework/contract/algorithm-kit';
 import { toAppPath } from '../../bridge/app-home';
 import { createLogger } from '../../bridge/logger';
@@ -7,11 +8,40 @@ import { type KitAnswer, kitCalls } from './algorithm-kit-calls';
 
 const logger = createLogger('[AlgorithmKit]');
 
+/** They write pictures of a job, by names that the next job's have, too. */
+const drawings = ['svgJsonToPng', 'sliceImage', 'cropCanvasElementsWithMask'];
+/** A kit that never answers must not keep the next job for good. */
+const LATE_MS = 90_000;
+
 /** The phone's kernels for images, marks, G-code and print files. */
 export class AlgorithmKitClient
   extends nativeClient('xwasm', kitCalls, { events: 'ignore' })
   implements AlgorithmKit
 {
+  /** What was given up, and is still being drawn. */
+  private late: Promise<unknown> = Promise.resolve();
+
+  /** A kit that takes too long is given up but draws on: the next job would be burnt with the pictures of this one. */
+  override readonly request = async <T = unknown>(
+    method: string,
+    params: unknown = {},
+    timeout?: number,
+  ): Promise<T> => {
+    const call = { service: this.serviceName, method, params, timeout };
+    if (!drawings.includes(method)) return this.middleCenter.request<T>(call);
+    await this.late;
+    let onAnswer = () => {};
+    const drawn = new Promise<void>((resolve) => {
+      onAnswer = resolve;
+    });
+    try {
+      return await this.middleCenter.request<T>({ ...call, onAnswer });
+    } catch (error) {
+      this.late = Promise.all([this.late, withTimeout(drawn, LATE_MS).catch(() => undefined)]);
+      throw error;
+    }
+  };
+
   /** Nothing has to be armed on the phone. */
   async activeGcodeGenerate(): Promise<'success'> {
     return 'success';

@@ -27,6 +27,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
 });
 
@@ -134,6 +135,37 @@ it('changes the cut paths one by one and reports the first failure', async () =>
   answers = [new Error('busy')];
   await expect(kit.kerf({ kerfData, dstDir: 'job' })).resolves.toBeUndefined();
   expect(hub.request).toHaveBeenCalledTimes(4);
+});
+
+it('keeps the pictures of a job from a kit that still draws those of the one before', async () => {
+  vi.useFakeTimers();
+  const phone = new MiddleCenter();
+  const drawn: string[] = [];
+  const seconds = [40, 1, 1000, 1];
+  phone.delegate = {
+    request({ id, params }) {
+      const draw = () => {
+        drawn.push((params as string[])[0]!);
+        phone.onResponse({ id, code: 0 });
+      };
+      setTimeout(draw, 1000 * seconds.shift()!);
+    },
+  };
+  const kit = new AlgorithmKitClient(phone);
+  const draw = (svgJsonPath: string) => kit.svgJsonToPng({ svgJsonPath, pngDir: '' }).catch(() => 'too late');
+  const first = draw('/data/app/1');
+  await vi.advanceTimersByTimeAsync(30_000);
+  await expect(first).resolves.toBe('too late');
+  void draw('/data/app/2');
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(drawn).toEqual(['/data/app/1', '/data/app/2']);
+
+  // One that never answers doesn't keep the others for good.
+  void draw('/data/app/3');
+  await vi.advanceTimersByTimeAsync(30_000);
+  void draw('/data/app/4');
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(drawn.slice(2)).toEqual(['/data/app/4']);
 });
 
 it('emits what machines answer to a search', async () => {
