@@ -175,6 +175,17 @@ test('what a machine tells while the cloud is asked counts, not the copy of the 
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test('a machine that burns does not pass for idle because the cloud has missed its start', async () => {
+  const { ext } = create({
+    getAllDeviceInfo: () =>
+      ext.takeLastReports({ attribute: { '/v1/platform/device/state': { mode: 'Idle' } } }),
+    getRunningStatus: () => ({ state: 'WorkPlay' }),
+  });
+  ext.connector = { isMqttConnected: true } as typeof ext.connector;
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('a lid that is open again once the machine is connected is not told to be closed', () => {
   const { ext, told } = create();
   ext.connected = false;

@@ -45,11 +45,21 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
 const quietly = (ext: Cm420Ext, read: Promise<unknown>) =>
   read.catch((error) => ext.logWarn('initDeviceInfo', failureText(error)));
 
-/** Through the cloud the machine's last reports come first, as it may be slow to answer. */
+const askWorkState = (ext: Cm420Ext) =>
+  askTogether(ext, async () => {
+    const { state } = (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
+    if (!state) return {};
+    // The cloud is asked again for the task, and gives its old state with it.
+    ext.hasNewerStatus = true;
+    return { status: { workStatus: state } };
+  });
+
+/** Through the cloud the machine's last reports come first, as it may be slow to answer. They may be hours old. */
 async function readByCloud(ext: Cm420Ext): Promise<void> {
   ext.hasNewerStatus = false;
   await ext.apis!.getAllDeviceInfo!();
-  await Promise.all([quietly(ext, ext.settings.getConfigs()), quietly(ext, ext.readings.getWorkingInfo())]);
+  const others = [askWorkState(ext), ext.settings.getConfigs(), ext.readings.getWorkingInfo()];
+  await Promise.all(others.map((read) => quietly(ext, read)));
 }
 
 /** Each answer counts as it comes: until the last one the machine may tell something newer, such as a job's start. */
@@ -65,7 +75,7 @@ async function readByLan(ext: Cm420Ext): Promise<void> {
   const others = [
     ext.settings.getConfigs(),
     ask('workingInfo', (workingInfo) => ({ workingInfo })),
-    ask('getRunningStatus', ({ state }: RunningStatus) => (state ? { status: { workStatus: state } } : {})),
+    askWorkState(ext),
     ext.readings.getLidState(),
   ];
   await Promise.all([whatItIs, ...others.map((read) => quietly(ext, read))]);

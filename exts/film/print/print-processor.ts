@@ -206,10 +206,18 @@ export class FilmPrintProcessor {
         try {
           return await this.cancelPVProcessing(taskId, 'processing');
         } catch (error) {
-          if (isNotSent(error) || hasPassed(TAKE_BACK.limit, since)) throw error;
+          if (!isNotSent(error) && !hasPassed(TAKE_BACK.limit, since)) continue;
+          if (!this.ext.connected) this.takeBackOnceFound(taskId);
+          throw error;
         }
       }
     });
+  }
+
+  /** It would stay the first in the queue, and the next start print it. */
+  private takeBackOnceFound(taskId: string): void {
+    const failed = (error: unknown) => this.logger.error('the printer keeps a cancelled task', error);
+    this.ext.once('connected', () => void this.takeBack(taskId).catch(failed));
   }
 
   /** A stop names no task: that of a second tap would meet the next one. */

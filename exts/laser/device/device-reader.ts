@@ -85,7 +85,8 @@ export class DeviceReader {
     }
     const info = stripStaleCloudWlan(deviceInfo, isStale);
     const [status, delayTimeData] = await Promise.all([
-      info.currentStatus ? undefined : this.fetchRunningStatusForCloud(),
+      // What the cloud has heard last may be hours old.
+      this.fetchRunningStatusForCloud(),
       getMotionDelayTimeData!<Delays>(),
     ]);
     return { info: { ...info, ...status }, configInfo, delayTimeData };

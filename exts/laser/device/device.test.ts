@@ -155,6 +155,19 @@ it('a network that the machine has left does not come back from the cloud', asyn
   expect(ext.deviceInfo).toMatchObject({ wlan: { ssid: 'old' }, ip: '10.0.0.1' });
 });
 
+it('a laser that burns does not pass for idle because the cloud has missed its start', async () => {
+  const cloud = { deviceInfo: { currentStatus: 'IDLE' } };
+  let answer = async () => ({ currentStatus: 'START_PROCESS' });
+  const apis = { getAllDeviceInfo: () => cloud, getRunningStatus: () => answer() };
+  const ext = createFakeLaser(SabloMaxExt, { apis });
+  ext.connector = { isMqttConnected: true } as never;
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  answer = () => Promise.reject(new Error('timeout'));
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+});
+
 it('what the machine reports while it is asked counts, not its older answer', async () => {
   const apis = {
     deviceInfo: () => ({ currentStatus: 'BEFORE_START' }),

@@ -12,7 +12,8 @@ const logger = createLogger('[自动重连]');
 
 interface ReconnectTask {
   instanceId: string;
-  attempt(): Promise<void>;
+  /** Hears how many have failed before it. */
+  attempt(failCount: number): Promise<void>;
   /** Whether a reconnect still makes sense; asked before every attempt. */
   guard(): boolean;
 }
@@ -59,7 +60,8 @@ export class AutoReconnector {
     logger.log('尝试', { instanceId, 次数: failCount + 1 });
     this.inFlight.add(instanceId);
     try {
-      await withBudget(attempt, CONNECT_BUDGET_MS, `[重连] 单轮超过 ${CONNECT_BUDGET_MS}ms 兜底预算`);
+      const limitText = `[重连] 单轮超过 ${CONNECT_BUDGET_MS}ms 兜底预算`;
+      await withBudget(() => attempt(failCount), CONNECT_BUDGET_MS, limitText);
       logger.log('成功', { instanceId });
     } catch (error) {
       this.onFailed(task, failCount + 1, error);

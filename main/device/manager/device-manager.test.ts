@@ -409,6 +409,32 @@ test('a disconnected machine that is online in the cloud is shown as what it is,
   expect([manager.connectStatus, ext.connector?.isCloudConnected]).toEqual([{}, false]);
 });
 
+test.each([
+  ['lacks it', [], 0],
+  ['still has it as offline', [{ id: '1', isOnline: false }], 0],
+  ['and those of an hour lack it', [], 3_600_000],
+])(
+  'a machine at work that only the cloud reaches is found again though its first list %s',
+  async (_, late, ms) => {
+    const machines = twoMachines();
+    machines[A]!.isPluggedIn = false;
+    const { cloud, rows, tap, setCloud, wait } = await createWorld(machines);
+    setCloud(true);
+    const ext = Object.assign(await tap(), { hasJob: true });
+    await wait(60_000);
+    // The phone changes its network.
+    cloud.bound = late;
+    cloud.links.at(-1)!.drop();
+    await wait(2000);
+    await cloud.links.at(-1)!.accept();
+    await wait(ms);
+    expect(ext.connected).toBe(false);
+    cloud.bound = [{ ...rows[0]!, isOnline: true }];
+    await wait(30_000);
+    expect(ext.connected).toBe(true);
+  },
+);
+
 test('an extension speaks the protocol of the road that carries its machine', async () => {
   const machines = twoMachines();
   const { manager, tap, takeLog, setCloud, wait } = await createWorld(machines);

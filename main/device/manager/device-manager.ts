@@ -1,9 +1,11 @@
+import { singleFlight } from '@/common/timing';
 import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { createLogger } from '@/main/bridge/logger';
+import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
 import type { LanDiscoveryItem, WifiDeviceScanner } from '../sweep/wifi-device-scanner';
@@ -20,6 +22,9 @@ import type { ConnectStatus } from './session-registry';
 
 const logger = createLogger('[设备管理]');
 
+/** With which attempts the cloud is asked for its list: a machine may be off for hours. */
+const LIST_ATTEMPTS = { first: 12, every: 4 };
+
 export interface DeviceManagerServices {
   connections: ConnectionManager;
   extensions: LoadedExtensions & { readonly exts: readonly Ext[] };
@@ -27,7 +32,10 @@ export interface DeviceManagerServices {
   scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
   /** The one that extensions have. */
   storage(): KeyValueStorage;
-  account: { isDeviceBound(deviceId: string): boolean; isCloudChannelBlocked(): boolean };
+  account: Pick<
+    AccountMqttClient,
+    'isDeviceBound' | 'isCloudChannelBlocked' | 'mqttConnected' | 'queryDeviceOnline'
+  >;
   /** The current device is lost, and nobody has asked for it. */
   onCurrentLost(): void;
   bindProjectData(ext: Ext): void;
@@ -50,6 +58,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   private readonly lastOrders: LastOrders;
   /** Counts the users who have gone. */
   private departures = 0;
+  private readonly askWhoIsOnline = singleFlight(() => this.services.account.queryDeviceOnline());
 
   constructor(private readonly services: DeviceManagerServices) {
     const { account, extensions, bindProjectData, onCurrentLost } = services;
@@ -245,7 +254,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   autoReconnectExt(ext: Ext): void {
     this.autoReconnector.schedule({
       instanceId: ext.instanceId,
-      attempt: () => this.runReconnectAttempt(ext),
+      attempt: (failCount) => this.runReconnectAttempt(ext, failCount),
       guard: () => this.shouldContinueReconnect(ext),
     });
   }
@@ -320,7 +329,11 @@ export class DeviceManager extends CurrentDeviceHolder {
     return false;
   }
 
-  private async runReconnectAttempt(ext: Ext): Promise<void> {
+  private async runReconnectAttempt(ext: Ext, failCount: number): Promise<void> {
+    // The cloud's last list may wrongly lack it, and nobody else would ask for the next one.
+    const isDue = failCount < LIST_ATTEMPTS.first || failCount % LIST_ATTEMPTS.every === 0;
+    const isHeard = this.services.account.mqttConnected;
+    if (isDue && isHeard && this.sessionRegistry.lostAtWork.has(ext)) void this.askWhoIsOnline();
     await this.connectFlow.reconnectDevice(ext.instanceId, 'return');
     if (this.isRestored(ext)) return;
     const isConnected = connectorOf(ext)?.isFullyConnected;

@@ -470,6 +470,22 @@ test('a print whose making was confirmed to nobody stands in the queue once', as
   expect(await ext.taskController.getTaskDetail(start!.taskId)).toMatchObject({ name: 'Shirt' });
 });
 
+test('a print that is cancelled just as the link is lost is taken back once the printer is found again', async () => {
+  const ext = await startApp(MODEL);
+  const { createTask } = ext.apis!;
+  let isBack: Promise<void> | undefined;
+  vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
+    const answer = await createTask(request);
+    await ext.processManager.cancel();
+    isBack = reconnect(ext, () => sleep(500));
+    return answer;
+  });
+  await send(ext);
+  expect(await states()).toHaveLength(1);
+  await isBack;
+  await vi.waitFor(async () => expect([await states(), await lastEnd()]).toEqual([[], 'CANCELED']));
+});
+
 test('a print that is cancelled while its making is confirmed to nobody is taken back, and not the next one', async () => {
   const ext = await startApp(MODEL);
   const { createTask, getDeviceTasks } = ext.apis!;
