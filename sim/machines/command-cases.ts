@@ -281,9 +281,10 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       machine.pressButton();
       await becomes('START_PROCESS');
       machine.admission.endSessions();
-      await outcome(job.cancel());
       // The job would soon end by itself.
       const stop = vi.spyOn(machine.job, 'stop').mockClear();
+      // Old firmware knows no sessions, and obeys at once.
+      await outcome(job.cancel());
       await loseLink()();
       await vi.waitFor(() => expect(stop).toHaveBeenCalled());
     });
