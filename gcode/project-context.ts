@@ -1,4 +1,3 @@
-import { isRecord } from '@/common/records';
 import type { GenerateContext } from './context';
 import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from './default-parameters';
 import { GeneratorLogger } from './generator-logger';
@@ -71,9 +70,18 @@ async function convertCanvas(
 
 /** Reads JSON in which a map is stored as a record with its entries. */
 export async function readJsonWithMaps<T>(source: string | Blob, files?: FileReading): Promise<T> {
-  return JSON.parse(await readFileContent(source, 'text', files), (_, value) =>
-    isRecord(value) && value.dataType === 'Map' ? new Map(value.value as [unknown, unknown][]) : value,
-  );
+  return withMaps(JSON.parse(await readFileContent(source, 'text', files))) as T;
+}
+
+/** Of a large project the parser's own reviver takes several times as long, and no cancel is heard meanwhile. */
+function withMaps(value: unknown): unknown {
+  if (value === null || typeof value !== 'object') return value;
+  const members = value as Record<string, unknown>;
+  for (const name in members) {
+    const member = members[name];
+    if (typeof member === 'object') members[name] = withMaps(member);
+  }
+  return members.dataType === 'Map' ? new Map(members.value as [unknown, unknown][]) : value;
 }
 
 /** Gives every display that has no processing data the default ones of its kind. */

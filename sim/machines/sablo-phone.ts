@@ -9,7 +9,8 @@ export const JOB = 'G90\nG0X10Y10\nG1X20Y20S500\n';
 export function createSabloOnPhone(Model: typeof Lr310Ext) {
   const phone = new FakePlatform();
   phone.files.set('task/gcode.txt', JOB).set('task/warm.txt', `G22\n${JOB}`);
-  const fileHelper = { ...phone.fs, readString: phone.fs.read2Str, readBlob: async () => new Blob() };
+  const readBlob = async (path: string) => new Blob([await phone.fs.read2Str(path)]);
+  const fileHelper = { ...phone.fs, readString: phone.fs.read2Str, readBlob };
   const taskManager = { tempTask: {}, getTask: () => undefined };
   const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
   const contexts = fakeContexts({

@@ -464,6 +464,19 @@ describe('a job', () => {
     expect(machine.job.current?.taskId).toBe('T1');
   });
 
+  test('has no laser warmed when it is cancelled while its program is read', async () => {
+    const { ext, machine } = await connect();
+    machine.configs.needPreheat = false;
+    const { text } = Blob.prototype;
+    const read = vi.spyOn(Blob.prototype, 'text').mockImplementation(function (this: Blob) {
+      if (read.mock.calls.length === 2) ext.processingJob.abortInflightUpload('cancel');
+      return text.call(this);
+    });
+    onTestFinished(() => read.mockRestore());
+    await expect(ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt' })).rejects.toBeDefined();
+    expect(machine.configs.needPreheat).toBe(false);
+  });
+
   test('does not burn when it was cancelled without a link while its laser got warm', async () => {
     const { ext, machine, link } = await connect();
     const began = vi.fn();

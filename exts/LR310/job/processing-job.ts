@@ -36,7 +36,7 @@ export interface JobRequest {
 }
 
 interface SentJob {
-  gcode: string;
+  gcode: Blob;
   taskId: string;
   autoStart: boolean;
   mayBeOpen: boolean;
@@ -106,8 +106,9 @@ export class Lr310ProcessingJob {
       await deviceGate(ext, { tag: 'processing-upload', requiresLocal: true, checkUsbKeyLock: true });
       if (await this.refusesLid(ignoredKeys)) return lidRefusal;
       if (!gcode) raiseCommonError(LR310_BRIDGE_ERRORS.GCODE_FILE_UNAVAILABLE);
+      const needPreheat = await needsPreheat(gcode);
       upload.throwIfCancelled();
-      await this.applyPreheat(gcode);
+      await this.applyPreheat(needPreheat);
       upload.throwIfCancelled();
       const mayBeOpen = ignoredKeys.includes('gapClose');
       await this.send(upload, { gcode, autoStart, mayBeOpen, taskId: taskId || this.ownTaskId() });
@@ -195,10 +196,9 @@ export class Lr310ProcessingJob {
   }
 
   /** The machine warms its infrared laser up before the job. */
-  private async applyPreheat(gcode: string): Promise<void> {
+  private async applyPreheat(needPreheat: boolean): Promise<void> {
     const { ext } = this;
     const port = ext.deviceCommandPort;
-    const needPreheat = needsPreheat(gcode);
     this.taskBeforeHeat = needPreheat ? ext.delivery.taskAtWork : undefined;
     const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
     await port.setDeviceConfigs({ needPreheat }).catch(log);

@@ -91,7 +91,7 @@ const contentOf = (data: unknown): unknown =>
 /** The program alone, as the content of a file. */
 function sendProgram(request: DeviceRequest): DeviceRequest {
   const content = contentOf(request.data);
-  const isContent = typeof content === 'string' || ArrayBuffer.isView(content);
+  const isContent = typeof content === 'string' || content instanceof Blob || ArrayBuffer.isView(content);
   return { ...request, data: new Blob(isContent ? [content as BlobPart] : []) };
 }
 

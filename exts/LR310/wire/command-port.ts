@@ -20,7 +20,7 @@ import {
 const FOCUS_SPEED = 300;
 
 export interface JobUpload {
-  gcode: string;
+  gcode: string | Blob;
   taskId: string;
   /** The machine begins as soon as it has the job. */
   autoStart?: boolean;
