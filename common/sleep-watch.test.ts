@@ -36,3 +36,19 @@ test.each([
   watch.end();
   time.end();
 });
+
+test.each([
+  [45, true],
+  [10, false],
+])(
+  'in a page that has long been hidden, a clock of running time that lacks %i s tells a sleep: %s',
+  (seconds, hasSlept) => {
+    page.hidden = true;
+    const watch = watchForSleep();
+    vi.advanceTimersByTime(600_000);
+    vi.setSystemTime(Date.now() + seconds * 1000);
+    vi.advanceTimersByTime(1000);
+    expect(watch.hasSlept).toBe(hasSlept);
+    watch.end();
+  },
+);

@@ -19,16 +19,21 @@ interface Step {
 function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
   const isHidden = () => globalThis.document?.hidden === true;
   let last = Date.now();
+  let lastRun = performance.now();
   let hiddenSince = isHidden() ? Number.NEGATIVE_INFINITY : undefined;
   return () => {
     const now = Date.now();
     // Somebody may have set the phone's clock back.
     const passed = Math.max(now - last, 0);
+    // The clock of running time stands still with a sleeping phone, and goes on in a page that only waits for its timers.
+    const run = performance.now();
+    const stoodStill = passed - (run - lastRun);
     const isThrottled = hiddenSince !== undefined && last - hiddenSince >= THROTTLED_AFTER_MS;
     const longest = isThrottled ? Math.max(longSleepMs, THROTTLED_TICK_MS) : longSleepMs;
     last = now;
+    lastRun = run;
     hiddenSince = isHidden() ? (hiddenSince ?? now) : undefined;
-    return { passed, hasSlept: passed > longest + TICK_MS };
+    return { passed, hasSlept: passed > longest + TICK_MS || stoodStill > longSleepMs + TICK_MS };
   };
 }
 

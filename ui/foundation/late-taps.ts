@@ -13,6 +13,9 @@ export function watchLateTaps() {
   let last = Number.NEGATIVE_INFINITY;
   const renew = () => {
     last = tapClock.now();
+    // While a call or another app covers the page, nobody can read it.
+    const page = globalThis.document;
+    if (page?.hidden) page.addEventListener('visibilitychange', renew, { once: true });
   };
   return {
     /** The buttons say something else from now on. */

@@ -7,6 +7,7 @@ import { createDisplayFn } from '../all-displays';
 import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
+import { drawWhole } from './bitmap-image';
 import { canvasFit } from './canvas-fit';
 import { createCanvas, loadImage } from './image-conversion';
 
@@ -223,4 +224,21 @@ test('a picture that is too large to be written is saved with fewer pixels', asy
   const opened = await load(saved);
   expect(opened.isPictureMissing).toBe(false);
   expect([opened.width, opened.height]).toEqual([70_000, 10]);
+});
+
+test('a large picture keeps its thin lines, also where the browser mixes only four of its pixels', () => {
+  const quality = vi.spyOn(CanvasRenderingContext2D.prototype, 'imageSmoothingQuality', 'set');
+  quality.mockImplementation(() => {});
+  const { canvas: photo, context } = createCanvas({ width: 3000, height: 3000 });
+  context.lineWidth = 4;
+  context.moveTo(100, 0);
+  context.lineTo(1700, 3000);
+  context.stroke();
+  const side = 300;
+  const { context: painter } = createCanvas({ width: side, height: side });
+  drawWhole(painter, photo, { width: side, height: side });
+  quality.mockRestore();
+  const { data } = painter.getImageData(0, 0, side, side);
+  const rows = [...data].flatMap((level, at) => (at % 4 === 3 && level > 0 ? Math.floor(at / 4 / side) : []));
+  expect(new Set(rows).size).toBe(side);
 });

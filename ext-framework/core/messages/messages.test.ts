@@ -43,14 +43,20 @@ test('a warning of another device than the current one says whose it is, on the 
   const told = vi.spyOn(ext, 'emitExtMsg');
   const shown = vi.spyOn(ext.ui, 'showGlobalMessage');
   warnOnAllScreens(ext, 'lid');
+  // It may be another one by the time that somebody reads the page.
+  vi.stubGlobal('document', { hidden: true });
+  warnOnAllScreens(ext, 'lid');
+  vi.unstubAllGlobals();
   Object.assign(ext.appContext, { instanceId: 'PV210:other' });
   warnOnAllScreens(ext, 'lid');
   expect(told.mock.calls.map(([, payload]) => (payload as { text: string }).text)).toEqual([
+    'lid',
     'lid',
     'Mine <1>: lid',
   ]);
   expect(shown.mock.calls.map(([{ contentI18nKey }]) => contentI18nKey)).toEqual([
     'lid',
+    'Mine &#60;1&#62;: lid',
     'Mine &#60;1&#62;: lid',
   ]);
 });

@@ -32,9 +32,9 @@ function otherNameOf({ appContext, instanceId, deviceInfo }: DeviceExtBase): str
   return isOther ? (deviceInfo.name ?? '') : undefined;
 }
 
-/** For the page's messages, which take markup. */
+/** For the page's messages, which take markup. While the page is covered they wait, and the user may choose another device. */
 export function pageTextOf(ext: DeviceExtBase, key: string): string {
-  const name = otherNameOf(ext);
+  const name = globalThis.document?.hidden ? ext.deviceInfo.name : otherNameOf(ext);
   return name === undefined ? key : `${escapeHtml(name)}: ${ext.formatMsg(key)}`;
 }
 

@@ -46,6 +46,32 @@ test('a toast closes by itself, except with a duration of 0, and only once', () 
   expect(onClose).toHaveBeenCalledTimes(1);
 });
 
+test('what is important and comes while the page is covered is there when the user is back, unless it is old by then', () => {
+  const page = Object.assign(new EventTarget(), { hidden: true });
+  const cover = (hidden: boolean) => {
+    page.hidden = hidden;
+    page.dispatchEvent(new Event('visibilitychange'));
+  };
+  vi.stubGlobal('document', page);
+  for (const message of ['not stopped', 'not stopped']) addToast({ message, duration: 20_000 });
+  for (const message of ['not stopped', 'saved']) addToast({ message });
+  vi.advanceTimersByTime(120_000);
+  expect(messages()).toEqual(['not stopped']);
+  cover(false);
+  vi.advanceTimersByTime(19_999);
+  expect(messages()).toEqual(['not stopped']);
+  vi.advanceTimersByTime(1);
+  expect(messages()).toEqual([]);
+
+  addToast({ message: 'old', duration: 20_000 });
+  cover(true);
+  // The phone slept: the page hears that it is seen again ahead of all timers.
+  vi.setSystemTime(Date.now() + 3_600_000);
+  cover(false);
+  expect(messages()).toEqual([]);
+  vi.unstubAllGlobals();
+});
+
 test('an open toast shows what its owner writes into it', () => {
   const toast = addToast({ message: '10 %' });
   toast.message = '20 %';

@@ -1,4 +1,5 @@
 import { reactive } from 'vue';
+import { hasPassed } from '@/common/timing';
 import { createClickLock } from '../../foundation/click-lock';
 
 export interface ToastOptions {
@@ -75,17 +76,55 @@ export function allowMultipleToast(allow = true): void {
   allowsMultiple = allow;
 }
 
+/** Whoever shows one for so long wants it read. */
+const IMPORTANT_MS = 20_000;
+/** One that nobody has seen for so long is no news any more. */
+const UNSEEN_MS = 600_000;
+
+const isImportant = ({ forbidClick, duration = 0 }: ToastOptions) => !forbidClick && duration >= IMPORTANT_MS;
+
+/**
+ * A phone call or another app may cover the page, or the phone lies in a pocket: what is important stays until somebody is
+ * back. The result ends the wait.
+ */
+function closeLater(toast: ToastRecord, duration: number): () => void {
+  const { close } = toast;
+  const page = globalThis.document;
+  let timer = setTimeout(close, duration);
+  if (!page || !isImportant(toast)) return () => clearTimeout(timer);
+  const start = Date.now();
+  const renew = () => {
+    clearTimeout(timer);
+    if (hasPassed(UNSEEN_MS, start)) close();
+    else timer = setTimeout(close, page.hidden ? UNSEEN_MS : duration);
+  };
+  if (page.hidden) renew();
+  page.addEventListener('visibilitychange', renew);
+  return () => {
+    clearTimeout(timer);
+    page.removeEventListener('visibilitychange', renew);
+  };
+}
+
 export function addToast(options: ToastOptions): ToastHandle {
   const { uniqueId } = options;
   if (uniqueId && openToasts.some((toast) => toast.uniqueId === uniqueId)) return noToast();
   if (!allowsMultiple) closeToast();
+  // What is said again while nobody looks must not pile up over the page.
+  const isSaidAgain = (toast: ToastRecord) => isImportant(toast) && toast.message === options.message;
+  if (globalThis.document?.hidden && isImportant(options)) openToasts.find(isSaidAgain)?.close();
 
   const key = `toast_${shown}`;
   shown += 1;
-  const toast: ToastRecord = reactive({ ...DEFAULTS, ...options, key, close: () => close(key) });
+  let stopTimer = () => {};
+  const end = () => {
+    stopTimer();
+    close(key);
+  };
+  const toast: ToastRecord = reactive({ ...DEFAULTS, ...options, key, close: end });
   if (toast.forbidClick) clickLock.raise();
   openToasts.push(toast);
   const { duration = 3000 } = toast;
-  if (duration > 0) setTimeout(toast.close, duration);
+  if (duration > 0) stopTimer = closeLater(toast, duration);
   return toast;
 }
