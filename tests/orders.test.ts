@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { activityOf } from '@/ext-framework/contract/device-api';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { DeviceExt } from '@/ext-framework/device-ext';
 import { PATIENCE } from './patience';
@@ -18,28 +19,33 @@ const passing = /^(get|is|query|set|open|enter|exit|close|stop|cancel|pause|fini
 /** The same by other names, lights and pictures, and what waits in a queue until it is started. */
 const others = `
   addonStatus automationMode backupFiles baseConfig camera cameraSnap captureGlobalImage captureLocalImage captureSideImage
-  checkBoardZeroDetection configWifi connectInfo controlAccessoryViaPlatform controlLaserHead controlLed createTask
-  customAccessoriesList deviceInfo deviceStateSync deviceWakeup displayControl downLoadConfig downLoadFlamePicture
+  checkBoardZeroDetection configWifi connectInfo controlAccessoryViaPlatform controlLed createTask customAccessoriesList
+  deviceInfo deviceStateSync deviceWakeup displayControl downLoadConfig downLoadFlamePicture
   executeBind exportLog exposure fileDownloadRequest fileTransferFinish fileUploadRequest focusParameter gapStatus
   inkTankInfo ip ircutControl laminatorControl lidState listWifi log logTar machineLock maintenanceTank modeSwitch
   motionDelayTime motionStop notifyTaskInfo powerDownInfo processing purifierInfo resetAxisPosition resetFireRecord
   resetWaitCount rollerControl rotateControl runningStatus sendFontPackage shakeHands smokeFan smokingFanStatus
-  startCalibration startHeadCooling startHeating startMeasure startRIP taskCacheInfo tempHumity transferFinished turnLight
+  startCalibration startHeadCooling startMeasure startRIP taskCacheInfo tempHumity transferFinished turnLight
   updateCalibData updateFirmWareProgress uploadPD uploadPrx version weakLaser workingInfo writeSnCode`.split(
   /\s+/,
 );
 
+beforeEach(() => void vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
+
+async function createExt(path: string): Promise<DeviceExt> {
+  const { Ext } = await modules[path]!();
+  const taskManager = { tempTask: {}, getTask: () => ({}) };
+  const storage = () => ({ get() {}, set() {} });
+  const utils = { storage, taskManager, gtmDeviceException() {}, getVYXStorage: () => '' };
+  return new Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+}
+
 test(
   'a request that has a machine act says what it does',
   async () => {
-    vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
-    const taskManager = { tempTask: {}, getTask: () => ({}) };
-    const storage = () => ({ get() {}, set() {} });
-    const utils = { storage, taskManager, gtmDeviceException() {}, getVYXStorage: () => '' };
     const faults = new Set<string>();
-    for (const [path, load] of Object.entries(modules)) {
-      const { Ext } = await load();
-      const ext = new Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
+    for (const path of Object.keys(modules)) {
+      const ext = await createExt(path);
       for (const useNewProtocol of [true, false]) {
         ext.useNewProtocol = useNewProtocol;
         for (const { name, does, upload, download } of ext.networkProtocols ?? []) {
@@ -50,6 +56,23 @@ test(
       }
     }
     expect([...faults]).toEqual([]);
+  },
+  LOADING_MS,
+);
+
+test.each([
+  ['PV220', 'startHeating', { target_temp1: 30, target_temp2: 0 }, { target_temp1: 25, target_temp2: 25 }],
+  ['PV230', 'setRoaster', { action: 'setTemp', value: 120 }, { action: 'setTemp', value: 0 }],
+  ['LR390', 'controlLaserHead', { value: 120 }, { value: 0 }],
+])(
+  'what burns or heats at a %s begins only while that answers, and ends at any time',
+  async (id, name, heat, cool) => {
+    const ext = await createExt(`/exts/${id}/index.ts`);
+    for (const useNewProtocol of [true, false]) {
+      ext.useNewProtocol = useNewProtocol;
+      const entry = ext.networkProtocols!.findLast((row) => row.name === name)!;
+      expect([heat, cool].map((data) => activityOf(entry, { data }))).toEqual(['heat', undefined]);
+    }
   },
   LOADING_MS,
 );

@@ -22,6 +22,8 @@ export interface DeviceRequest {
  * "update": this phone brings new firmware. "install": the machine writes some, whoever has brought it.
  */
 export type Activity = 'move' | 'make' | 'care' | 'feed' | 'update' | 'install' | 'reset';
+/** Heat goes beside all of that, but whoever believes a machine to be cold must not find it hot either. */
+export type Ordered = Activity | 'heat';
 
 /**
  * One entry of a device API table; the connector turns it into the operation `name` of the extension's
@@ -36,7 +38,7 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
    * What the request has the machine do, maybe by its parameters. Questions, stops, and settings that harm nothing
    * leave it out: they pass at any time.
    */
-  does?: Activity | ((request: DeviceRequest) => Activity | undefined);
+  does?: Ordered | ((request: DeviceRequest) => Ordered | undefined);
 
   /** Sends the request over HTTP to this port of the device. */
   port?: number | string;
@@ -78,7 +80,7 @@ export interface ApiEntry<Name extends string = string> extends DeviceRequest {
 }
 
 /** What this very request has the machine do. */
-export const activityOf = ({ does }: Pick<ApiEntry, 'does'>, request: DeviceRequest): Activity | undefined =>
+export const activityOf = ({ does }: Pick<ApiEntry, 'does'>, request: DeviceRequest): Ordered | undefined =>
   typeof does === 'function' ? does(request) : does;
 
 export type ApiOperation = <T = unknown>(request?: DeviceRequest) => Promise<T>;

@@ -34,6 +34,8 @@ export interface ExtConnector {
   readonly isMqttConnected: boolean;
   /** The LAN channel speaks the new protocol. */
   readonly isNewProtocol: boolean;
+  /** A connection that was lost may still bring the machine a stop. */
+  readonly isStopDue?: boolean;
   /** Sends a request through the cloud, also while the LAN carries all others. */
   requestByCloud?<T = unknown>(entry: ApiEntry, request?: DeviceRequest): Promise<T>;
 }

@@ -17,14 +17,33 @@ it('talks to the Android bridge, and to the message handler of iOS', async () =>
   connectNative(hub, page);
 
   const answer = hub.request({ service: 'xapp', method: 'exit', params: [] });
-  const text = JSON.stringify({ id: 1, service: 'xapp', method: 'exit', params: [] });
+  const id = hub.count;
+  const text = JSON.stringify({ id, service: 'xapp', method: 'exit', params: [] });
   expect(ios).toHaveBeenCalledWith({ parameters: text });
-  globalThis.openApi?.linkNativeCallBack?.({ type: 0, id: 1, code: 0, data: 'bye' } as never);
+  globalThis.openApi?.linkNativeCallBack?.({ type: 0, id, code: 0, data: 'bye' } as never);
   await expect(answer).resolves.toBe('bye');
 
   vi.stubGlobal('LinkNative', { postMessage: android });
   void hub.request({ service: 'xapp', method: 'exit', params: [] });
-  expect(android).toHaveBeenCalledWith(text.replace('1', '2'));
+  expect(android).toHaveBeenCalledWith(text.replace(String(id), String(id + 1)));
+});
+
+it('keeps the answers to the calls of the last page from one that was loaded anew', () => {
+  const ask = () => {
+    const page = {} as Window;
+    Object.assign(page, { parent: page });
+    const hub = new MiddleCenter();
+    connectNative(hub, page);
+    void hub.request({ service: 'xwasm', method: 'genGCode' });
+    return hub;
+  };
+  vi.stubGlobal('openApi', undefined);
+  const [last, next] = [ask(), ask()];
+  const answer = (id: number) => globalThis.openApi?.linkNativeCallBack?.({ type: 0, id, code: 0 } as never);
+  answer(last.count);
+  expect(next.gLinkMapRequest.size).toBe(1);
+  answer(next.count);
+  expect(next.gLinkMapRequest.size).toBe(0);
 });
 
 it('takes answers in a frame only from the windows that can speak for the app', () => {

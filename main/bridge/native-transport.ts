@@ -15,6 +15,8 @@ export function connectNative(hub: MiddleCenter = middleCenter, page: Page = win
       linkNativeCallBack: (message: string | object) => dispatchNativeMessage(message, hub),
     };
   }
+  // A page that was loaded anew hears the answers to the last one's calls, too. Up to 1e7 any kind of number is exact.
+  hub.count = Math.floor(Math.random() * 1e7);
   hub.delegate = { request: postToApp };
 }
 

@@ -891,7 +891,15 @@ test.each([
 
 test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
   ['by itself', () => machine.job.finish()],
-  ['in idleness alone', () => machine.notice('/v1/platform/device/state', '', { mode: 'Idle' })],
+  [
+    'in idleness alone',
+    () => {
+      const tells = vi.spyOn(machine, 'notice').mockReturnValue();
+      machine.job.stop();
+      tells.mockRestore();
+      machine.notice('/v1/platform/device/state', '', { mode: 'Idle' });
+    },
+  ],
   [
     'while only the cloud is there',
     (ext) => {

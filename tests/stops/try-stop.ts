@@ -35,8 +35,8 @@ const PATIENCE_MS = 600_000;
 const QUIET_MS = 4000;
 const SOON_MS = 1500;
 
-/** Their entries don't say that they have the machine act. */
-const heatOrders: readonly string[] = ['startHeating', 'startHeadCooling'];
+/** Its entry doesn't say that it has the machine act. */
+const COOLING = 'startHeadCooling';
 
 /** What a request behind the user's stop is called or says if it ends something. Heads cool down by an order to heat less. */
 const STOPS = /stop(?!First)|cancel|close|startHeating|"value":0\b/i;
@@ -158,7 +158,7 @@ export async function tryStop<E extends DeviceExtBase>(
     lastSent = Math.max(lastSent, Date.now());
     const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
     if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
-    const isOrder = does || heatOrders.includes(entry.name);
+    const isOrder = does || entry.name === COOLING;
     if (fate === 'stopped late' && request && !does && STOPS.test(entry.name + JSON.stringify(options))) {
       lastSent = Date.now() + LATE_MS;
       void sleep(LATE_MS).then(() => send().catch(() => undefined));

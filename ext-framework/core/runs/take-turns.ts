@@ -32,7 +32,7 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
     const operation = async (request: DeviceRequest = {}) => {
       const activity = activityOf({ does }, request);
       // "info" only asks for the address.
-      if (!activity || request.method === 'info') return send(request);
+      if (!activity || activity === 'heat' || request.method === 'info') return send(request);
       if (activity === 'move') assertMoveWanted(ext);
       // Another phone may have begun a job since this was checked, also between two steps of a run.
       if (headWork.includes(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);

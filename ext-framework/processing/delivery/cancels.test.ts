@@ -91,17 +91,47 @@ test.each([
   expect(heard).toHaveLength(stops);
 });
 
-test('a job that was between two steps as its machine refused the stop is stopped at the next one', async () => {
-  const answers = [() => Promise.reject(refusal)];
-  const { delivery, heard, report } = createMachine({
-    stop: () => (answers.shift() ?? (async () => ({})))(),
-    isStopped: async () => true,
-    tellsState: true,
+describe('a job that is between two steps as its machine refuses the stop', () => {
+  it.each([
+    ['goes on', 'START_PROCESS', 'at once'],
+    ['goes on without a report', 'START_PROCESS', 'when it is asked'],
+    ['has ended', 'IDLE', 'when it is asked'],
+  ])('counts as cancelled once it is stopped or at rest: one that %s', async (_, next, heardOf) => {
+    let state = 'IDLE';
+    const machine = createMachine({
+      async stop() {
+        if (state === 'IDLE') throw refusal;
+        state = 'CANCEL_PROCESS';
+        machine.report(state, 'T1');
+      },
+      isStopped: async () => state !== 'START_PROCESS',
+      askState: async () => machine.report(state, 'T1'),
+    });
+    machine.report('START_PROCESS', 'T1');
+    const cancelled = vi.fn();
+    void settled(machine.delivery.cancel()).then((end) => cancelled(end, state));
+    await machine.pass(500);
+    expect(cancelled).not.toHaveBeenCalled();
+    state = next;
+    if (heardOf === 'at once') machine.report(state, 'T1');
+    await machine.pass(500);
+    expect(cancelled).toHaveBeenCalledExactlyOnceWith('done', next === 'IDLE' ? 'IDLE' : 'CANCEL_PROCESS');
   });
-  report('IDLE', 'T1');
-  expect(await settled(delivery.cancel())).toBe('done');
-  report('START_PROCESS', 'T1');
-  expect(heard).toEqual(['stop', 'stop']);
+
+  it('is stopped also when the next step begins late', async () => {
+    let state = 'IDLE';
+    const machine = createMachine({
+      stop: async () => state === 'IDLE' && Promise.reject(refusal),
+      isStopped: async () => true,
+      askState: async () => machine.report(state, 'T1'),
+    });
+    machine.report('START_PROCESS', 'T1');
+    void machine.delivery.cancel();
+    await machine.pass(1500);
+    state = 'START_PROCESS';
+    await machine.pass(500);
+    expect(machine.heard).toEqual(['stop', 'stop']);
+  });
 });
 
 describe('a job that goes on behind answered stops', () => {

@@ -20,6 +20,8 @@ interface Options {
   isStopped?: () => Promise<boolean>;
   /** What is reported is its state also when it is asked. */
   tellsState?: boolean;
+  /** Otherwise than by its reports. */
+  askState?: () => Promise<unknown>;
   /** It tells of a frame as of a job without a task. */
   framesAsJob?: boolean;
 }
@@ -30,6 +32,7 @@ export function createMachine({
   cloudStop,
   isStopped,
   tellsState,
+  askState = tellsState ? async () => undefined : undefined,
   framesAsJob,
 }: Options = {}) {
   const heard: string[] = [];
@@ -55,7 +58,7 @@ export function createMachine({
   const isFraming = () => !taskAtWork && jobStages.includes(ext.deviceInfo.currentStatus ?? '');
   const requests = {
     ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
-    ...(tellsState && { askState: async () => undefined }),
+    askState,
     ...(framesAsJob && { isFraming }),
   };
   const delivery = new JobDelivery(ext, requests);

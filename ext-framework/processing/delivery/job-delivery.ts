@@ -72,6 +72,11 @@ export class JobDelivery {
       const { meant } = this;
       let undoNote = () => {};
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
+      // Behind a whole one the machine is stopped in any case.
+      const haltLate = () => {
+        if (!noteAnswer) this.line.haltLate(taskId);
+      };
+      upload.signal.addEventListener('abort', haltLate);
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
         if (upload.isNewest) meant.isUnsent = false;
@@ -93,6 +98,8 @@ export class JobDelivery {
         if (upload.isNewest) undoNote();
         this.endFailedJob(upload, taskId);
         throw error;
+      } finally {
+        upload.signal.removeEventListener('abort', haltLate);
       }
     });
     try {

@@ -1,4 +1,4 @@
-import { sleep, withTimeout } from '@/common/timing';
+import { pause, sleep, startLimit, withTimeout } from '@/common/timing';
 import type { ExtEventArgs } from '../../contract/ext-events';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -6,7 +6,7 @@ import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotSent, isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
-import { isRefusedAtRest } from './ask-state';
+import { isRefusedAtRest, isStateTold } from './ask-state';
 import type { Halt, JobRequests, Order, Work } from './job-requests';
 import type { OpenOrder } from './open-order';
 import { askByEveryRoad } from './roads';
@@ -18,6 +18,8 @@ export const SECOND_HALT_MS = 3000;
 const ANSWER_LIMIT_MS = 12_000;
 /** How long an order waits for the stop before it. */
 const STOP_LIMIT_MS = 15_000;
+/** For so long a machine may rest between two steps of its job. */
+const NEXT_STEP_MS = 1000;
 /** What a machine reports once it has done it. */
 const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
 
@@ -63,6 +65,15 @@ export class MachineHalts {
   /** The last order is a job that nobody has withdrawn. */
   get isJobWanted(): boolean {
     return this.newest?.kind === 'job' && !this.newest.signal.aborted;
+  }
+
+  /**
+   * A slow phone may send a cancelled job all the same. By now the user may want it again, and by a name that it has told
+   * before the machine may mean the next one.
+   */
+  haltLate(taskId: string): void {
+    const isWanted = this.isJobWanted && this.newest?.taskId === taskId;
+    if (!isWanted && !this.tasks.jobs.named.has(taskId)) this.tasks.haltNamed(taskId);
   }
 
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
@@ -146,7 +157,7 @@ export class MachineHalts {
   }
 
   /** The machine has begun the job: no stop can come ahead of it, though its answer may be lost. */
-  private hasBegun({ isWhole, order: { taskId = '' }, namedBefore }: OpenOrder): boolean {
+  protected hasBegun({ isWhole, order: { taskId = '' }, namedBefore }: OpenOrder): boolean {
     return isWhole && !namedBefore.has(taskId) && this.tasks.jobs.begun.has(taskId);
   }
 
@@ -169,14 +180,28 @@ export class MachineHalts {
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(stop, isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
+      if (mayGoOn && (await this.worksAgain(taskId))) await this.makeSureOfStop(kind, taskId);
       this.stops++;
-      if (mayGoOn) this.tasks.haltWhenSeen({ kind, taskId }, { isAtWork: true });
     } catch (error) {
       // A later stop may have been confirmed, and what is at work since is wanted.
       if (!isRefusal(error) && !this.isStopConfirmed) this.stopWhenSeen(taskId, withdrawn);
       this.failHalt(error);
     }
     if (this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  /**
+   * Whether the job was only between two steps. It is stopped as soon as the next one is heard of, which the machine need not
+   * report.
+   */
+  private async worksAgain(taskId: string): Promise<boolean> {
+    const { ext, requests, tasks } = this;
+    const look = () => isStateTold(ext, requests.askState);
+    tasks.haltWhenSeen({ kind: 'job', taskId }, { isAtWork: true });
+    startLimit(2 * NEXT_STEP_MS, () => void look());
+    await pause(NEXT_STEP_MS);
+    await look();
+    return isProcessingState(ext) && requests.taskAtWork() === taskId;
   }
 
   /** Belongs ahead of a pause that may be sent later: he may have gone on since, cancelled, or sent the next job. */

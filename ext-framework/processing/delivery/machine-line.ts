@@ -9,6 +9,7 @@ import { isStateTold } from './ask-state';
 import type { JobRequests, OnWhole, Order } from './job-requests';
 import { MachineHalts, SECOND_HALT_MS } from './machine-halts';
 import { OpenOrder } from './open-order';
+import { leaveAnswer } from './phone-transfer';
 import { settleCopies } from './roads';
 
 /** What a machine is told to begin, and what becomes of that. */
@@ -33,7 +34,7 @@ export class MachineLine extends MachineHalts {
       await turn.comes(signal);
       await this.settleLastStop(kind);
       // Whoever withdraws it ends its turn.
-      await Promise.race([settleCopies(this.ext), turn.over]);
+      await Promise.race([settleCopies(this.ext, { isPatient: true }), turn.over]);
       return await this.transferNow(order, send);
     } finally {
       signal.removeEventListener('abort', turn.end);
@@ -82,6 +83,8 @@ export class MachineLine extends MachineHalts {
 
   /** Whoever withdraws an order mostly stops the machine himself, in the same breath. */
   private stopWithdrawn(open: OpenOrder): void {
+    // A phone that has lost the answer would send the job once more by itself.
+    if (this.hasBegun(open)) leaveAnswer(open.order.signal);
     if (!open.isWhole || this.isStopping) return;
     this.halt('stop', open.order.kind).catch((error) => {
       this.logger.error('stop', failureText(error));

@@ -1,15 +1,20 @@
-import { sleep } from '@/common/timing';
+import { sleep, startLimit } from '@/common/timing';
 import { NotOrderedError } from '../../core/errors/order-failures';
 import type { UploadAttempt } from './upload-attempt';
 
 /** How long the phone may take to end what it was told to. */
 const BREAK_OFF_MS = 3000;
+/** So long the answer to a whole job counts that nobody wants any more. If the phone has lost it, no other job would begin. */
+const ANSWER_MS = 12_000;
 
 const LEFT = 'left';
 
+/** Has a phone end what it sends, also when all of it has left. */
+export const leaveAnswer = (signal: AbortSignal): boolean => signal.dispatchEvent(new Event(LEFT));
+
 /** Nobody waits any more for what becomes of a transfer, cancelled or not: even its last bytes are not wanted. */
 export function leaveTransfer(upload: UploadAttempt, cause: unknown): void {
-  upload.signal.dispatchEvent(new Event(LEFT));
+  leaveAnswer(upload.signal);
   upload.cancel(new Error('nobody waits for the transfer', { cause }));
 }
 
@@ -21,6 +26,7 @@ export class PhoneTransfer {
   private isWhole = false;
   private isLeft = false;
   private cancel?: () => void;
+  private stopWaiting?: () => void;
   private onBrokenOff!: () => void;
   private readonly brokenOff = new Promise<void>((resolve) => {
     this.onBrokenOff = resolve;
@@ -31,12 +37,13 @@ export class PhoneTransfer {
     private readonly onWhole: () => void,
   ) {
     signal.addEventListener('abort', () => this.breakOff(), { once: true });
-    const leave = () => {
-      this.isLeft = true;
-      this.breakOff();
-    };
-    signal.addEventListener(LEFT, leave, { once: true });
+    signal.addEventListener(LEFT, this.leave, { once: true });
   }
+
+  private readonly leave = (): void => {
+    this.isLeft = true;
+    this.breakOff();
+  };
 
   /** Takes the function that ends the phone's transfer. */
   readonly onCancel = (cancel: () => void): void => {
@@ -54,6 +61,7 @@ export class PhoneTransfer {
   async settle<T>(sending: Promise<T>): Promise<T> {
     const end = () => {
       this.cancel = undefined;
+      this.stopWaiting?.();
     };
     sending.then(end, end);
     const tooLate = this.brokenOff
@@ -68,8 +76,11 @@ export class PhoneTransfer {
   }
 
   private breakOff(): void {
-    const isTooLate = this.isWhole && !this.isLeft;
-    if (!this.signal.aborted || isTooLate || !this.cancel) return;
+    if (!this.signal.aborted || !this.cancel) return;
+    if (this.isWhole && !this.isLeft) {
+      this.stopWaiting ??= startLimit(ANSWER_MS, this.leave);
+      return;
+    }
     this.cancel();
     this.onBrokenOff();
   }

@@ -96,6 +96,17 @@ test('the next job waits for a stop that a slow LAN still carries when the cloud
   expect(heard.at(-1)).toBe('T2');
 });
 
+test('the next job waits for a stop that a lost connection may still bring', async () => {
+  const { ext, heard, order, pass } = createMachine({ cloudStop: async () => ({}) });
+  Object.assign(ext.connector!, { isStopDue: true });
+  order('T2');
+  await pass(20_000);
+  expect(heard).toEqual([]);
+  Object.assign(ext.connector!, { isStopDue: false });
+  await pass(200);
+  expect(heard).toEqual(['T2']);
+});
+
 test('it also waits for the copy that a second tap on stop may still need, and no longer once it is withdrawn', async () => {
   const answers = [700, 1400, 0];
   const { delivery, heard, order, pass } = createMachine({

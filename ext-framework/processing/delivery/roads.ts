@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { sleep, withTimeout } from '@/common/timing';
+import { hasPassed, sleep, withTimeout } from '@/common/timing';
 import { type ApiEntry, type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { ExtConnector } from '../../contract/ext';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -34,13 +34,23 @@ function noteCopy(ext: object, copied: () => Promise<unknown>): void {
 
 /**
  * Belongs ahead of what is ordered next. One road may have confirmed a stop long before its copy comes by the other: that
- * would end the new work, and so would one that leaves only then.
+ * would end the new work, and so would one that leaves only then. A lost connection may hold one back for much longer: only
+ * `isPatient` waits for that, who makes sure behind it that his order is still wanted.
  */
-export async function settleCopies(ext: object): Promise<void> {
+export async function settleCopies(
+  ext: Pick<DeviceExtBase, 'connector'>,
+  { isPatient = false } = {},
+): Promise<void> {
   const copied = copies.get(ext);
   await copied;
   // Somebody may have stopped the machine again meanwhile.
   if (copies.get(ext) === copied) copies.delete(ext);
+  const start = Date.now();
+  while (ext.connector?.isStopDue) {
+    await sleep(LOOK_MS);
+    // Its own stop may have come first, and is not repeated for ever.
+    if (!isPatient && hasPassed(COPY_MS, start)) raiseCommonError(CommonError.BUSY);
+  }
 }
 
 /**

@@ -146,7 +146,16 @@ export class TaskWatch {
 
   /** The same for the job before it. */
   haltReplaced(): void {
-    const { replaced: taskId } = this.jobs;
+    this.addNamed(this.jobs.replaced);
+  }
+
+  /** What the machine has no name for is left alone. */
+  haltNamed(taskId?: string): void {
+    this.addNamed(taskId);
+    this.follow();
+  }
+
+  private addNamed(taskId?: string): void {
     // One without an answer is taken back already, and counts as awaited.
     if (!taskId || this.isUnwanted(taskId)) return;
     this.unwanted.add({ kind: 'job', taskId }, { isAwaited: false, isAtWork: false, isReplaced: true });

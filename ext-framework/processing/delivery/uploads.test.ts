@@ -157,6 +157,130 @@ test('a job that was withdrawn, and that a phone without progress has sent all t
   expect(heard).toEqual(['stop', 'T2']);
 });
 
+test('a cancelled job that a slow phone sends all the same does not take the place of the next one', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const upload = delivery.beginJob();
+  const cancelled = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  await Promise.all([delivery.cancel(), pass(3000), cancelled]);
+  const next = order('T2');
+  await pass();
+  next.answer();
+  expect(await next.ended).toBe('done');
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['stop']);
+});
+
+test('nor does one that the phone has sent to its end before it could break it off', async () => {
+  const { delivery, heard, order, pass, report } = createMachine();
+  const upload = delivery.beginJob();
+  let transfer!: PhoneTransfer;
+  const replaced = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(() => {});
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  order('T2');
+  await pass();
+  transfer.follow(100);
+  report('START_PROCESS', 'T1');
+  await Promise.all([pass(3000), replaced]);
+  expect(heard).toEqual(['T2', 'stop']);
+});
+
+test('a job goes on that the machine first tells by the name of the one before, which the phone has broken off', async () => {
+  const { delivery, heard, order, pass, report } = createMachine();
+  const upload = delivery.beginJob();
+  const replaced = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(() => {});
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  report('START_PROCESS', 'T1');
+  report('FINISH_PROCESS', 'T1');
+  const next = order('T2');
+  await Promise.all([pass(3000), replaced]);
+  report('START_PROCESS', 'T1');
+  await pass();
+  report('START_PROCESS', 'T2');
+  next.answer();
+  expect(await next.ended).toBe('done');
+  expect(heard).toEqual(['T2']);
+});
+
+test('a job that is sent anew, while the phone breaks it off, goes on', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const upload = delivery.beginJob();
+  const first = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  const second = order('T1');
+  await pass(3000);
+  await first;
+  second.answer();
+  expect(await second.ended).toBe('done');
+  report('START_PROCESS', 'T1');
+  await pass(3000);
+  expect(heard).not.toContain('stop');
+});
+
+test('a phone that still waits for the answer to a cancelled job does not send it once more', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine();
+  const upload = delivery.beginJob();
+  const sent = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      transfer.follow(100);
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  report('START_PROCESS', 'T1');
+  await delivery.cancel();
+  expect(heard).toEqual(['stop', 'phone stops']);
+  await pass(3000);
+  expect(await sent).toBe('the job was cancelled');
+});
+
+test('the phone does not wait for good for the answer to a whole job that nobody wants any more', async () => {
+  const { delivery, heard, hear, pass } = createMachine();
+  const upload = delivery.beginJob();
+  const sent = settled(
+    delivery.transferJob(upload, 'T1', (onWhole) => {
+      const transfer = new PhoneTransfer(upload.signal, onWhole);
+      transfer.onCancel(hear('phone stops'));
+      transfer.follow(100);
+      return transfer.settle(never());
+    }),
+  );
+  await pass();
+  delivery.beginJob();
+  await pass(11_000);
+  expect(heard).not.toContain('phone stops');
+  await pass(5000);
+  expect(heard).toContain('phone stops');
+  expect(await sent).toMatch('replaced');
+});
+
 describe('whoever leaves a machine', () => {
   const leave = (ext: ReturnType<typeof createMachine>['ext']) => {
     ext.emit('disconnect');

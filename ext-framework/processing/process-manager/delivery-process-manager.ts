@@ -85,7 +85,8 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
 
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {
     const store = BaseProcessManager.getTaskStore();
-    tellUnseenEnd(this.ext, job, store, () => this.canJobGoOn()).catch((error) =>
+    const isToldOtherwise = () => this.canJobGoOn();
+    tellUnseenEnd(this.ext, job, store, { ask: () => this.askState(), isToldOtherwise }).catch((error) =>
       this.logger.error('tellUnseenEnd', error),
     );
   }

@@ -28,6 +28,21 @@ it.each([
   expect(told).toHaveBeenCalledTimes(times);
 });
 
+it('a job goes on that was between two steps when the machine was asked', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
+  await store.put(job);
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+  const ask = async () => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  const telling = tellUnseenEnd(ext, job, store, { ask });
+  await vi.advanceTimersByTimeAsync(3000);
+  await telling;
+  expect([told.mock.calls, ext.deviceInfo.currentStatus]).toEqual([[], 'START_PROCESS']);
+  expect(await store.get('T1')).toMatchObject({ stage: 'START_PROCESS' });
+});
+
 it.each<[string, boolean, ReportedState[], number]>([
   ['has ended unseen', true, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 1],
   ['has made way for the next one', true, ['START_PROCESS', 'DISCONNECT', 'WAIT_START'], 1],

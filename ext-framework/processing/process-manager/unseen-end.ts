@@ -4,6 +4,8 @@ import { begunStages, endStages, workingStages } from '../../contract/job-stages
 import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { LONG_ENOUGH } from '../../core/messages/native-warning';
+import type { AskState } from '../delivery/ask-state';
 
 /** A machine that has just come back may still tell that it is at work. */
 const SETTLE_MS = 3000;
@@ -22,9 +24,9 @@ const TEXT = 'device.message.task_ended_unseen';
  */
 export async function tellUnseenEnd(
   ext: DeviceExtBase,
-  { taskId }: ProcessingTaskRecord,
+  { taskId, stage }: ProcessingTaskRecord,
   store: ProcessingTaskStore,
-  isToldOtherwise: () => boolean = () => false,
+  { ask, isToldOtherwise = () => false }: { ask?: AskState; isToldOtherwise?: () => boolean } = {},
 ): Promise<void> {
   const isNews = () =>
     changeTasks(async () => {
@@ -33,20 +35,21 @@ export async function tellUnseenEnd(
       await store.put({ ...job, stage: 'IDLE', updatedAt: Date.now() });
       return !isToldOtherwise();
     });
-  await tellOnceFree(ext, isNews);
+  await tellOnceFree(ext, isNews, begunStages.includes(stage) ? ask : undefined);
 }
 
 interface Watched {
   isToldOtherwise?: () => Promise<boolean>;
   /** It reports how each job has ended: one that is only found idle has ended on a road that was just lost. */
   reportsEnds?: boolean;
+  ask?: AskState;
 }
 
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
   isOwnJob: () => boolean | undefined,
-  { isToldOtherwise = async () => false, reportsEnds = false }: Watched = {},
+  { isToldOtherwise = async () => false, reportsEnds = false, ask }: Watched = {},
 ): () => void {
   /** "untold" is one whose end may still be reported. */
   let job: 'none' | 'atWork' | 'lost' | 'untold' = 'none';
@@ -56,7 +59,7 @@ export function watchForUnseenEnd(
     job = 'none';
     return isNews && !(await isToldOtherwise());
   };
-  const tell = singleFlight(() => tellOnceFree(ext, takeNews));
+  const tell = singleFlight(() => tellOnceFree(ext, takeNews, ask));
   const follow = () => {
     const { currentStatus = '' } = ext.deviceInfo;
     if (currentStatus === 'DISCONNECT') {
@@ -78,12 +81,20 @@ export function watchForUnseenEnd(
   return () => ext.off('UPDATE_DEVICE_INFO', follow);
 }
 
-async function tellOnceFree(ext: DeviceExtBase, takeNews: () => Promise<boolean>): Promise<void> {
+/** Between two steps of a job a machine may answer that it is idle, and then report nothing: so it is asked once more. */
+async function tellOnceFree(
+  ext: DeviceExtBase,
+  takeNews: () => Promise<boolean>,
+  ask?: AskState,
+): Promise<void> {
   await sleep(SETTLE_MS);
-  const { connected, currentStatus = '', name = '' } = ext.deviceInfo;
-  if (!connected || !WITHOUT_IT.includes(currentStatus) || !(await takeNews())) return;
+  const isFree = () => ext.deviceInfo.connected && WITHOUT_IT.includes(ext.deviceInfo.currentStatus ?? '');
+  if (isFree()) await ask?.().catch((error) => ext.logError('unseen end', error));
+  if (!isFree() || !(await takeNews())) return;
+  const { currentStatus, name = '' } = ext.deviceInfo;
   const text = ext.formatMsg(TEXT);
   ext.logInfo('tellUnseenEnd', { currentStatus });
-  ext.message.info(`${escapeHtml(name)}: ${text}`);
+  const contentI18nKey = `${escapeHtml(name)}: ${text}`;
+  ext.showMessage({ key: TEXT, contentI18nKey, type: 'info', options: { duration: LONG_ENOUGH } });
   ext.emitExtMsg('ext:native:toast', { text: `${name}: ${text}`, type: 'warning' });
 }

@@ -71,7 +71,8 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
    */
   private async moveHead(move: Parameters<typeof this.runs.move>[0]): Promise<unknown> {
     const assertWanted = this.operation.watchTap();
-    const isBusy = isAtWork(this) || this.firmware?.run.isToldToInstall;
+    const isUnknown = !this.deviceInfo.status?.workStatus;
+    const isBusy = isUnknown || isAtWork(this) || this.firmware?.run.isToldToInstall;
     if (isBusy) await this.runs.aheadOfMove(() => this.checkIdle({ allowUpgrading: true }));
     return this.runs.move((run) => {
       assertWanted();

@@ -93,6 +93,30 @@ test('a machine that is back is asked until it tells what it is at', async () =>
   expect(getRunningStatus).toHaveBeenCalledTimes(2);
 });
 
+test.each([2, 8])(
+  'a job that has begun while the link was lost shows, though %i answers are lost, too',
+  async (lost) => {
+    let left = lost;
+    const { ext } = create({
+      getRunningStatus() {
+        if (left-- > 0) throw new Error('the link is gone');
+        return { state: 'WorkPlay' };
+      },
+    });
+    ext.status.takeWorkState('WorkReady');
+    ext.events.onDisconnect();
+    await ext.initDeviceInfo();
+    ext.deviceInfo = { connected: true };
+    await vi.advanceTimersByTimeAsync(lost * 5000);
+    expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  },
+);
+
+test('a machine that has told nothing since it is back is asked before its head moves', async () => {
+  const { ext } = create({ getRunningStatus: () => ({ state: 'WorkPlay' }) });
+  await expect(ext.homeLaserHead()).rejects.toMatchObject({ toast: { type: 'warning' } });
+});
+
 test('what a machine tells while it is asked counts, not its older answers', async () => {
   const { ext } = create({
     getConfigs: () => ({ gapCheck: true }),

@@ -24,9 +24,11 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
   override onDisconnect(reason?: unknown): void {
     super.onDisconnect(reason);
     const { ext } = this;
-    const { lidState, palletState } = ext.deviceInfo;
+    const { lidState, palletState, status } = ext.deviceInfo;
     // What was closed and in its place may be opened or taken out while nobody hears of it.
     ext.updateDeviceInfo({ lidState: lidState || undefined, palletState: palletState || undefined });
+    // With one answer lost, a job that has begun since would be shown as waiting.
+    ext.updateDeviceInfo({ status: { ...status, workStatus: undefined } });
   }
 
   protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {

@@ -34,7 +34,9 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   await ext.status.renewTask();
   // What a connection answers after its end would pass for the state of the next one.
   if (ext.device !== device) return;
-  ext.status.syncProcessingStatus(ext.deviceInfo.status?.workStatus);
+  const { workStatus } = ext.deviceInfo.status ?? {};
+  if (workStatus) ext.status.syncProcessingStatus(workStatus);
+  else void ext.status.reseed();
   if (!ext.connected) return;
   // What a new connection asks for by itself may also have changed while one of two channels was dead.
   if (!wasBurningOpen) warnOfOpenLid(ext);

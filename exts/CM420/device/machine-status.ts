@@ -149,5 +149,8 @@ export class MachineStatus {
         ext.logWarn('reseedRunningStatus', attempt, failureText(error));
       }
     }
+    // Nobody waits for it any longer, but a job that goes on would stay unseen.
+    const isUnknown = ext.apis?.getRunningStatus && !ext.deviceInfo.status?.workStatus;
+    if (isUnknown) startLimit(RESEED_PAUSE_MS, () => void this.reseed());
   });
 }

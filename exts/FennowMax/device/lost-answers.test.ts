@@ -181,6 +181,32 @@ test.each([
   );
 });
 
+test.each([
+  ['goes on', ['working'], 'START_PROCESS'],
+  ['has ended unheard', ['idle'], 'IDLE'],
+  ['has ended unheard, with its machine busy for long,', [...Array(7).fill('busy'), 'idle'], 'IDLE'],
+  ['has ended while the machine answered', ['working, until it is idle', 'idle'], 'IDLE'],
+])('a job that %s behind a moment of idleness is shown so', async (_, answers, shown) => {
+  const { ext } = create(async () => ({}));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const tell = (type: string, info: object) =>
+    ext.deviceCmdParsing({ module: 'STATUS_CONTROLLER', type, info });
+  const getStatus = async () => {
+    const answer = answers.shift();
+    if (answer === 'busy') throw new Error(answer);
+    if (answer?.endsWith('until it is idle')) tell('MODE_CHANGE', { mode: 'P_IDLE' });
+    return { curMode: answer === 'idle' ? { mode: 'P_IDLE' } : { mode: 'Work', subMode: 'working' } };
+  };
+  Object.assign(ext.apis!, { getStatus, getTaskId: async () => 'T1' });
+  const time = answers.length * 2500;
+  tell('WORK_STARTED', { taskId: 'T1' });
+  tell('MODE_CHANGE', { mode: 'P_IDLE' });
+  expect(ext.job.state).toMatchObject({ stage: 'START_PROCESS', taskId: 'T1' });
+  await vi.advanceTimersByTimeAsync(time);
+  expect(ext.job.state.stage).toBe(shown);
+});
+
 test.each(['2', 2, '3', null, undefined])('a flame of the level %s is told', async (info) => {
   const { ext } = create(async () => ({}));
   const told = vi.spyOn(ext, 'onReceiveError').mockReturnValue();

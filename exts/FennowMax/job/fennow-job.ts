@@ -33,7 +33,7 @@ export class FennowJob implements MachineJob {
         const { reportedTaskId: taskId } = ext.work;
         return taskId ? taskId === ext.processor.ownTaskId() : undefined;
       },
-      { reportsEnds: true },
+      { reportsEnds: true, ask: () => ext.processing.readState() },
     );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
   }

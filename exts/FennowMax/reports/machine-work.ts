@@ -1,9 +1,14 @@
 import { failureText } from '@/common/failure-text';
+import { singleFlight, sleep } from '@/common/timing';
+import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { PartExt } from '../device/fennow-max-ext';
 import { isFrame, type RunningState, reportStateMap, toMachineState } from '../states';
+
+/** For less a machine may tell to be idle between the steps of a job. */
+const MODE_DELAY_MS = 2500;
 
 /** What the machine is at, as it reports it or tells when it is asked. */
 export class MachineWork {
@@ -16,14 +21,18 @@ export class MachineWork {
   isStopRequested = false;
   /** The job was cancelled since the last upload. */
   hasCancelProcess = false;
+  /** Its mode says otherwise than the reports of its work. */
+  private isModeOdd = false;
 
   constructor(
     private readonly ext: PartExt<
       | 'config'
+      | 'connected'
       | 'connector'
       | 'data'
       | 'delivery'
       | 'executeCmdResolveMap'
+      | 'processing'
       | 'runs'
       | 'steps'
       | 'updateUsedDevice'
@@ -59,6 +68,10 @@ export class MachineWork {
 
   /** While it works, only the task is news: its state is reported beside it. So it is without a mode. */
   updateModeChange({ mode = '', taskId }: { mode?: string; taskId?: string } = {}): void {
+    const { isAtJob } = this;
+    if (mode) this.isModeOdd = isAtJob !== (mode === 'Work');
+    if (this.isModeOdd) void this.checkMode();
+    if (isAtJob && reportStateMap[mode] === 'IDLE') return;
     this.noteTask(taskId);
     if (!mode || mode === 'Work') {
       this.ext.updateDeviceInfo({ taskId });
@@ -67,6 +80,25 @@ export class MachineWork {
     this.noteMode(mode);
     this.ext.updateDeviceInfo({ taskId, currentStatus: reportStateMap[mode] });
   }
+
+  private get isAtJob(): boolean {
+    return jobStages.includes(this.ext.deviceInfo.currentStatus ?? '');
+  }
+
+  /** Taken at its word, a job that goes on would be shown as ended; and one that has ended must not stay on the screen. */
+  private readonly checkMode = singleFlight(async () => {
+    const { ext } = this;
+    while (this.isModeOdd) {
+      await sleep(MODE_DELAY_MS);
+      // The next connection asks by itself.
+      if (!this.isModeOdd || !ext.connected) return;
+      this.isModeOdd = false;
+      await ext.processing.readState().catch((error) => {
+        this.isModeOdd = true;
+        ext.logError('checkMode', failureText(error));
+      });
+    }
+  });
 
   noteTask(taskId: unknown): void {
     this.reportedTaskId = typeof taskId === 'string' ? taskId.trim() : '';
@@ -103,6 +135,7 @@ export class MachineWork {
     }
     if (state === 'FINISH_PROCESS') this.onWorkFinished();
     if (!state) return;
+    this.isModeOdd = false;
     this.updateCurrentStatus(state);
     ext.updateReactiveData('processing.stepId', state);
     ext.executeCmdResolveMap(state);

@@ -2,7 +2,13 @@ import {
   accessoryNetworkNewApis,
   platformAccessoryApis,
 } from '@/ext-framework/accessories/command/accessory-apis';
-import { type ApiEntry, byAction } from '@/ext-framework/contract/device-api';
+import {
+  type ApiEntry,
+  byAction,
+  type DeviceRequest,
+  type Ordered,
+} from '@/ext-framework/contract/device-api';
+import { HEAT_STOP_TARGET } from '../model/limits';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { MachineRecord } from '../uv-info';
 import type { UvApis, UvPrinter } from '../uv-printer';
@@ -36,6 +42,12 @@ const toMove = { does: 'move' } as const;
 const toCare = { does: 'care' } as const;
 const toUpdate = { does: 'update' } as const;
 const HOUR = 3_600_000;
+
+/** The same request lets heads cool down. */
+function heat({ data }: DeviceRequest): Ordered | undefined {
+  const { target_temp1 = 0, target_temp2 = 0 } = { ...(data as Partial<Record<string, number>>) };
+  return Math.max(target_temp1, target_temp2) > HEAT_STOP_TARGET ? 'heat' : undefined;
+}
 
 type EndRule = NonNullable<Entry['awaitEvents']>;
 
@@ -204,7 +216,7 @@ const upkeep = (ext: UvPrinter): Entry[] => [
     ...reported('CLEAN_RESULT', 180_000),
   }),
   get('maintenanceTank', '/project/device/maintenance-tank', { ...answered, transformResult: readNumbers }),
-  post('startHeating', '/project/device/thermal/start'),
+  post('startHeating', '/project/device/thermal/start', { does: heat }),
   post('startHeadCooling', '/project/device/print-head/cooling/start'),
   post('stopHeadCooling', '/project/device/print-head/cooling/stop'),
   get('deviceWakeup', '/project/sleep-wakeup', answered),

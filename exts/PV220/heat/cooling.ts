@@ -60,7 +60,7 @@ export class HeadCooling extends HeadHeat {
       return { ok: false, missingParts };
     }
     // It would end this one.
-    await settleCopies(this.ext);
+    await settleCopies(this.ext, { isPatient: true });
     if (isStopped()) return { ok: false };
     const { target } = this;
     const seconds = longestCooling();

@@ -94,7 +94,7 @@ export class JobControl implements TaskCommands {
 
   /** Whoever has paused it, the head only moves below a closed lid. */
   async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
-    await settleCopies(this.ext);
+    await settleCopies(this.ext, { isPatient: true });
     // A print may be paused for longer than the printer stays awake.
     const sleeping = await wakeDeviceIfSleeping(this.ext);
     if (sleeping) this.refuse(this.ext.formatMsg(sleeping));

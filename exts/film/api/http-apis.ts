@@ -2,7 +2,7 @@ import { accessoryNetworkApis } from '@/ext-framework/accessories/command/access
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { FilmPrinter } from '../film-printer';
 import { type PrinterRecord, readOldConfigs, readPrinter } from './answers';
-import { ask, post, sharedApis, unhurried } from './shared-apis';
+import { ask, post, sharedApis, toHeat, unhurried } from './shared-apis';
 import { readWholeTaskList } from './task-answers';
 
 const FIRMWARE_PORT = 8087;
@@ -70,7 +70,7 @@ export const filmHttpApis = ({ config }: FilmPrinter): ApiEntry[] => [
   post('getWaterBottle', '/peripheral/water_bottle'),
   ask('getGluePowder', '/peripheral/glue_powder'),
   ask('getRoaster', '/device/roaster'),
-  post('setRoaster', '/device/roaster'),
+  post('setRoaster', '/device/roaster', toHeat),
 
   ask('getCalibPicture', 'calibration/images', { timeout: 0, responseType: 'arraybuffer' }),
   ask('updateFirmwareHandshake', '/upgrade_version', {

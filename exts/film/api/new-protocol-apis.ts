@@ -2,7 +2,7 @@ import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/acc
 import type { ApiEntry } from '@/ext-framework/contract/device-api';
 import type { FilmPrinter } from '../film-printer';
 import { type PrinterRecord, readCloudCopy, readPrinter } from './answers';
-import { ask, HOUR, post, put, sharedApis, unhurried } from './shared-apis';
+import { ask, HOUR, post, put, sharedApis, toHeat, unhurried } from './shared-apis';
 import { readTaskList } from './task-answers';
 
 /** Through the cloud the printer answers with a message of its own. */
@@ -56,7 +56,7 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
   ask('getInkBottle', '/peripheral/ink_bottle'),
   ask('getWaterBottle', '/peripheral/water_bottle'),
   ask('getRoaster', '/device/roaster', answered),
-  put('setRoaster', '/device/roaster'),
+  put('setRoaster', '/device/roaster', toHeat),
 
   ask('getCalibPicture', 'calibration/images', {
     download: true,

@@ -41,6 +41,9 @@ const toUpdate = { does: 'update' } as const;
 /** Pumps, and whatever else ends by the same request. */
 const toCare = { does: ({ data }: DeviceRequest) => (isStop(data) ? undefined : 'care') } as const;
 
+/** Of the roaster. */
+export const toHeat = { does: ({ data }: DeviceRequest) => (isStop(data) ? undefined : 'heat') } as const;
+
 const isStop = (data: unknown): boolean => isRecord(data) && (data.action === 'stop' || data.value === 0);
 
 /** Film and heads go on until they are told otherwise: no speed is a stop. */
@@ -92,7 +95,7 @@ export const sharedApis: ApiEntry[] = [
     does: ({ data }) => (isStop(data) ? undefined : 'feed'),
   }),
   ask('getHeaterTemp', '/peripheral/heater_temp'),
-  post('setHeaterTemp', '/peripheral/heater_temp'),
+  post('setHeaterTemp', '/peripheral/heater_temp', toHeat),
 
   // The printer itself.
   ask('getWorkingInfo', '/device/workingInfo', { transformResult: readWorkingInfo }),

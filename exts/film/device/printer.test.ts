@@ -135,6 +135,21 @@ it('feeds film again behind a stop that is still on its way through the cloud', 
   expect(speeds).toEqual([100, 0, 0, 50]);
 });
 
+it('feeds no film behind its stop, however long a lost connection may still bring another one', async () => {
+  vi.useFakeTimers();
+  const motionAlwaysGo = vi.fn();
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  const connector = { isLocalConnected: true, isStopDue: true };
+  Object.assign(ext, { connector });
+  const feeding = expect(ext.roasterFeedPapel(100)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  const stopping = ext.roasterStopMotion();
+  await vi.advanceTimersByTimeAsync(20_000);
+  connector.isStopDue = false;
+  await vi.advanceTimersByTimeAsync(1000);
+  await Promise.all([feeding, stopping]);
+  expect(motionAlwaysGo.mock.calls.every(([{ data }]) => data.value === 0)).toBe(true);
+});
+
 it('moves no heads when the user lets go while their way is still being cleared', async () => {
   const motionAlwaysGo = vi.fn();
   const { ext } = createFakePrinter({ motionAlwaysGo });

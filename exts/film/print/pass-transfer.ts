@@ -65,7 +65,9 @@ export class PassTransfer {
       return failed('DEVICE DISCONNECT');
     }
     const files = filesOf(ext);
-    const isFound = await this.lookFor(taskId, () => files.exists(pdPath));
+    // Nobody knows how long the head is, but it has something in it.
+    const hasHead = async () => (await files.exists(pdPath)) && (await this.readData(pdPath)).byteLength > 0;
+    const isFound = await this.lookFor(taskId, hasHead);
     if (this.runs.isStopped(taskId)) return CANCELLED;
     if (!isFound) return failed('RIP TIME OUT HEAD NOT FOUND');
     const head = await this.uploadPassData(pdPath, taskId, 'head');

@@ -85,6 +85,16 @@ test('a pass is sent when it is whole, and sent again when the printer has not t
   expect(calls.slice(3)).toEqual(['uploadPD 2', 'transferFinished']);
 });
 
+test('a head file that the phone has only just begun is not sent empty, and the printer waits for it', async () => {
+  const files = allFiles().set(`${FOLDER}/PV21.pd`, 0);
+  const { calls } = startPrinting(files);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(calls).toEqual(['startRIP', 'resetWaitCount']);
+  files.set(`${FOLDER}/PV21.pd`, 10);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(calls[2]).toBe('uploadPD 1');
+});
+
 test('a file that the printer does not take at all ends the task', async () => {
   const { run, apis, record } = startPrinting(allFiles());
   apis.uploadPD!.mockRejectedValue(new Error('busy'));

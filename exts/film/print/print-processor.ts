@@ -94,7 +94,7 @@ export class FilmPrintProcessor {
     isShown = true,
     send: Send = this.lastWord.beginStart(),
   ): Promise<unknown> {
-    await settleCopies(this.ext);
+    await settleCopies(this.ext, { isPatient: true });
     await this.assertStartable(taskId);
     if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
     const answer = await this.unconfirmed.start(taskId, {

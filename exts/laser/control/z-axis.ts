@@ -203,7 +203,7 @@ export class ZAxis {
   /** Whoever has opened the lid to move his material has held the frame, and the machine moves nothing else meanwhile. */
   async whenMovable(run: MachineRun): Promise<void> {
     await run.turn!.comes(run.signal);
-    await settleCopies(this.ext);
+    await settleCopies(this.ext, { isPatient: true });
     if (this.ext.delivery.frames.isHeld) await this.ext.frame.abandon();
   }
 

@@ -105,6 +105,26 @@ test('old firmware gets its job though it counts the frame ahead of it as one', 
 });
 
 test.each([
+  ['that it has begun already is on the machine', 'START_PROCESS', 'T1', 'done'],
+  ['that it holds has not been begun', 'BEFORE_START', 'T1', 'The machine has not taken the job.'],
+  ["that meets another phone's has failed", 'START_PROCESS', 'T2', 'The machine has not taken the job.'],
+] as const)('old firmware is busy, and a job %s', async (_, currentStatus, taskAtWork, end) => {
+  const uploadGcode = vi.fn(async () => {
+    ext.realtimeTaskId = taskAtWork;
+    ext.deviceInfo = { currentStatus };
+    return { code: 503 };
+  });
+  const ext = createFakeLaser(undefined, { deviceContext: { uploadGcode } });
+  const upload = ext.delivery.beginJob();
+  const job = { upload, taskId: 'T1', path: 'task/tmp.xf', logger: ext.createLogger('') };
+  const sent = sendJobByPhone(ext, job, { autoStart: 1 }).then(
+    () => 'done',
+    ({ message }) => message,
+  );
+  expect(await sent).toBe(end);
+});
+
+test.each([
   ['red', true],
   ['blue', false],
 ])('an LR360 is warmed up for a %s job: %s', async (light, needPreheat) => {

@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { burningStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
@@ -110,6 +111,13 @@ interface PhoneOrder {
   onProgress?(progress: number): void;
 }
 
+/**
+ * A phone that loses its connection ahead of the answer sends the job once more by itself. The machine, which has begun it,
+ * is busy then.
+ */
+const isAtTask = ({ delivery, deviceInfo }: LaserWith<'delivery'>, taskId: string) =>
+  taskId !== '' && taskId === delivery.taskAtWork && burningStages.includes(deviceInfo.currentStatus ?? '');
+
 /** The phone posts a file whose address says what the machine is to do with it. */
 export function orderByPhone(
   ext: LaserWith<'delivery'>,
@@ -131,7 +139,8 @@ export function orderByPhone(
     >;
     const answer = await transfer.settle(sending);
     const code = answer?.data?.code ?? answer?.code;
-    if (code !== 0) throw new NotOrderedError('The machine has not taken the job.', { cause: answer });
+    if (code === 0 || isAtTask(ext, taskId)) return;
+    throw new NotOrderedError('The machine has not taken the job.', { cause: answer });
   });
 }
 

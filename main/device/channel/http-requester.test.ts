@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { HttpClient, HttpRequest } from '@/common/http-client';
 import type { ConnectorContext } from '../wire/connector-context';
 import { HttpRequester } from './http-requester';
@@ -67,4 +67,13 @@ test('only a stated 0 lets a request wait for ever', () => {
   ask('/state');
   ask('/upload', { timeout: 0 });
   expect(sent.map(({ timeout }) => timeout)).toEqual([10_000, 0]);
+});
+
+test('a phone whose browser lacks URL.canParse reaches the machine, too', () => {
+  vi.stubGlobal('URL', class extends URL {});
+  Object.assign(URL, { canParse: undefined });
+  const { ask, open } = createSilentMachine();
+  ask('/state');
+  vi.unstubAllGlobals();
+  expect(open()).toEqual(['/state']);
 });

@@ -1,5 +1,5 @@
 import { fullAddress, type HttpClient, type HttpRequest } from '@/common/http-client';
-import { type Activity, activityOf } from '@/ext-framework/contract/device-api';
+import { activityOf, type Ordered } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { DEFAULT_TIMEOUT } from '../wire/request-error';
 import { sendWithProgress } from './http-progress';
@@ -8,7 +8,7 @@ import { sendWithProgress } from './http-progress';
 const MAX_CONNECTIONS = 6;
 
 /** What begins at once. The firmware that a machine takes in goes on without its connection. */
-const WORK: readonly (Activity | undefined)[] = ['make', 'move', 'feed', 'care'];
+const WORK: readonly (Ordered | undefined)[] = ['make', 'move', 'feed', 'care', 'heat'];
 
 interface Running {
   port: string;
@@ -91,6 +91,9 @@ export class HttpRequester implements Requester {
 }
 
 function portOf(request: HttpRequest): string {
-  const address = fullAddress(request);
-  return URL.canParse(address) ? new URL(address).origin : '';
+  try {
+    return new URL(fullAddress(request)).origin;
+  } catch {
+    return '';
+  }
 }

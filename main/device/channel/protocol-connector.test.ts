@@ -4,7 +4,7 @@ import { MOCK_TOKEN_AUTH_SCENARIO_STORAGE_KEY } from '../auth/token-auth-mock';
 import type { Authenticator } from '../wire/connector-context';
 import { APP_CLOSE_CODE, DisconnectReason, DROP_CLOSE_CODE } from '../wire/disconnect';
 import { buildFrame } from '../wire/frame';
-import { SocketRequester } from '../wire/socket-requester';
+import { isStopDue, SocketRequester } from '../wire/socket-requester';
 import { FakeMachine, openNodeSocket } from './fake-machine';
 import { usesNewProtocol } from './firmware-models';
 import { createLanConnector } from './lan-connector';
@@ -334,6 +334,46 @@ describe('in a gap of the network', () => {
     await connector.request({ url: '/after' }).catch(() => {});
     const arrived = sentUrls().filter((url) => url !== '/after');
     expect(arrived.slice(-3)).toEqual(['/start', '/user/ping', '/stop']);
+  });
+
+  test.each([
+    ['has arrived', () => machine.tell({ transactionId: machine.requests.at(-1)!.reqId, code: 0 })],
+    ['is lost with its socket', () => machine.dropAll()],
+  ])('a stop of a lost connection is due until it %s', async (_, pass) => {
+    const { connector, events } = createConnector();
+    await connector.connect();
+    machine.answers['/stop'] = machine.answers['/user/ping'] = () => null;
+    const stop = connector.request({ url: '/stop', method: 'post' }).catch(({ code }) => code);
+    connector.disconnect(DisconnectReason.HeartbeatTimeout);
+    expect([await stop, connector.isConnected, isStopDue(HOST)]).toEqual(['disconnected', false, true]);
+    await vi.waitFor(() => expect(sentUrls().at(-1)).toBe('/user/ping'));
+    pass();
+    await vi.waitFor(() => expect([isStopDue(HOST), machine.openSockets]).toEqual([false, 0]));
+    expect(events).toEqual(['connected', 'disconnected', `closed ${DROP_CLOSE_CODE}`]);
+  });
+
+  test('a file waits for what a lost connection may still bring, but not beyond its own', async () => {
+    const last = new SocketRequester();
+    const context = { ip: HOST, isOpen: true, sendFrame() {} } as never;
+    last.sendRequest(context, {}, { url: '/v1/filetransfer/upload', method: 'PUT' }).catch(() => {});
+    void last.deliverChanges(context);
+    last.close();
+    const send = async () => {
+      const { connector } = createConnector();
+      await connector.connect();
+      const sent = connector.request({ upload: true }, { data: new Uint8Array(9) });
+      await sleep(200);
+      expect(sentUrls().slice(-2)).toEqual(['/user/parity', '/device/machineInfo']);
+      return { connector, sent };
+    };
+    const { connector, sent: unsent } = await send();
+    connector.disconnect(DisconnectReason.HeartbeatTimeout);
+    await expect(unsent).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+    await vi.waitFor(() => expect(machine.openSockets).toBe(0));
+    const { sent } = await send();
+    last.forgetChanges();
+    await sent;
+    expect(machine.uploaded).toHaveLength(9);
   });
 
   test('orders go out as they were given once the machine has answered, and ahead of their stops', async () => {

@@ -1,8 +1,10 @@
+import { BusinessError, CheckKey } from '@/common/business-error';
 import { EventEmitter } from '@/common/events';
 import { failureRecord, failureText } from '@/common/failure-text';
 import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import {
   type ApiEntry,
@@ -31,6 +33,7 @@ import type {
 import { APP_CLOSE_CODE, type CloseRecord, closeRecordOf, DisconnectReason } from '../wire/disconnect';
 import type { ChannelMessage, MessageCodec } from '../wire/message-codec';
 import { RequestPipeline } from '../wire/request-pipeline';
+import { isStopDue } from '../wire/socket-requester';
 import type { SocketFactory } from '../wire/web-socket';
 import { createContext } from './create-context';
 import { isDeviceReport } from './device-reports';
@@ -40,6 +43,8 @@ export type ConnectorEvent = ValueOf<typeof ConnectorEvent>;
 
 const INFO_TIMEOUT = 10_000;
 const SESSION_REJECTED = 403;
+/** Between two looks at what a lost connection may still bring. */
+const LOOK_MS = 100;
 
 export interface ConnectorConfig {
   /** The machine's address on the LAN. */
@@ -139,7 +144,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   get isConnected(): boolean {
-    return this.parts.transport.isOpen && (this.passive || this.isAuthenticated);
+    return !this.hasClosed && this.parts.transport.isOpen && (this.passive || this.isAuthenticated);
   }
 
   async connect(): Promise<void> {
@@ -174,6 +179,11 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   notifyConnectionChanged(online: boolean, close: CloseRecord): void {
     if (online) this.handleConnect();
     else this.handleClose(close);
+  }
+
+  /** The machine is heard by another way. */
+  doubt(): void {
+    this.parts.heartbeat.doubt?.();
   }
 
   handleConnect(): void {
@@ -217,9 +227,9 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   private takeMessage(message: ChannelMessage): void {
-    this.fileManager?.processFileTransferData(message);
+    if (!this.hasClosed) this.fileManager?.processFileTransferData(message);
     if (message.type !== 'request') this.parts.requester.handleResponse?.(message);
-    else if (isDeviceReport(message, { extId: this.info?.extId, isCloud: this.passive })) {
+    else if (!this.hasClosed && isDeviceReport(message, { extId: this.info?.extId, isCloud: this.passive })) {
       this.messageHandler?.(message);
     }
   }
@@ -329,9 +339,12 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   private async establish(): Promise<void> {
-    const { transport, auth, infoFetcher } = this.parts;
+    const { transport, auth, infoFetcher, requester } = this.parts;
     transport.onMessage = (data) => this.handleMessage(data);
-    transport.onClose = (close) => this.handleClose(close);
+    transport.onClose = (close) => {
+      requester.forgetChanges?.();
+      this.handleClose(close);
+    };
     try {
       await transport.open();
       this.logger.log('websocket 连接成功');
@@ -352,11 +365,20 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   private close(close: CloseRecord): void {
-    this.parts.transport.close(close.code, close.reason);
+    const { transport, requester } = this.parts;
+    const end = () => transport.close(close.code, close.reason);
+    const delivered = requester.deliverChanges?.(this.ctx);
+    if (delivered) void delivered.then(end);
+    else end();
     this.handleClose(close);
   }
 
   private async transferFile(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
+    // The last connection may also have announced a file of this name, which would take the place of this one.
+    const isWaiting = () => isStopDue(this.ip) && !this.hasClosed && !record.signal?.aborted;
+    while (entry.upload && isWaiting()) await sleep(LOOK_MS);
+    // Nobody would close its stream.
+    if (this.hasClosed) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
     const socket = this.fileManager!.fileWsManager;
     this.logger.log(entry.upload ? '[文件传输] 开始上传' : '[文件传输] 开始下载');
     const transfer = entry.upload

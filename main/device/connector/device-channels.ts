@@ -10,6 +10,7 @@ import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-conn
 import type { DeviceItem } from '../list/device-item';
 import type { RequestEntry, RequestRecord } from '../wire/connector-context';
 import { RequestPipeline } from '../wire/request-pipeline';
+import { isStopDue } from '../wire/socket-requester';
 import { onlyMqttDeviceCodes } from './mqtt-only-models';
 
 /** The two channels to one machine as one: whoever sends a request need not know which of them is up. */
@@ -50,6 +51,10 @@ export class DeviceChannels
 
   get isNewProtocol(): boolean {
     return this.activeConnector?.isNewProtocol ?? true;
+  }
+
+  get isStopDue(): boolean {
+    return isStopDue(this.ip);
   }
 
   get logPrefix(): string {

@@ -64,6 +64,10 @@ export interface Requester {
   assertAddress?(context: ConnectorContext): Promise<void>;
   /** Takes the replies that arrive as messages. */
   handleResponse?(message: ChannelMessage): void;
+  /** The channel is given up. Where it may still bring a stop, its socket stays open until this settles. */
+  deliverChanges?(context: ConnectorContext): Promise<void> | undefined;
+  /** The socket has ended, and with it whatever was on its way. */
+  forgetChanges?(): void;
   /** The channel is gone: whoever still waits fails now. */
   close?(): void;
 }
@@ -73,6 +77,8 @@ export interface Heartbeat {
   stop(): void;
   /** Called for every piece of data that arrives. */
   notifyMessage(): void;
+  /** The channel may be dead. */
+  doubt?(): void;
 }
 
 /** None of these fails: without an answer they give nothing. */

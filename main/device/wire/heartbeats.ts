@@ -1,16 +1,23 @@
 import { randomKey } from '@/common/ids';
-import { createRestartableTimeout, IntervalTimer } from '@/common/timing';
+import { createRestartableTimeout, hasPassed, IntervalTimer, succeeds } from '@/common/timing';
 import type { ConnectorContext, Heartbeat } from './connector-context';
 import { DisconnectReason } from './disconnect';
 
 const PING_INTERVAL = 3000;
 const PING_TIMEOUT = 5000;
 const MAX_FAILED_PINGS = 3;
+/** Together no shorter than three pings that fail: a busy machine or a short gap of the network ends nothing. */
+const DOUBT_MS = 5000;
+const DOUBT_PING_TIMEOUT = 10_000;
+const SLEPT_MS = DOUBT_MS + DOUBT_PING_TIMEOUT + 5000;
 
 /** New protocol: asks the machine for an answer and gives up after several that did not come. */
 export class RequestHeartbeat implements Heartbeat {
   private context: ConnectorContext | undefined;
   private failCount = 0;
+  private doubtTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Since when the machine has been silent as the timer began. */
+  private doubtedSince: number | undefined;
   private readonly timer = new IntervalTimer(PING_INTERVAL, () => void this.ping());
 
   start(context: ConnectorContext): void {
@@ -21,16 +28,43 @@ export class RequestHeartbeat implements Heartbeat {
 
   stop(): void {
     this.timer.stop();
+    clearTimeout(this.doubtTimer);
+    this.doubtedSince = undefined;
     this.context = undefined;
     this.failCount = 0;
   }
 
   notifyMessage(): void {}
 
+  /**
+   * The machine was heard by another way. In the background the heart beats once a minute: a dead channel would hold back its
+   * alarms for minutes. A timer that is new there is hardly late.
+   */
+  doubt(): void {
+    const { context } = this;
+    if (!context || this.doubtedSince === context.heardAt) return;
+    const { heardAt } = context;
+    this.doubtedSince = heardAt;
+    clearTimeout(this.doubtTimer);
+    const start = Date.now();
+    // Behind a sleep of the phone the network may still be on its way.
+    const isSilent = () =>
+      this.context === context && context.heardAt === heardAt && !hasPassed(SLEPT_MS, start);
+    this.doubtTimer = setTimeout(async () => {
+      this.doubtedSince = undefined;
+      if (!isSilent() || (await succeeds(this.ask(context, DOUBT_PING_TIMEOUT))) || !isSilent()) return;
+      context.disconnect(DisconnectReason.HeartbeatTimeout);
+    }, DOUBT_MS);
+  }
+
+  private ask(context: ConnectorContext, timeout = PING_TIMEOUT): Promise<unknown> {
+    return context.request({ url: '/user/ping', noLog: true, timeout });
+  }
+
   private async ping(): Promise<void> {
     const context = this.context!;
     try {
-      await context.request({ url: '/user/ping', noLog: true, timeout: PING_TIMEOUT });
+      await this.ask(context);
       this.failCount = 0;
     } catch {
       if (this.context !== context) return;

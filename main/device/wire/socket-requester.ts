@@ -1,5 +1,5 @@
 import { BusinessError, CheckKey } from '@/common/business-error';
-import { hasPassed, succeeds, TimeoutError, withTimeout } from '@/common/timing';
+import { hasPassed, startLimit, succeeds, TimeoutError, withTimeout } from '@/common/timing';
 import { activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from './connector-context';
 import { logCopy } from './log-copy';
@@ -12,6 +12,13 @@ const MAX_ID = 60_000;
 const MAX_SILENCE = 4000;
 const PING_TIMEOUT = 5000;
 const PING: RequestRecord = { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT };
+
+/** So long a connection that was given up may still bring what a gap of the network has held back. */
+const DELIVERY_MS = 60_000;
+/** Those that may still bring a stop, with the machine's address. */
+const lost = new Map<SocketRequester, string>();
+
+export const isStopDue = (address: string): boolean => [...lost.values()].includes(address);
 
 const isQuestion = ({ method = 'get' }: RequestRecord): boolean => method.toLowerCase() === 'get';
 
@@ -27,6 +34,10 @@ export class SocketRequester implements Requester {
   /** What was sent that neither asks nor orders: stops are among it. */
   private changes = 0;
   private ping: Promise<boolean> | undefined;
+  /** The last one of them that may not have arrived. */
+  private lastChange: number | undefined;
+  private onArrival = () => {};
+  private isClosed = false;
 
   /**
    * What is sent into a gap of the network arrives behind it, even if the connection was given up since: the machine would
@@ -37,8 +48,11 @@ export class SocketRequester implements Requester {
     const isInDoubt = this.ping || hasPassed(MAX_SILENCE, context.heardAt);
     // All else is sent at once: a stop that is given right behind its order must not overtake it.
     if (isOrder && isInDoubt) await this.assertWanted(context);
-    if (!isOrder && (entry.isUrgent || !isQuestion(record))) this.changes++;
-    return this.send(context, record);
+    const isChange = !isOrder && (entry.isUrgent || !isQuestion(record));
+    if (isChange) this.changes++;
+    const reply = this.send(context, record);
+    if (isChange && !this.isClosed) this.lastChange = this.lastId;
+    return reply;
   }
 
   /** Fails in a way that tells that the machine has nothing to begin. */
@@ -64,7 +78,9 @@ export class SocketRequester implements Requester {
     // Several pipelines share one socket, each with a count of its own.
     this.lastId = (this.lastId % MAX_ID) + 1;
     const id = this.lastId;
-    if (!context.isOpen) throw new RequestError('disconnected', 'device disconnected');
+    // Of what is given up only the arrival of the last stop is asked for.
+    const isOver = this.isClosed && record !== PING;
+    if (isOver || !context.isOpen) throw new RequestError('disconnected', 'device disconnected');
     context.sendFrame({ ...record, reqId: id });
     const reply = new Promise<ChannelMessage>((resolve, reject) => this.callers.set(id, { resolve, reject }));
     try {
@@ -78,10 +94,44 @@ export class SocketRequester implements Requester {
   }
 
   handleResponse(message: ChannelMessage): void {
-    this.callers.get(message.transactionId!)?.resolve(message);
+    const id = message.transactionId!;
+    // Whatever was sent before has arrived, too. Behind the last id the count begins anew.
+    const isBehind = (id - (this.lastChange ?? id) + MAX_ID) % MAX_ID < MAX_ID / 2;
+    if (isBehind) this.forgetChanges();
+    this.callers.get(id)?.resolve(message);
+  }
+
+  forgetChanges(): void {
+    this.lastChange = undefined;
+    this.onArrival();
+  }
+
+  /**
+   * The phone sends the stops of a lost connection even behind its end: they would end what the machine has been given over
+   * the next one. So that waits until they have arrived.
+   */
+  deliverChanges(context: ConnectorContext): Promise<void> | undefined {
+    if (this.lastChange === undefined || !context.isOpen) return undefined;
+    lost.set(this, context.ip);
+    void this.askUntilArrival(context);
+    return new Promise((resolve) => {
+      const stopLimit = startLimit(DELIVERY_MS, () => this.onArrival());
+      this.onArrival = () => {
+        stopLimit();
+        lost.delete(this);
+        this.close();
+        resolve();
+      };
+    });
+  }
+
+  /** Not every firmware answers all that it takes, and one that was busy for long may have dropped it. */
+  private async askUntilArrival(context: ConnectorContext): Promise<void> {
+    while (lost.has(this) && context.isOpen) await succeeds(this.send(context, PING));
   }
 
   close(): void {
+    this.isClosed = true;
     for (const caller of this.callers.values()) {
       caller.reject(new RequestError('disconnected', 'device disconnected'));
     }

@@ -609,11 +609,54 @@ describe('two programs for two machines', () => {
     expect(requests).toHaveLength(4);
   });
 
-  test('one that fails ahead of its start is ended: the phone may have meant the one before', async () => {
-    const { files, requests, push } = connect({ uploadGcode: new Promise(() => {}) });
+  test('one that an earlier page has left is ended when the phone sends it at last, and no later one', async () => {
+    const { files, requests, push } = connect();
+    const stop = 'cancelUploadGcode';
+    files.endLeftOrder();
+    await turn();
+    expect(requests).toEqual([[stop]]);
+    push('uploadGcode', 0);
+    expect(requests).toEqual([[stop], [stop]]);
+    push('uploadGcode', -1);
     const { end } = send(files, 'url');
+    push('uploadGcode', 10);
+    push('uploadGcode', '{"code":0}');
+    expect(await end).toEqual({ code: 0 });
+    expect(requests).toHaveLength(3);
+  });
+
+  test('the next one waits for the end of one that was cancelled while the phone read its file, but not for good', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { files, requests, push } = connect();
+    const [first, second, third] = ['first', 'second', 'third'].map((url) => send(files, url));
+    const sent = () => requests.map(([method, url]) => url ?? method);
+    first!.cancel();
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(await first!.end).toBe('canceled');
+    push('uploadGcode', 100);
+    push('uploadGcode', '{"code":0}');
+    await vi.advanceTimersByTimeAsync(0);
+    const stop = 'cancelUploadGcode';
+    expect(sent()).toEqual(['first', stop, stop, 'second']);
+
+    second!.cancel();
+    await vi.advanceTimersByTimeAsync(14_000);
+    expect(sent().at(-1)).toBe('third');
+    push('uploadGcode', '{"code":0}');
+    expect(await third!.end).toEqual({ code: 0 });
+  });
+
+  test.each([
+    ['ahead of its start is ended', new Promise(() => {}), []],
+    ['is ended when the phone begins it', true, [0]],
+  ])('one that fails %s: the phone may have meant the one before', async (_, uploadGcode, heard) => {
+    const { files, requests, push } = connect({ uploadGcode });
+    const { end } = send(files, 'url');
+    await turn();
     push('uploadGcode', -1);
     expect(await end).toBe('uploadGcode error');
+    for (const progress of heard) push('uploadGcode', progress);
     expect(requests.map(([method]) => method)).toEqual(['uploadGcode', 'cancelUploadGcode']);
   });
 });

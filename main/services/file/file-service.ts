@@ -2,7 +2,8 @@ import type { FileHelper, FileSystem } from '@/ext-framework/contract/file-servi
 import type { BridgeEvent } from '../../bridge/hub';
 import { createLogger } from '../../bridge/logger';
 import { ProjectFiles } from './project-files';
-import { type TransferName, Transfers, transferKinds } from './transfers';
+import { type TransferName, transferKinds } from './transfer-kinds';
+import { Transfers } from './transfers';
 import { uniqueTime } from './unique-time';
 
 const logger = createLogger('[VyxFileHelper]');
@@ -34,7 +35,8 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
    * sending, and the machine begin by itself.
    */
   endLeftOrder(): void {
-    this.notify(transferKinds.uploadGcode.cancelMethod, [], 5000);
+    const { cancelMethod } = transferKinds.uploadGcode;
+    this.transfers.endLeft('uploadGcode', () => this.notify(cancelMethod, [], 5000));
   }
 
   override processEvent({ eventName, data }: BridgeEvent): void {

@@ -1,108 +1,6 @@
-import { withTimeout } from '@/common/timing';
+import { startLimit, withTimeout } from '@/common/timing';
 import { NO_ANSWER } from '../../bridge/hub';
-
-/** What one event tells of a transfer: how far it is, or how it ended. */
-interface Report {
-  progress?: unknown;
-  result?: unknown;
-  error?: string;
-}
-
-interface TransferKind {
-  /** The native method that ends the transfer. */
-  cancelMethod: string;
-  /** The failure of a start that the phone refuses. */
-  refusal: string;
-  /** The transfer counts as done once the phone has accepted it; its progress is still reported. */
-  endsWithStart?: boolean;
-  /** Several can run at a time: their events carry the id that they were started with. */
-  hasTaskId?: boolean;
-  /** The phone tells all of them by one event, and ends whichever runs: the next one waits. */
-  isAlone?: boolean;
-  /** Who begins the next one wants this one no longer. */
-  givesWay?: boolean;
-  /** A machine begins what it brings: none goes on without its page. */
-  isOrder?: boolean;
-  read(data: unknown): Report;
-}
-
-const isNegative = (data: unknown) => Number.parseInt(String(data), 10) < 0;
-const isNumber = (data: unknown) => Number.isFinite(Number(data));
-
-/** Events of these kinds are numbers; they say nothing of success. */
-const readProgress = (error: string) => (data: unknown) =>
-  isNegative(data) ? { progress: data, error } : { progress: data };
-
-function readGcodeUpload(data: unknown): Report {
-  const error = 'uploadGcode error';
-  if (isNumber(data)) return isNegative(data) ? { error } : { progress: data };
-  try {
-    return { result: JSON.parse(String(data)) };
-  } catch {
-    return { error };
-  }
-}
-
-const downloadErrors: Record<number, string> = { [-2]: 'networkError', [-3]: 'cancel' };
-
-/** The transfers that the phone accepts at once and then reports by events of the same name. */
-export const transferKinds = {
-  uploadGcode: {
-    cancelMethod: 'cancelUploadGcode',
-    refusal: 'upload error',
-    isAlone: true,
-    isOrder: true,
-    read: readGcodeUpload,
-  },
-  uploadVyx: {
-    cancelMethod: 'cancelUploadVyx',
-    refusal: 'upload error',
-    read: readProgress('uploadVyx error'),
-  },
-  uploadVyxFromSystem: {
-    cancelMethod: 'cancelUploadVyxFromSystem',
-    refusal: 'upload error',
-    read: readProgress('uploadVyxFromSystem error'),
-  },
-  downloadVyx: {
-    cancelMethod: 'cancelDownloadVyx',
-    refusal: 'upload error',
-    endsWithStart: true,
-    read: readProgress('downloadVyx error'),
-  },
-  openCloudVyx: {
-    cancelMethod: 'cancelDownloadVyx',
-    refusal: 'open error',
-    // One project would be opened, and saved, in the place of another.
-    isAlone: true,
-    givesWay: true,
-    read: (data) => (isNumber(data) ? readProgress('openCloudVyx error')(data) : { result: data }),
-  },
-  uploadVyxPhoto: {
-    cancelMethod: 'cancelUploadPhoto',
-    refusal: 'uploadVyxPhoto error',
-    // A project would show one photo in the place of another.
-    isAlone: true,
-    read(data) {
-      const { code, progress, url } = data as { code: number; progress?: number; url?: string };
-      if (code === 0) return { progress };
-      if (code === 1) return { result: url };
-      return { progress: code, error: code === -3 ? 'Cancel' : 'Network Error' };
-    },
-  },
-  downloadFile: {
-    cancelMethod: 'cancelDownloadFile',
-    refusal: 'download error',
-    hasTaskId: true,
-    read(data) {
-      const { code, progressValue, path } = data as { code: number; progressValue?: number; path?: string };
-      if (code < 0) return { progress: code, error: downloadErrors[code] ?? 'downloadFile error' };
-      return code === 1 ? { result: path } : { progress: progressValue };
-    },
-  },
-} satisfies Record<string, TransferKind>;
-
-export type TransferName = keyof typeof transferKinds;
+import { type TransferKind, type TransferName, transferKinds } from './transfer-kinds';
 
 /** How long the phone may take to confirm a cancel. Some never do. */
 const CANCEL_MS = 3000;
@@ -110,19 +8,24 @@ const CANCEL_MS = 3000;
 const PHOTO_MS = 60_000;
 /** So much later a phone may still begin to send what was ended while it read the file. */
 const LATE_MS = 60_000;
+/** So long the next order waits for that: events name no program, and one would pass for the other. */
+const UNTOLD_MS = 10_000;
 
-interface Transfer {
+interface Transfer extends Pick<FollowOptions, 'onProgress' | 'stop'> {
   isAccepted?: boolean;
   /** It is told as failed. */
   isGivenUp?: boolean;
   /** The phone has told something of it. */
   isHeard?: boolean;
-  onProgress?: (progress: never) => void;
   resolve(result: unknown): void;
-  reject(error: unknown): void;
+  /** Its caller hears that it has failed. An order that the phone sends all the same is ended. */
+  giveUp(reason: unknown): void;
+  /** The next one of its kind may begin. */
+  makeRoom(): void;
 }
 
-interface FollowOptions extends Pick<Transfer, 'onProgress'> {
+interface FollowOptions {
+  onProgress?: (progress: never) => void;
   start(): Promise<unknown>;
   /** Has the phone end it. */
   stop(): unknown;
@@ -131,6 +34,8 @@ interface FollowOptions extends Pick<Transfer, 'onProgress'> {
 
 export interface FollowedTransfer<T> {
   readonly result: Promise<T>;
+  /** Settles when the phone is through with it, maybe long after its caller has heard of the end. */
+  readonly over: Promise<unknown>;
   cancel(): void;
   /** For the end of the one before it. */
   isWaiting?: boolean;
@@ -138,7 +43,7 @@ export interface FollowedTransfer<T> {
 
 /** Follows the running transfers from their start to the event that ends them. */
 export class Transfers {
-  private readonly running = new Map<string, Transfer & Pick<FollowOptions, 'stop'>>();
+  private readonly running = new Map<string, Transfer>();
   /** The last one of each kind that runs alone, until its end. */
   private readonly last = new Map<string, { end: Promise<unknown>; transfer: FollowedTransfer<unknown> }>();
 
@@ -152,6 +57,7 @@ export class Transfers {
     if (givesWay) before.transfer.cancel();
     const over = isOrder ? before.end : withTimeout(before.end, PHOTO_MS).catch(() => undefined);
     let cancel!: () => void;
+    let begun: FollowedTransfer<T> | undefined;
     const result = new Promise<T>((resolve, reject) => {
       let isCancelled = false;
       cancel = () => {
@@ -160,13 +66,14 @@ export class Transfers {
       };
       void over.then(() => {
         if (isCancelled) return;
-        const begun = this.begin<T>(name, options);
+        begun = this.begin<T>(name, options);
         cancel = begun.cancel;
         transfer.isWaiting = false;
         begun.result.then(resolve, reject);
       });
     });
-    const transfer: FollowedTransfer<T> = { result, cancel: () => cancel(), isWaiting: true };
+    const isOver = result.catch(() => undefined).then(() => begun?.over);
+    const transfer: FollowedTransfer<T> = { result, over: isOver, cancel: () => cancel(), isWaiting: true };
     return this.keepAsLast(name, transfer, over);
   }
 
@@ -181,7 +88,7 @@ export class Transfers {
     transfer: FollowedTransfer<T>,
     before?: Promise<unknown>,
   ): FollowedTransfer<T> {
-    const end = Promise.allSettled([before, transfer.result]).then(() => {
+    const end = Promise.all([before, transfer.over]).then(() => {
       if (this.last.get(name)?.end === end) this.last.delete(name);
     });
     this.last.set(name, { end, transfer });
@@ -195,12 +102,16 @@ export class Transfers {
     const { refusal, endsWithStart, isAlone, isOrder }: TransferKind = transferKinds[name];
     const key = name + taskId;
     let cancel!: () => void;
+    let makeRoom!: () => void;
+    const over = new Promise<void>((resolve) => {
+      makeRoom = resolve;
+    });
     const result = new Promise<unknown>((resolve, reject) => {
-      const transfer: Transfer & Pick<FollowOptions, 'stop'> = { onProgress, resolve, reject, stop };
       const isRunning = () => this.running.get(key) === transfer;
       const fail = (error: unknown) => {
         if (isRunning()) this.running.delete(key);
         reject(error);
+        makeRoom();
       };
       const giveUp = (reason: unknown) => {
         if (!isOrder) return fail(reason);
@@ -208,8 +119,10 @@ export class Transfers {
         if (isRunning() && !transfer.isAccepted) stop();
         transfer.isGivenUp = true;
         reject(reason);
+        startLimit(UNTOLD_MS, makeRoom);
         setTimeout(() => fail(reason), LATE_MS);
       };
+      const transfer: Transfer = { onProgress, resolve, giveUp, makeRoom, stop };
       const end = (reason: unknown) => {
         if (isAlone && !isRunning()) return;
         stop();
@@ -230,7 +143,14 @@ export class Transfers {
         },
       );
     }) as Promise<T>;
-    return { result, cancel };
+    return { result, over, cancel };
+  }
+
+  /** An earlier page has begun it. The phone may still read the file, and send it later. */
+  endLeft(name: TransferName, stop: () => unknown): void {
+    const { result, cancel } = this.begin(name, { start: async () => true, stop, onProgress: stop });
+    result.catch(() => undefined);
+    cancel();
   }
 
   /** The page goes: nobody could stop any more what a machine is being sent. */
@@ -252,10 +172,12 @@ export class Transfers {
     const hasFailed = report.error !== undefined;
     if (transfer.isGivenUp && 'progress' in report) return void transfer.stop();
     // It may be the late end of the one before: then the phone would still begin this one.
-    if (hasFailed && kind.isOrder && !transfer.isAccepted) transfer.stop();
-    if (hasFailed) transfer.reject(new Error(report.error));
-    if ('result' in report) transfer.resolve(report.result);
-    if (hasFailed || 'result' in report) this.running.delete(key);
+    if (hasFailed) transfer.giveUp(new Error(report.error));
+    if ('result' in report) {
+      this.running.delete(key);
+      transfer.resolve(report.result);
+    }
+    if (hasFailed || 'result' in report) transfer.makeRoom();
     if ('progress' in report) transfer.onProgress?.(report.progress as never);
   }
 }

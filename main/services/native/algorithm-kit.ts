@@ -9,7 +9,7 @@ import { type KitAnswer, kitCalls } from './algorithm-kit-calls';
 const logger = createLogger('[AlgorithmKit]');
 
 /** They write pictures of a job, by names that the next job's have, too. */
-const drawings = ['svgJsonToPng', 'sliceImage', 'cropCanvasElementsWithMask'];
+const drawings = /^(svgJsonToPng|sliceImage|cropCanvasElementsWithMask|bitmap_.*)$/;
 /** A kit that never answers must not keep the next job for good. */
 const LATE_MS = 90_000;
 
@@ -28,7 +28,7 @@ export class AlgorithmKitClient
     timeout?: number,
   ): Promise<T> => {
     const call = { service: this.serviceName, method, params, timeout };
-    if (!drawings.includes(method)) return this.middleCenter.request<T>(call);
+    if (!drawings.test(method)) return this.middleCenter.request<T>(call);
     await this.late;
     let onAnswer = () => {};
     const drawn = new Promise<void>((resolve) => {

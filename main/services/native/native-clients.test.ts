@@ -137,7 +137,10 @@ it('changes the cut paths one by one and reports the first failure', async () =>
   expect(hub.request).toHaveBeenCalledTimes(4);
 });
 
-it('keeps the pictures of a job from a kit that still draws those of the one before', async () => {
+it.each<[string, (kit: AlgorithmKitClient, path: string) => Promise<unknown>]>([
+  ['drawings', (kit, svgJsonPath) => kit.svgJsonToPng({ svgJsonPath, pngDir: '' })],
+  ['photos', (kit, path) => kit.bitmap_resize(path, 9, 9, 3, 3)],
+])('keeps the %s of a job from a kit that is still at those of the one before', async (_, make) => {
   vi.useFakeTimers();
   const phone = new MiddleCenter();
   const drawn: string[] = [];
@@ -152,7 +155,7 @@ it('keeps the pictures of a job from a kit that still draws those of the one bef
     },
   };
   const kit = new AlgorithmKitClient(phone);
-  const draw = (svgJsonPath: string) => kit.svgJsonToPng({ svgJsonPath, pngDir: '' }).catch(() => 'too late');
+  const draw = (path: string) => make(kit, path).catch(() => 'too late');
   const first = draw('/data/app/1');
   await vi.advanceTimersByTimeAsync(30_000);
   await expect(first).resolves.toBe('too late');
