@@ -91,10 +91,12 @@ const connectSign = new ConnectSignClient(cloud, () => secureStorage);
 
 const auth = new TokenAuth({
   async getUserId() {
-    const user = userManager.getUserInfo() ?? (await userManager.requestUserInfo());
+    const user = userManager.getUserInfo() ?? (await userManager.requestUserInfo().catch(() => undefined));
     return user?.uuid;
   },
+  getLastUserId: () => userManager.userId.value,
   signIn: (userId) => connectSign.wsSignIn(userId),
+  findKeptKey: (userId) => connectSign.findKept(userId),
   tokenStore: deviceTokenStore,
   cloudTokenApi: { query: queryCloudDeviceToken, upload: uploadCloudDeviceToken },
   async isStillAt(deviceId, address) {
@@ -111,7 +113,7 @@ const auth = new TokenAuth({
 export const mqttClient: AccountMqttClient = new AccountMqttClient({
   isSignedIn: async () => (await ModuleBridge.requireUToken()) !== '',
   fetchConfig: fetchBrokerConfig,
-  getUserId: async () => (await userManager.confirmUser())?.uuid,
+  getUserId: () => userManager.confirmUserId(),
   loadBroker,
   getHostType,
   requestDevice,

@@ -2,7 +2,7 @@ import { isRecord } from '@/common/records';
 import type { CanvasContext } from '../../core/canvas-context';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { clipToMask } from '../../displays/bitmap/bitmap-image';
+import { clipToMask, drawWhole } from '../../displays/bitmap/bitmap-image';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { createCanvas, imageDataToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
@@ -107,12 +107,10 @@ async function paintWhiteChannels(
   }
   for (const { box } of channels) painter.clearRect(box.x, box.y, box.width, box.height);
   for (const { bitmap, image } of channels) {
-    const { width, height } = bitmap.getLocalBounds();
     painter.save();
     painter.transform(...matrixToArray(matrixIn(bitmap, view)));
     clipToMask(painter, bitmap);
-    painter.imageSmoothingQuality = 'high';
-    painter.drawImage(image, 0, 0, width, height);
+    drawWhole(painter, image, bitmap.getLocalBounds());
     painter.restore();
   }
   const covered = others.filter((display) => {

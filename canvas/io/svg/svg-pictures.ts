@@ -125,8 +125,6 @@ function drawPicture(
 ): void {
   painter.transform(...matrixToArray(matrixIn(bitmap, view)));
   if (!bitmap.filterList.includes('dot')) {
-    // Without it, thin lines of a large photo break into dots.
-    painter.imageSmoothingQuality = 'high';
     paintCutOut(painter, bitmap);
     return;
   }

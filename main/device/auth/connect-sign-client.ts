@@ -41,9 +41,14 @@ export class ConnectSignClient {
       return userKey;
     } catch (error) {
       logger.error('==========> connect-sign error', failureRecord(error));
-      const cached = await this.read();
-      return cached?.userId === userId ? cached.userKey : undefined;
+      return this.findKept(userId);
     }
+  }
+
+  /** The cloud gives the key of whoever has the login. This one is surely the user's. */
+  async findKept(userId: string): Promise<string | undefined> {
+    const cached = await this.read();
+    return cached?.userId === userId ? cached.userKey : undefined;
   }
 
   private async store(key: CachedKey): Promise<void> {

@@ -25,6 +25,8 @@ interface Setup {
   meant?: string;
   /** Who is signed in when the machine has answered. */
   userAfter?: string;
+  /** The account service says whose the login is. */
+  isUserTold?: boolean;
   /** What the cloud says of its address. */
   address?: 'same' | 'other' | 'unknown';
   /** The serial number of the machine that answers there. */
@@ -44,6 +46,7 @@ async function authenticate({
   deviceId,
   meant,
   userAfter = 'user',
+  isUserTold = true,
   address = 'same',
   found,
   heard,
@@ -54,8 +57,10 @@ async function authenticate({
   const query = vi.fn(async () => cloud);
   const setSessionToken = vi.fn();
   const auth = new TokenAuth({
-    getUserId: async () => user,
-    signIn: async () => 'key',
+    getUserId: async () => (isUserTold ? user : undefined),
+    getLastUserId: () => 'user',
+    signIn: async () => (isUserTold ? 'key' : 'key of another'),
+    findKeptKey: async () => 'key',
     tokenStore: { getLocal: async () => (local.length > 1 ? local.shift()! : local[0]!), save },
     cloudTokenApi: { query, upload },
     isStillAt: async () => (address === 'unknown' ? undefined : address === 'same'),
@@ -85,8 +90,9 @@ const admitted = { sessionToken: 'session', token: 'new' };
 test.each([
   { userAfter: 'user', uploads: 1 },
   { userAfter: 'another', uploads: 0 },
-])("a key goes into its own user's account only: $userAfter", async ({ userAfter, uploads }) => {
-  const { saved, upload } = await authenticate({ parity: refusal(406), button: admitted, userAfter });
+  { isUserTold: false, cloud: 'of another', uploads: 0 },
+])("a key goes into its own user's account only: %o", async ({ uploads, ...login }) => {
+  const { saved, upload } = await authenticate({ parity: refusal(406), button: admitted, ...login });
   expect([saved, upload.mock.calls.length]).toEqual([['new'], uploads]);
 });
 
@@ -126,9 +132,18 @@ test.each<
   ],
   ['occupied', { parity: refusal(409) }, { state: 'occupied', blocked: 409 }],
   ['busy', { parity: refusal(503) }, { state: 'busy', blocked: 503 }],
+  [
+    'busy, for an old key: another phone has got a new one',
+    { parity: refusal(503), local: ['old'], cloud: 'newer' },
+    { saved: ['newer'] },
+  ],
   ['no session', { parity: refusal(511) }, { state: 'failed', code: 511 }],
   ['another failure', { parity: refusal(7) }, { code: 7 }],
-  ['in the background: needs the button', { parity: refusal(406), interactive: false }, { blocked: 406 }],
+  [
+    'in the background: needs the button',
+    { parity: refusal(406), interactive: false, local: ['old'], cloud: 'newer' },
+    { blocked: 406 },
+  ],
   ['in the background: occupied', { parity: refusal(409), interactive: false }, { blocked: 409 }],
   ['another machine has got its address', { parity: refusal(406), address: 'other' }, {}],
   ['so may one that is busy', { parity: refusal(503), interactive: false, address: 'unknown' }, {}],

@@ -22,8 +22,12 @@ const ADDRESS_TIMEOUT = 3000;
 export interface TokenAuthOptions {
   /** The signed-in user's id; asks the account service where the app does not know it yet. */
   getUserId(): Promise<string | undefined>;
+  /** Who had the last login, as long as the account service doesn't tell whose the new one is: it is mostly the same user. */
+  getLastUserId(): string | undefined;
   /** The key by which machines know the user. */
   signIn(userId: string): Promise<string | undefined>;
+  /** The last such key, without a word to the cloud. */
+  findKeptKey(userId: string): Promise<string | undefined>;
   tokenStore: Pick<DeviceTokenStore, 'getLocal' | 'save'>;
   cloudTokenApi: Pick<CloudTokens, 'query' | 'upload'>;
   resolveDeviceIdentity?: (address: string) => DeviceIdentity;
@@ -43,6 +47,8 @@ interface Grant {
 interface Attempt extends DeviceIdentity {
   context: ConnectorContext;
   userId: string;
+  /** The login is surely his. With any other the cloud may give the next user's keys, which would be kept as his. */
+  isOwnLogin: boolean;
   /** The permanent token that was sent, or the empty text. */
   sentToken: string;
 }
@@ -67,14 +73,16 @@ export class TokenAuth implements Authenticator {
         `[mock] Token 鉴权 mock 生效（场景 ${scenario}），跳过真实 parity（验完请移除对应 localStorage key）`,
       );
     }
-    const userId = await this.options.getUserId();
+    const toldId = await this.options.getUserId();
+    const userId = toldId ?? this.options.getLastUserId();
     if (!userId) throw new Error('userInfo is undefined');
-    const userKey = await this.options.signIn(userId);
+    const isOwnLogin = toldId !== undefined;
+    const userKey = await (isOwnLogin ? this.options.signIn(userId) : this.options.findKeptKey(userId));
     if (!userKey) throw new Error('userKey is undefined');
     const resolve = this.options.resolveDeviceIdentity ?? resolveDeviceIdentity;
     const identity = context.device ?? resolve(context.ip);
-    const sentToken = await this.findToken(userId, identity, context.ip);
-    const attempt: Attempt = { ...identity, context, userId, sentToken };
+    const attempt: Attempt = { ...identity, context, userId, isOwnLogin, sentToken: '' };
+    attempt.sentToken = await this.findToken(attempt);
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
     let grant: Grant;
     try {
@@ -82,7 +90,7 @@ export class TokenAuth implements Authenticator {
         ? await mockAnswer(scenario, 'parity')
         : await context.request<Grant>({
             url: '/user/parity',
-            data: { userID: userId, userKey, timezone, token: sentToken },
+            data: { userID: userId, userKey, timezone, token: attempt.sentToken },
           });
     } catch (failure) {
       return this.onParityRefused(attempt, failure, scenario);
@@ -96,11 +104,12 @@ export class TokenAuth implements Authenticator {
     return this.strangers.has(address) && this.isStranger(address, sn);
   }
 
-  private async findToken(userId: string, identity: DeviceIdentity, ip: string): Promise<string> {
+  private async findToken({ userId, isOwnLogin, deviceId, sn, context }: Attempt): Promise<string> {
     const { tokenStore, cloudTokenApi } = this.options;
-    const { deviceId } = identity;
     if (!deviceId) {
-      logger.warn(`按 IP 未解析到设备云端 id（ip=${ip}），跳过 Token 查询（如为安全固件将走按键流程）`);
+      logger.warn(
+        `按 IP 未解析到设备云端 id（ip=${context.ip}），跳过 Token 查询（如为安全固件将走按键流程）`,
+      );
       return '';
     }
     const local = await tokenStore.getLocal(userId, deviceId);
@@ -108,7 +117,7 @@ export class TokenAuth implements Authenticator {
       logger.log(`携带本地永久 Token 连接 token=${maskToken(local)}`);
       return local;
     }
-    const remote = await cloudTokenApi.query(identity);
+    const remote = isOwnLogin && (await cloudTokenApi.query({ deviceId, sn }));
     if (!remote) return '';
     logger.log(`本地无 Token，云端命中并回写本地 token=${maskToken(remote)}`);
     await tokenStore.save(userId, deviceId, remote);
@@ -118,8 +127,12 @@ export class TokenAuth implements Authenticator {
   private async onParityRefused(attempt: Attempt, failure: unknown, scenario?: string): Promise<void> {
     const { context } = attempt;
     const code = failureCode(failure);
-    if ([406, 409, 503].includes(code as number) && (await this.mayBeAnother(attempt))) {
-      throw new Error(`another machine may answer at ${context.ip} (code ${code})`);
+    if ([406, 409, 503].includes(code as number)) {
+      if (await this.mayBeAnother(attempt)) {
+        throw new Error(`another machine may answer at ${context.ip} (code ${code})`);
+      }
+      // A machine at work has no other word for an old token, and nobody could stop it from here.
+      if (code !== 406 && (await this.hasNewerToken(attempt))) throw staleTokenError(context.ip);
     }
     switch (code) {
       case 406:
@@ -166,7 +179,7 @@ export class TokenAuth implements Authenticator {
   }
 
   /** Whether another token than the refused one is at hand; the next connect will send it. */
-  private async hasNewerToken({ userId, deviceId, sn, sentToken }: Attempt): Promise<boolean> {
+  private async hasNewerToken({ userId, isOwnLogin, deviceId, sn, sentToken }: Attempt): Promise<boolean> {
     const { tokenStore, cloudTokenApi } = this.options;
     if (!deviceId) return false;
     const local = await tokenStore.getLocal(userId, deviceId);
@@ -175,7 +188,7 @@ export class TokenAuth implements Authenticator {
       return true;
     }
     const lastRecheck = cloudRechecks.get(deviceId) ?? Number.NEGATIVE_INFINITY;
-    if (!sentToken || !hasPassed(CLOUD_RECHECK_INTERVAL, lastRecheck)) return false;
+    if (!isOwnLogin || !sentToken || !hasPassed(CLOUD_RECHECK_INTERVAL, lastRecheck)) return false;
     cloudRechecks.set(deviceId, Date.now());
     const remote = await cloudTokenApi.query({ deviceId, sn });
     if (!remote || remote === sentToken) return false;

@@ -28,6 +28,8 @@ const online = (isOnline?: unknown) => ({
   data: { isOnline },
 });
 
+const report = { type: 'request', method: 'REPORT', data: {} };
+
 describe('the connection', () => {
   test('is tried again after 2, 4, 5 and 5 seconds, and at once when the app comes back', async () => {
     const { account, cloud } = createFakeAccount();
@@ -187,7 +189,8 @@ describe('who is online', () => {
       { id: '8', isOnline: false },
     ] as never[];
     const getUserBindDevices = vi.fn(async () => bound);
-    const { account, link } = await startConnected({ getUserBindDevices });
+    const { account, cloud, link } = await startConnected({ getUserBindDevices });
+    cloud.requestDevice.mockResolvedValue({ code: 30_001, message: 'device offline' });
     const areOnline = () => ['7', '8'].map((id) => account.getDeviceOnline(id));
     // As when their old lines are found dead behind their return.
     for (const told of [true, false]) for (const id of ['7', '8']) link.say(id, online(told));
@@ -196,6 +199,95 @@ describe('who is online', () => {
     await vi.advanceTimersByTimeAsync(10_100);
     expect(areOnline()).toEqual([true, false]);
     expect(getUserBindDevices).toHaveBeenCalledOnce();
+  });
+
+  test('a machine that the cloud wrongly calls lost is online for as long as it answers', async () => {
+    const { account, cloud, link } = await startConnected();
+    const isOnlineAfter = async (ms: number) => {
+      await vi.advanceTimersByTimeAsync(ms);
+      await account.queryDeviceOnline();
+      return account.getDeviceOnline('7');
+    };
+    cloud.bound = [{ id: '7', deviceCode: 'CM420', isOnline: false }];
+    cloud.requestDevice.mockImplementation(async ({ path }) => ({
+      code: 0,
+      data: { code: path === '/v1/platform/device/machine-info' ? 0 : 404 },
+    }));
+    link.say('7', online(0));
+    expect([await isOnlineAfter(9000), await isOnlineAfter(1000), await isOnlineAfter(60_000)]).toEqual([
+      false,
+      true,
+      true,
+    ]);
+    // A list that doesn't come says nothing.
+    const { bound } = cloud;
+    cloud.bound = undefined;
+    expect(await isOnlineAfter(10_000)).toBe(true);
+    cloud.bound = bound;
+    // The phone changes its network.
+    link.drop();
+    await vi.advanceTimersByTimeAsync(20_000);
+    await cloud.links.at(-1)!.accept();
+    expect(await isOnlineAfter(10_000)).toBe(true);
+    // It is really lost.
+    cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 30_001, message: 'device offline' } });
+    expect(await isOnlineAfter(20_000)).toBe(false);
+    expect(vi.getTimerCount()).toBe(0);
+    // It is back, and nobody but itself tells.
+    cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0 } });
+    cloud.links.at(-1)!.say('7', report);
+    expect(await isOnlineAfter(10_000)).toBe(true);
+  });
+
+  test('a machine that speaks is looked for when a list has lacked it', async () => {
+    const { account, cloud, link } = await startConnected();
+    account.updateBindDeviceList([]);
+    link.say('7', report);
+    // Others have left the account.
+    link.say('8', report);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(['7', '8'].map((id) => account.getDeviceOnline(id))).toEqual([true, false]);
+    expect(cloud.requestDevice).not.toHaveBeenCalled();
+
+    // Nobody looks for those of a user who has signed out.
+    link.say('8', report);
+    cloud.userId = undefined;
+    await account.changeUser();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
+  test('late replies of a lost machine don’t have it asked for ever', async () => {
+    const { cloud, link } = await startConnected();
+    cloud.bound = [{ id: '7', isOnline: false }];
+    cloud.requestDevice.mockImplementation(async ({ transactionId }) => {
+      setTimeout(() => link.say('7', { type: 'response', transactionId, code: 0 }), 5000);
+      throw new Error('timeout');
+    });
+    link.say('7', online(0));
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(cloud.requestDevice).toHaveBeenCalledTimes(2);
+  });
+
+  test('one that has left the account isn’t found again, though a late list still has it', async () => {
+    const { account, cloud, link } = await startConnected();
+    cloud.bound = [{ id: '7', isOnline: false }];
+    link.say('7', online(0));
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(account.getDeviceOnline('7')).toBe(true);
+    link.say('7', { type: 'request', url: '/v1/cloud/device/bind', data: { isBind: 0 } });
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(account.isDeviceBound('7')).toBe(false);
+  });
+
+  test('old firmware that speaks ahead of the list stays offline', async () => {
+    const old = { id: '7', deviceCode: 'LR320', firmwareVersion: '40.52.017.00.ht0', isOnline: true };
+    const { account, link } = await startConnected({
+      getUserBindDevices: () => sleep(100).then(() => [old]),
+    });
+    link.say('7', report);
+    await vi.advanceTimersByTimeAsync(11_000);
+    expect(account.getDeviceOnline('7')).toBe(false);
   });
 
   test('a machine that refused the app stays offline until the LAN has let it in', async () => {
@@ -252,4 +344,19 @@ test('an unbound machine is closed for good and forgotten; the native side hears
     'deviceBound',
     'deviceUnbindSuppressionLifted',
   ]);
+});
+
+test('what the broker has kept from before says nothing of a machine that is in the account now', async () => {
+  const forgetDevice = vi.fn();
+  const handleMessage = vi.fn();
+  const connector = { onlineDeviceId: '7', notifyConnectionChanged() {}, handleMessage };
+  const { account, link } = await startConnected({
+    forgetDevice,
+    getMqttConnection: () => connector as unknown as ProtocolConnector,
+  });
+  const unbound = { type: 'request', url: '/v1/cloud/device/bind', data: { isBind: 0 } };
+  const flame = { type: 'request', method: 'REPORT', data: { type: 'FLAME', level: 'fatal' } };
+  for (const message of [unbound, online(0), flame]) link.say('7', message, { retain: true });
+  expect(account.getDeviceOnline('7')).toBe(true);
+  for (const react of [forgetDevice, handleMessage]) expect(react).not.toHaveBeenCalled();
 });

@@ -7,6 +7,7 @@ import type { DeviceItem } from '../list/device-item';
 import type { RequestRecord } from '../wire/connector-context';
 import { APP_CLOSE_CODE, type CloseRecord, DROP_CLOSE_CODE } from '../wire/disconnect';
 import { logCopy } from '../wire/log-copy';
+import type { ChannelMessage } from '../wire/message-codec';
 import { type BoundDevice, readNotice, readPayload } from './account-messages';
 import { BrokerConnection, type BrokerConnectionOptions } from './broker-connection';
 import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request-envelope';
@@ -15,6 +16,10 @@ import type { HostType } from './host-type';
 const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
 /** The list of machines is on its way for no longer than this. */
 const LIST_MS = 10_000;
+/** A machine that the cloud wrongly calls lost is asked so often: each answer has to come ahead of a list that is as wrong. */
+const ANSWER_MS = 4000;
+/** Of no other request. */
+const SIGN_OF_LIFE_ID = 60_001;
 const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
 
 /** Their declarations bring the validation library with them, which the first page does without. */
@@ -48,6 +53,8 @@ export class AccountMqttClient extends BrokerConnection {
   private readonly deviceOnlineMap = new Map<string, boolean>();
   /** What the cloud has told by itself, and when. */
   private readonly notices = new Map<string, { isOnline: boolean; time: number }>();
+  /** Machines that speak though they pass for lost. */
+  private readonly doubted = new Set<string>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
@@ -145,8 +152,8 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   /** The block has hidden whether the machine is online, so the cloud is asked anew. */
-  clearCloudBlockedByParity(deviceId: string): void {
-    if (this.parityCloudBlockedDeviceIds.delete(deviceId)) void this.queryDeviceOnline();
+  async clearCloudBlockedByParity(deviceId: string): Promise<void> {
+    if (this.parityCloudBlockedDeviceIds.delete(deviceId)) await this.queryDeviceOnline();
   }
 
   async sendRequest(
@@ -185,10 +192,31 @@ export class AccountMqttClient extends BrokerConnection {
     if (!isRecord(message)) return;
     const deviceId = topic.slice(topic.lastIndexOf('/') + 1);
     const notice = readNotice(message, deviceId);
-    if (!notice) this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
+    if (!notice) this.takeMachineMessage(deviceId, message);
     else if (notice.type === 'online') this.handleOnlineNotice(deviceId, notice.isOnline);
     else if (notice.type === 'unbound') this.handleDeviceUnbind(notice.deviceId);
     else void this.handleDeviceBind(notice.device);
+  }
+
+  private takeMachineMessage(deviceId: string, message: ChannelMessage): void {
+    this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
+    const { userChanges } = this;
+    // Behind a new connection to the broker the list may only be on its way, and with it whose firmware is too old.
+    const isLost = () =>
+      userChanges === this.userChanges &&
+      !this.isBlocked(deviceId) &&
+      this.deviceOnlineMap.get(deviceId) !== true;
+    // A late reply may be that to the question below, which would be asked again and again.
+    if (message.type !== 'request' || this.doubted.has(deviceId) || !isLost()) return;
+    this.doubted.add(deviceId);
+    startLimit(LIST_MS, () => {
+      this.doubted.delete(deviceId);
+      void this.findAgain(deviceId, isLost);
+    });
+  }
+
+  private isBlocked(deviceId: string): boolean {
+    return this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId);
   }
 
   private updateConnector(connector: ProtocolConnector | undefined, close = WENT_OFFLINE): void {
@@ -196,21 +224,51 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   private handleOnlineNotice(deviceId: string, isOnline: boolean | undefined): void {
-    if (this.cloudChannelBlocked || this.isFirmwareBlocked(deviceId) || isOnline === undefined) return;
-    const notice = { isOnline, time: Date.now() };
-    this.notices.set(deviceId, notice);
+    if (this.isBlocked(deviceId) || isOnline === undefined) return;
+    const isLast = this.noteOnline(deviceId, isOnline);
     this.updateConnectorOnline(deviceId, isOnline);
-    if (isOnline) return;
-    const isLast = () => this.mqttConnected && this.notices.get(deviceId) === notice;
-    startLimit(LIST_MS, () => void this.findAgain(deviceId, isLast));
+    if (!isOnline) startLimit(LIST_MS, () => void this.findAgain(deviceId, isLast));
   }
 
-  /** The cloud notices late that a line is dead: by then the machine may be back on a new one. */
-  private async findAgain(deviceId: string, isLostStill: () => boolean): Promise<void> {
-    if (!isLostStill()) return;
+  /** The result tells whether nothing newer is known. */
+  private noteOnline(deviceId: string, isOnline: boolean): () => boolean {
+    const notice = { isOnline, time: Date.now() };
+    this.notices.set(deviceId, notice);
+    return () => this.notices.get(deviceId) === notice;
+  }
+
+  /**
+   * The cloud notices late that a line is dead: by then the machine may be back on a new one. Its list may be as wrong, so
+   * the machine itself is asked, and its word counts for as long as it answers.
+   */
+  private async findAgain(deviceId: string, isLast: () => boolean): Promise<void> {
+    if (!isLast()) return;
+    const askLater = (ms: number, isLastStill = isLast) =>
+      startLimit(ms, () => void this.findAgain(deviceId, isLastStill));
+    // Behind the next connection to the broker the list may still be wrong.
+    if (!this.mqttConnected) return void askLater(LIST_MS);
     const devices = await this.askDevices();
-    const isBack = devices?.some(({ id, isOnline }) => id === deviceId && isOnline);
-    if (isBack && isLostStill()) this.updateConnectorOnline(deviceId, true);
+    const device = devices?.find(({ id }) => id === deviceId);
+    const hasLeft = devices && !device;
+    const isBack = device?.isOnline || (!hasLeft && (await this.isAnswering(deviceId)));
+    if (!isLast() || !this.mqttConnected) return this.findAgain(deviceId, isLast);
+    const isOnline = this.deviceOnlineMap.get(deviceId);
+    // A single answer may be lost.
+    if (!isBack) return isOnline ? this.handleOnlineNotice(deviceId, false) : undefined;
+    if (!isOnline) this.updateConnectorOnline(deviceId, true);
+    if (device?.isOnline) return;
+    askLater(ANSWER_MS, this.noteOnline(deviceId, true));
+  }
+
+  private async isAnswering(deviceId: string): Promise<boolean> {
+    const ask = async (url: string) => {
+      const question = { reqId: SIGN_OF_LIFE_ID, url, timeout: ANSWER_MS };
+      const reply = await this.sendRequest(deviceId, question).catch(() => undefined);
+      // The cloud wraps the machine's reply into its own, which alone says nothing of the machine.
+      return isRecord(reply) && isRecord(reply.data) && reply.data.code === 0;
+    };
+    // Not every machine knows both.
+    return (await ask('/device/machineInfo')) || ask('/platform/device/machine-info');
   }
 
   private async handleDeviceBind(device: BoundDevice): Promise<void> {
@@ -229,6 +287,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.logger.log('[MQTT] 收到设备解绑事件，主动断开连接', deviceId);
     this.updateConnectorOnline(deviceId, false, { code: APP_CLOSE_CODE, reason: 'device unbound' });
     this.deviceOnlineMap.delete(deviceId);
+    this.notices.delete(deviceId);
     this.options.devices.forgetDevice(deviceId);
     void loadNotices().then(({ publishDeviceUnbound }) => publishDeviceUnbound({ deviceId }));
     this.options.devices.leaveDevice(deviceId);

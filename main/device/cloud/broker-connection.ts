@@ -149,6 +149,8 @@ export abstract class BrokerConnection extends EventEmitter<BrokerConnectionEven
         void this.settleIn(link, `${config.topicPrefix}/user/down/${userId}`);
       },
       onMessage: (topic, payload, packet) => {
+        // The broker has kept it, maybe for days. What holds now the cloud and the machines are asked.
+        if (packet.retain) return;
         this.emit('message', topic, payload, packet);
         this.onMessage(topic, payload);
       },

@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import type { DeviceItem } from '../list/device-item';
 import { AccountMqttClient, type DeviceLayer } from './account-mqtt-client';
 import type { BrokerConfig, BrokerHandlers, BrokerLink } from './broker-link';
+import type { DeviceRequestEnvelope } from './device-request-envelope';
 
 /** One connection of the client under test, with the broker's end in the test's hands. */
 export class FakeLink implements BrokerLink {
@@ -28,10 +29,12 @@ export class FakeLink implements BrokerLink {
     if (!this.isEnded) this.handlers.onClose();
   }
 
-  say(deviceId: string, message: unknown): void {
+  say(deviceId: string, message: unknown, { retain = false } = {}): void {
     const text = typeof message === 'string' ? message : JSON.stringify(message);
     if (!this.isEnded)
-      this.handlers.onMessage(`t/user/down/u/${deviceId}`, new TextEncoder().encode(text), {} as never);
+      this.handlers.onMessage(`t/user/down/u/${deviceId}`, new TextEncoder().encode(text), {
+        retain,
+      } as never);
   }
 
   async subscribe(filter: string): Promise<void> {
@@ -59,7 +62,9 @@ export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
       const user = cloud.userId ?? '';
       return { url: 'ws://broker', user, password: 'p', topicPrefix: 't' };
     }),
-    requestDevice: vi.fn(async (): Promise<unknown> => ({ code: 0, data: { code: 0, data: 'reply' } })),
+    requestDevice: vi.fn(
+      async (_: DeviceRequestEnvelope): Promise<unknown> => ({ code: 0, data: { code: 0, data: 'reply' } }),
+    ),
     requestAllDeviceInfo: vi.fn(async (): Promise<unknown> => ({ code: 0, data: { attribute: {} } })),
   };
   const account = new AccountMqttClient({

@@ -107,6 +107,14 @@ test('nobody waits for an account service that keeps silent', async () => {
   expect(confirmed).toHaveBeenCalledWith(anna);
 });
 
+test('while nobody tells whose a renewed login is, it counts as the same user’s', async () => {
+  userManager.updateUToken('A');
+  await vi.waitFor(() => expect(userManager.userId.value).toBe('anna'));
+  answers.A2 = '<html>Bad gateway</html>';
+  userManager.updateUToken('A2');
+  expect(await userManager.confirmUserId()).toBe('anna');
+});
+
 test('a login that was left stays so though the web view has forgotten that', async () => {
   const restart = (token: string) => {
     localStorage.setItem('uToken', token);

@@ -149,6 +149,11 @@ export class UserManager {
     return this.getUserInfo();
   }
 
+  /** While the account service doesn't tell whose the new login is, his machines are heard who had the last one. */
+  async confirmUserId(): Promise<string | undefined> {
+    return (await this.confirmUser())?.uuid ?? this.userId.value;
+  }
+
   logout(): void {
     logger.log('logout ======> ');
     this.leftToken = this.token || this.leftToken;
