@@ -1,15 +1,17 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
-import { askTwice } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { countWhereAdded, findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
 import type { ConfigWritePlan } from './font/font-supplement';
 import { extractConfigMirror } from './font/material-names';
-import { type ConfigWrite, deletionMode, isMode, type ModeConfigs, materialsOf } from './modes';
+import { type ConfigWrite, deletionMode, ew550Modes, isMode, type ModeConfigs, materialsOf } from './modes';
 
+/** Some firmware never answers what it tells by itself. */
+const ANSWER_MS = 3000;
 /** Later the native caller would no longer hear of a second attempt. */
 const RETRY_MS = 25_000;
 /** By then he has heard of a failure, and somebody may be pressing with what he has set by hand. */
@@ -29,6 +31,7 @@ interface Tap {
 
 const changesMaterials = (write: ConfigWrite) =>
   Object.keys(write).some((key) => deletionMode(key) || (isMode(key) && materialsOf(write, key)));
+const choosesMaterial = (write: ConfigWrite) => ew550Modes.some((mode) => write[mode]?.select !== undefined);
 
 /** What the press does in each of its modes, and with which materials. */
 export class ProcessConfigs {
@@ -76,6 +79,10 @@ export class ProcessConfigs {
     const { ext } = this;
     const attempt = async () => {
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
+      // Of what another phone or somebody at the press has put there, the report may be lost.
+      else if (changesMaterials(configs) || choosesMaterial(configs)) {
+        await withTimeout(this.readAnew(), ANSWER_MS).catch(() => undefined);
+      }
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
       const isOutdated = () => meansFormerMaterial(configs, tap.seen, this.known);
       // The report of a new material may be late or lost.

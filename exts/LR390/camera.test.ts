@@ -49,6 +49,14 @@ test.each([
   expect(await measuring).toBe(height);
 });
 
+test('measures from the zero that another phone has calibrated, of which the machine need not tell', async () => {
+  const { ext } = createLaser();
+  Object.assign(ext.apis!, { getConfigs: async () => ({ globalOffsetZ: 2.5 }) });
+  const measuring = ext.camera.preciseFocus();
+  await vi.runAllTimersAsync();
+  expect(await measuring).toBe(10);
+});
+
 test.each([
   { leftAt: undefined, power: 10 },
   { leftAt: 120, power: 0 },

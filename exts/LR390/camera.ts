@@ -45,8 +45,9 @@ export class Lr390Camera extends LocalInfraredCamera {
 
   /** How high the material is, in mm. While the zero is calibrated, the old one doesn't count. */
   override async preciseFocus(isCalibrating = false): Promise<number> {
-    const height = await this.measureHeight();
-    return isCalibrating ? height : height - (this.ext.deviceInfo.globalOffsetZ ?? 0);
+    if (isCalibrating) return this.measureHeight();
+    const [height] = await Promise.all([this.measureHeight(), this.ext.renewSettings()]);
+    return height - (this.ext.deviceInfo.globalOffsetZ ?? 0);
   }
 
   protected override readSpot(paths: MeasurePaths): Promise<KitMeasure> {

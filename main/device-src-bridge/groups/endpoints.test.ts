@@ -497,9 +497,10 @@ test.each([
   ['pv/inkGuide/startNeedleBreak', 'pv/inkGuide/confirmNeedleBreak', { choices: { head1: 'ok' } }],
   ['pv/initCali/start', 'pv/initCali/retry', undefined],
   ['pv/scanAlign/start', 'pv/scanAlign/retry', undefined],
+  ['pv/prepareResume', 'pv/startPowerDownResume', undefined],
 ])('what %s has begun goes on with that printer alone', async (print, judge, judgement) => {
   const services = { printCali: able(), initCalibration: able(), scanAlign: able() };
-  const printer = (instanceId: string) => ({ instanceId, ...services, inkGuide: able({}, 'done') });
+  const printer = (instanceId: string) => able({ instanceId, ...services, inkGuide: able({}, 'done') });
   const [first, second, third] = [printer('A'), printer('B'), printer('C')];
   const answers = async (active: object) => {
     load(active, first, second, third);

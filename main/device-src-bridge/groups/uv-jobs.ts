@@ -20,6 +20,7 @@ import {
   text,
   wrapped,
 } from '../core/shapes';
+import { resumedService } from './uv-tasks';
 
 const named = z.object({ id: z.string().optional() });
 const models = ['PV220'];
@@ -67,6 +68,9 @@ const commandEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
+/** A loss of power mostly cuts off the jobs of all printers, and the screen shows that of one. */
+const interrupted = resumedService();
+
 const resumeEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/prepareResume',
@@ -74,6 +78,7 @@ const resumeEndpoints: BridgeEndpoint[] = [
     description: 'Makes a job ready that a power loss has cut off; the print information is its own then',
     timeoutMs: LONG_WORK_MS,
     response: z.object({ success: z.boolean(), reason: z.string() }),
+    target: interrupted.toBegin,
     method: 'prepareResume',
     shape: record({ success: flag, reason: text }),
   }),
@@ -82,6 +87,7 @@ const resumeEndpoints: BridgeEndpoint[] = [
     description: 'Goes on with it as a new job',
     timeoutMs: LONG_WORK_MS,
     response: z.object({ started: z.boolean(), reason: z.string(), taskId: z.string() }),
+    target: interrupted.toGoOn,
     method: 'startPowerDownResume',
     shape: record({ started: flag, reason: text, taskId: text }),
   }),

@@ -26,11 +26,12 @@ export const ackUnlessBusy =
 export const parking = z.object({ success: z.boolean(), code: z.string() });
 
 /**
- * The targets of a service whose work goes on with a later call: a retry, or what the user has read off a print. That names
- * no printer: another one, to which he has turned meanwhile, would begin unprepared, or have its prints spoilt.
+ * The targets of a service, or of the printer itself, whose work goes on with a later call: a retry, or what the user has
+ * read off a print. That names no printer: another one, to which he has turned meanwhile, would begin unprepared, or have
+ * its prints spoilt.
  */
-export function resumedService(name: string) {
-  const target = extMember(name);
+export function resumedService(name?: string) {
+  const target: () => object = name ? extMember(name) : requireExt;
   /** Since the app's start. */
   const begun = new Set<string>();
   return {

@@ -18,8 +18,14 @@ export class ClaimArbiter {
   private userSeq = 0;
   /** The newest tap that has got its machine: older ones have lost. */
   private servedSeq = 0;
+  /** Taps whose user has been told that the device can't be reached: he goes on with the current one. */
+  private readonly givenUp = new Set<number>();
 
   constructor(private readonly currentInstanceId: () => string) {}
+
+  get lastTap(): number {
+    return this.userSeq;
+  }
 
   issue(reason: ConnectReason): ClaimTicket {
     return {
@@ -34,13 +40,17 @@ export class ClaimArbiter {
     Object.assign(ticket, this.issue('tap'));
   }
 
+  giveUp(tap: number): void {
+    this.givenUp.add(tap);
+  }
+
   noteClaim({ seq }: ClaimTicket): void {
     this.servedSeq = Math.max(this.servedSeq, seq);
   }
 
   canClaim({ reason, seq, currentAtStart }: ClaimTicket): boolean {
     const current = this.currentInstanceId();
-    if (reason === 'background') return current === '';
+    if (reason === 'background' || this.givenUp.has(seq)) return current === '';
     if (reason !== 'tap' || seq < this.servedSeq) return false;
     return seq === this.userSeq || current === currentAtStart;
   }

@@ -67,7 +67,7 @@ interface Attempt {
 /** Connects devices and brings their extensions to life. */
 export class ConnectFlow {
   private readonly connecting = new Map<string, Attempt>();
-  private readonly claims: ClaimArbiter;
+  readonly claims: ClaimArbiter;
 
   constructor(private readonly options: ConnectFlowOptions) {
     this.claims = new ClaimArbiter(options.currentInstanceId);

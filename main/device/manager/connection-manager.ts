@@ -125,6 +125,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     }
     const channels: ChannelSource = {
       getConnectedConnection: (address) => this.getConnectedConnection(address),
+      isAnswering: (address) => this.isAnswering(address),
       getOrCreateMqttConnection: (item) => this.getOrCreateMqttConnection(item),
       getOrCreateConnection: (address) => {
         const { id: deviceId, sn, isBind } = connector.config.deviceItem;

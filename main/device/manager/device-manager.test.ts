@@ -52,6 +52,40 @@ test('who turns to another machine and back before it is ready stays', async () 
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
 });
 
+test('a machine that is ready after its user was told of a failure takes no other one’s place, but for his next tap', async () => {
+  for (const isTappedAgain of [false, true]) {
+    const machines = twoMachines();
+    const { rows, manager, tap, wait } = await createWorld(machines);
+    await tap(rows[0]);
+    machines[B]!.delay = 25_000;
+    const late = tap(rows[1]);
+    const { lastTap } = manager;
+    await wait(10_000);
+    // Maybe in another list, which waits for longer than the first one.
+    if (isTappedAgain) void tap(rows[1]);
+    await wait(10_000);
+    manager.giveUpTap(lastTap);
+    await wait(5000);
+    expect((await late).connected).toBe(true);
+    expect(manager.currentInstanceId.value).toBe(isTappedAgain ? 'LR330:SNB' : 'LR330:SNA');
+  }
+});
+
+test('who follows a job through the cloud keeps it at home, where the machine does not know his phone', async () => {
+  const machines = twoMachines();
+  const laser = machines[A]!;
+  laser.owner = 'another';
+  laser.isPluggedIn = false;
+  const { tap, wait, setCloud } = await createWorld(machines);
+  setCloud(true);
+  const ext = await tap();
+  laser.isPluggedIn = true;
+  await wait(60_000);
+  expect([ext.connected, laser.connects]).toEqual([true, 1]);
+  await tap();
+  expect([ext.connected, laser.connects]).toEqual([true, 2]);
+});
+
 test('a second tap on the same machine shares the attempt and counts as the last one', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);

@@ -135,6 +135,16 @@ export class DeviceManager extends CurrentDeviceHolder {
     return this.connectFlow.connectExt(device, instanceId, userInitiated);
   }
 
+  /** Every tap has a number of its own, also one that shares the attempt of an earlier one. */
+  get lastTap(): number {
+    return this.connectFlow.claims.lastTap;
+  }
+
+  /** Its user has been told that the device can't be reached, which takes no other one's place for it any more. */
+  giveUpTap(tap: number): void {
+    this.connectFlow.claims.giveUp(tap);
+  }
+
   async connectExtSimple(
     { ip, id }: { ip?: string; id?: string },
     instanceId?: string,

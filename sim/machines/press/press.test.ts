@@ -167,26 +167,43 @@ test('a choice that has waited for an hour, as the phone slept, no longer change
   expect(machine.configs.hotpress).toMatchObject({ select: 1 });
 });
 
-test.each<[string, (ext: Press['ext']) => Promise<void>]>([
+const writes: [string, (ext: Press['ext']) => Promise<void>][] = [
   ['deletion', (ext) => ext.deleteMaterial('hotpress', 2)],
   ['choice', (ext) => ext.setSelect('hotpress', 2)],
   ['change', (ext) => ext.setSelectAndConfig('hotpress', 2, [{ index: 2, id: 'hotpress-2', Temp: 200 }])],
-])('a %s that has waited does not hit what another phone has put there meanwhile', async (_, write) => {
+];
+
+test.each(writes)('a %s does not hit another material whose report was lost', async (_, write) => {
   const { ext, machine, startApp } = await connect();
   const { ext: other } = await startApp();
-  const { getConfigs } = ext.apis!;
-  vi.spyOn(ext.apis!, 'getConfigs').mockImplementationOnce(async () => {
-    await other.deleteMaterial('hotpress', 2);
-    await other.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin', Temp: 120 }]);
-    return getConfigs!() as never;
-  });
-  const first = ext.setSelectAndConfig('vacuum', 11, [{ index: 11, id: 'box', name: 'Box' }]);
+  ext.fontSupportDeclared = false;
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  await other.deleteMaterial('hotpress', 2);
+  await other.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin', Temp: 120 }]);
   await expect(write(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
-  await first;
-  const { select, material } = machine.configs.hotpress as { select: number; material: object[] };
-  expect(select).toBe(1);
-  expect(material).toContainEqual(expect.objectContaining({ index: 2, name: 'Tin', Temp: 120 }));
+  expect(machine.configs.hotpress).toMatchObject({ select: 1 });
+  expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress);
 });
+
+test.each(writes)(
+  'a %s that has waited does not hit what another phone has put there meanwhile',
+  async (_, write) => {
+    const { ext, machine, startApp } = await connect();
+    const { ext: other } = await startApp();
+    const { getConfigs } = ext.apis!;
+    vi.spyOn(ext.apis!, 'getConfigs').mockImplementationOnce(async () => {
+      await other.deleteMaterial('hotpress', 2);
+      await other.setSelectAndConfig('hotpress', 11, [{ index: 11, id: 'tin', name: 'Tin', Temp: 120 }]);
+      return getConfigs!() as never;
+    });
+    const first = ext.setSelectAndConfig('vacuum', 11, [{ index: 11, id: 'box', name: 'Box' }]);
+    await expect(write(ext)).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    await first;
+    const { select, material } = machine.configs.hotpress as { select: number; material: object[] };
+    expect(select).toBe(1);
+    expect(material).toContainEqual(expect.objectContaining({ index: 2, name: 'Tin', Temp: 120 }));
+  },
+);
 
 test('a material that another phone has deleted is not told as chosen', async () => {
   const { ext, namesOf, startApp } = await connect();

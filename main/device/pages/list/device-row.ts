@@ -14,3 +14,14 @@ export function toDeviceRow(device: DeviceItem, ext: Ext | undefined): DeviceRow
   const isCurrent = Boolean(ext?.connected && device.sn && ext.deviceInfo.snCode === device.sn);
   return { ...device, shouldUpdate: isCurrent && (ext as UpdatingExt).firmware?.shouldUpdate === true };
 }
+
+/** Of several machines of a model with the same name, nobody could tell which one he turns to. The number stands on them. */
+export function nameInList(
+  { deviceCode, deviceName, sn }: DeviceItem,
+  devices: readonly DeviceItem[],
+): string {
+  const namesakes = devices.filter(
+    (other) => other.deviceCode === deviceCode && other.deviceName === deviceName,
+  );
+  return sn && namesakes.length > 1 ? `${deviceName} (${sn.slice(-4)})` : deviceName;
+}
