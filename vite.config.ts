@@ -102,6 +102,8 @@ function buildOptions(mode: string): UserConfig['build'] {
   return {
     outDir: 'dist',
     emptyOutDir: false,
+    // WebKit never loads a file again whose preload has failed, however often the page asks for it.
+    modulePreload: false,
     rolldownOptions: { external: Object.keys(SHARED), output: { minify } },
   };
 }

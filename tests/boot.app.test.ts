@@ -60,6 +60,20 @@ test('the page works with a web view that stores nothing', async () => {
   expect([kept, ...errors]).toEqual(['1']);
 });
 
+test('machines can be reached though the code for it could not be loaded at first', async () => {
+  const tried = new Set<string>();
+  await page.route(/\/(start-devices|bridge-rpc)-/, (route) => {
+    const url = route.request().url();
+    if (tried.has(url)) return route.continue();
+    tried.add(url);
+    return route.fulfill({ status: 404 });
+  });
+  await page.reload();
+  await page.waitForFunction(() => globalThis.KWS && globalThis.__orvelBridgeDispatch);
+  expect(tried.size).toBe(2);
+  await page.unrouteAll();
+});
+
 test('a phone that comes back starts the page anew', async () => {
   await page.evaluate(() => document.body.setAttribute('data-old', ''));
   await phone.close();

@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { createLogger } from '../bridge/logger';
 import type { AppModule } from '../shell/modules/module-manager';
 import { devicePages, installDevicePages } from './pages/device-pages';
@@ -66,7 +67,7 @@ export const DeviceModule: AppModule = {
   ],
   appInstall: installDevicePages,
   async appShown() {
-    const { startDevices } = await import('./start-devices');
+    const { startDevices } = await askTwice(() => import('./start-devices'));
     await startDevices();
   },
   appCreated() {

@@ -7,6 +7,7 @@ import { stdin_default$17 as kit, Lazyload, loadRest } from '@ovd/ui';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
 import { createRouter, createWebHashHistory } from 'vue-router';
+import { askTwice } from '@/common/timing';
 import { clickForSecondFinger } from '@/ui/foundation/second-finger';
 import { middleCenter } from '../bridge/hub';
 import { createLogger } from '../bridge/logger';
@@ -63,7 +64,7 @@ async function start(): Promise<void> {
 
 async function mountCallSurface(): Promise<void> {
   try {
-    const { initBridgeRpc } = await import('../device-src-bridge/core/bridge-rpc');
+    const { initBridgeRpc } = await askTwice(() => import('../device-src-bridge/core/bridge-rpc'));
     initBridgeRpc();
   } catch (error) {
     logger.error('the call surface could not be loaded', error);

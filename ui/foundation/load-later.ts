@@ -1,12 +1,18 @@
 import { type Component, defineAsyncComponent } from 'vue';
+import { askPatiently } from '@/common/timing';
 
 const waiting: (() => Promise<Component>)[] = [];
 
 /** A component that the first page does without: its code comes behind that page. */
 export function loadLater(name: string, load: () => Promise<Component>): Component {
-  const component = Object.assign(defineAsyncComponent(load), { name });
-  // Once this loader has ended, the component renders at once, as any other.
-  waiting.push((component as { __asyncLoader?: () => Promise<Component> }).__asyncLoader ?? load);
+  // Vue keeps the outcome of this loader, also a failure.
+  const component = Object.assign(
+    defineAsyncComponent(() => askPatiently(load, () => true)),
+    { name },
+  );
+  // Once it has ended, the component renders at once, as any other.
+  const { __asyncLoader: loadOwn = load } = component as { __asyncLoader?: typeof load };
+  waiting.push(() => load().then(loadOwn));
   return component;
 }
 

@@ -10,6 +10,10 @@ const newTasks = new Set<string>();
 export const previewsOf = ({ basePath, id }: Pick<FilmPrinter, 'basePath' | 'id'>) =>
   `${basePath}/${id}/task-preview`;
 
+/** The address of a kept preview as of now: iOS moves the app's folder with each update. */
+export const previewHere = (basePath: string, url?: string): string | undefined =>
+  url?.replace(/^file:.*(?=\/task\/|\/[^/]+\/task-preview\/)/, () => `file://${basePath}`);
+
 export async function whileNew(taskId: string, register: () => Promise<void>): Promise<void> {
   newTasks.add(taskId);
   try {

@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 import type { FilmPrinter } from '../film-printer';
-import { removeOldPreviews } from '../rip-files/task-previews';
+import { previewHere, removeOldPreviews } from '../rip-files/task-previews';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { mergeTask } from './merge-task';
 import { TaskListStore } from './task-list-store';
@@ -71,10 +71,20 @@ export class ProcessingTaskListHost {
     return manualSet === false && states.includes(currentStatus ?? '');
   }
 
+  private async readStored(): Promise<FilmTaskRecord[]> {
+    const here = (url?: string) => previewHere(this.ext.basePath, url);
+    const records = await this.store.getAll();
+    return records.map((record) => ({
+      ...record,
+      imgUrl: here(record.imgUrl),
+      imgThumbUrl: here(record.imgThumbUrl),
+    }));
+  }
+
   async hydrateFromPersistenceIfEmpty(): Promise<void> {
     if (this.hasTasks) return;
     try {
-      const records = await this.store.getAll();
+      const records = await this.readStored();
       // A task may have begun while they were read.
       if (records.length === 0 || this.hasTasks) return;
       this.processingTasks = records.filter((record) => this.isTaskInProcessingView(record));
@@ -148,7 +158,7 @@ export class ProcessingTaskListHost {
     const known = this.processingTasks.find(isWanted) ?? this.historyTasks.find(isWanted);
     if (known) return known;
     // Without the database only the printer knows the task.
-    const stored = await this.store.getAll().catch((): FilmTaskRecord[] => []);
+    const stored = await this.readStored().catch((): FilmTaskRecord[] => []);
     return stored.find(isWanted);
   }
 

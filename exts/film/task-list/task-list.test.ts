@@ -18,7 +18,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals();
 });
 
-const ext = createListedPrinter();
+const ext = createListedPrinter({ basePath: '/var/Application/NEW/Documents' });
 const task = (id: string, fields: Partial<FilmTaskRecord> = {}): FilmTaskRecord => ({
   id,
   clientId: 'me',
@@ -65,6 +65,17 @@ test('the tasks of one phone follow each other, and end in the history', async (
   expect(host.historyTasks[0]!.id).toBe('t20');
   await vi.waitFor(async () => expect(idsOf(await store.getAll())).not.toContain('a'));
 });
+
+test.each(['/PV210/task-preview/a/thumb.png', '/task/a/thumb.png'])(
+  'former prints keep their picture %s though an update has moved the folder of the app',
+  async (picture) => {
+    const factory = new IDBFactory();
+    const imgThumbUrl = `file:///var/Application/OLD/Documents${picture}`;
+    await startApp(factory).store.putTask(task('a', { currentStatus: 'FINISH_PROCESS', imgThumbUrl }));
+    const { historyTasks } = await startApp(factory).host.getLocalTasks();
+    expect(historyTasks[0]!.imgThumbUrl).toBe(`file://${ext.basePath}${picture}`);
+  },
+);
 
 test('after a new start of the app, a task that the printer still works on is taken up again', async () => {
   const factory = new IDBFactory();

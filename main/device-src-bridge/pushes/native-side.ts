@@ -1,3 +1,4 @@
+import { askPatiently } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 
 const logger = createLogger('[KwsExtService]');
@@ -13,9 +14,20 @@ async function loadPushes() {
 type NativePushes = Awaited<ReturnType<typeof loadPushes>>;
 
 let start!: () => void;
-const pushes = new Promise<void>((resolve) => {
+const started = new Promise<void>((resolve) => {
   start = resolve;
-}).then(loadPushes);
+});
+let loading: Promise<NativePushes> | undefined;
+
+/** Without pushes the screens would show an idle machine: those of a failed load wait for the next one. */
+async function pushes(): Promise<NativePushes> {
+  await started;
+  loading ??= askPatiently(loadPushes, () => true).catch((error) => {
+    loading = undefined;
+    throw error;
+  });
+  return loading;
+}
 
 /**
  * Lets the pushes out that have gathered so far, and all that follow. Their declarations bring the validation
@@ -31,7 +43,7 @@ export async function tellNative(
   failure = 'a push failed',
 ): Promise<void> {
   try {
-    await push(await pushes);
+    await push(await pushes());
   } catch (error) {
     logger.error(failure, error);
   }

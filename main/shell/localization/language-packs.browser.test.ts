@@ -42,6 +42,9 @@ beforeEach(() => {
       delete files[path];
     }
   });
+  vi.spyOn(fileHelper, 'writeData').mockImplementation(async (path, text) => {
+    files[path] = String(text);
+  });
   vi.spyOn(fileHelper, 'downloadFile').mockResolvedValue('');
   vi.spyOn(fileHelper, 'unzipFile').mockResolvedValue(true);
   vi.spyOn(fileHelper, 'delete').mockResolvedValue(true);
@@ -110,6 +113,17 @@ test('of an update that breaks off the rest is fetched again', async () => {
   expect(JSON.parse(files[`${PACKS}/manifest.json`]!).version).toBe('2.0.0');
   expect(files).toMatchObject({ [`${PACKS}/fr/language.json`]: '{"bye":"Salut"}' });
   expect(await textOf('bye')).toBe('Good-bye');
+  // The new pack was made for another version of the app.
+  expect(await textOf('menu.open')).toBe('Open');
+});
+
+test('newer packs replace a text also where their records are nested otherwise', async () => {
+  files[`${PACKS}/en/language.json`] = '{"menu.open":"Open","menu.close":"Close"}';
+  files[`${NEXT}/en/language.json`] = '{"menu":{"open":"Open it"}}';
+  const latestVersionInfo = { version: '2.0.0', fileUrl: 'packs.zip' };
+  expect(await Object.assign(new PackUpdater(), { latestVersionInfo }).update()).toBe(true);
+  expect(await textOf('menu.open')).toBe('Open it');
+  expect(localization.text('menu.close')).toBe('Close');
 });
 
 test('two updates at once are one', async () => {

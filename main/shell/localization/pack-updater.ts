@@ -1,6 +1,7 @@
 import { isSafePathPart } from '@/common/ids';
+import { type MessageTree, mergeMessages, resolveMessage } from '@/common/messages';
 import { singleFlight } from '@/common/timing';
-import { replaceWhole } from '@/common/whole-file';
+import { assertDone, replaceWhole } from '@/common/whole-file';
 import { toAppPath } from '@/main/bridge/app-home';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
@@ -19,6 +20,7 @@ export interface PackVersion {
 const ANY_APP_VERSION = '0.0.0';
 
 const MANIFEST = 'manifest.json';
+const TEXTS = 'language.json';
 
 /** All digits are one number, by which the packs are published: "v1.2.10" counts as 1210, and so more than "1.3.0". */
 export const versionToNumber = (version = ''): number =>
@@ -29,6 +31,18 @@ export const isNewer = (current: string, candidate: string): boolean =>
 
 /** Where an archive is unpacked. */
 const folderOf = (archive: string) => archive.replace(/\.zip$/, '');
+
+/** One set of packs serves several versions of the app: for a text that it lacks, this one would show the key. */
+async function addMissingTexts(pack: string, installed: string): Promise<void> {
+  const { fileHelper } = QoApi;
+  const texts = await fileHelper.read2JSON<MessageTree>(pack);
+  const known = await fileHelper.read2JSON<MessageTree | null>(installed).catch(() => null);
+  // An old "menu.open" would win over the new one that stands within "menu".
+  const isMissing = ([key, value]: [string, unknown]) =>
+    typeof value !== 'string' || resolveMessage(texts, key) === null;
+  const missing = Object.fromEntries(Object.entries(known ?? {}).filter(isMissing));
+  assertDone(await fileHelper.writeData(pack, JSON.stringify(mergeMessages(missing, texts))));
+}
 
 /**
  * Moves what was unpacked to its place, file by file: on a full phone a copy could leave half a text. The manifest comes
@@ -44,7 +58,8 @@ async function moveIn(source: string, target: string): Promise<void> {
       await moveIn(from, to);
       continue;
     }
-    if (name.endsWith('.json')) await fileHelper.read2JSON(from);
+    if (name === TEXTS) await addMissingTexts(from, to);
+    else if (name.endsWith('.json')) await fileHelper.read2JSON(from);
     await replaceWhole(fileHelper, to, async (next) => {
       await fileHelper.removeSync(next);
       return fileHelper.rename(from, next);
