@@ -1,5 +1,5 @@
 import { isRecord, withoutNulls } from '@/common/records';
-import { byAction, type DeviceRequest } from '@/ext-framework/contract/device-api';
+import { byAction, type DeviceRequest, type Ordered } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { readMachineInfo, toHours } from '../series/machine-info';
@@ -134,6 +134,12 @@ export const readInfo =
 
 /** What tells the height of the head, and stops it, has the same name. */
 export const moveFocus = byAction({ goTo: 'move', auto_start: 'move' });
+
+/** Of the blue laser, which is a pointer up to this power. With more it burns what it stands still above. */
+export const MAX_POINTER_POWER = 50;
+export function lightBlueLaser({ data }: DeviceRequest): Ordered | undefined {
+  return Number((data as { value?: unknown } | undefined)?.value) > MAX_POINTER_POWER ? 'heat' : undefined;
+}
 
 /** The old firmware takes a framing program as the bare body. */
 export function sendGcodeAlone(request: DeviceRequest): DeviceRequest {

@@ -4,6 +4,7 @@ import { transformResultRunningStatus } from '../series/states';
 import {
   assertFirmwareFile,
   delayQuestion,
+  lightBlueLaser,
   mergeInfos,
   moveFocus,
   readConfigs,
@@ -153,7 +154,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
   { name: 'backupFiles', type: 'post', url: '/processing/backup' },
   { name: 'controlLed', type: 'post', url: '/peripheral/ir_led' },
   { name: 'downLoadConfig', url: '/file', port: 8080, timeout: 20_000, params: { action: 'download' } },
-  { name: 'controlLaserHead', type: 'post', url: '/peripheral/laser_head' },
+  { name: 'controlLaserHead', type: 'post', url: '/peripheral/laser_head', does: lightBlueLaser },
   { name: 'focusControl', type: 'post', url: '/focus/control', timeout: 0, does: moveFocus },
   {
     name: 'exposure',

@@ -6,14 +6,13 @@ import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { userConfirms } from '@/ext-framework/widgets/user-confirms';
+import { MAX_POINTER_POWER } from '../api/answers';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
 import { deviceErrorDescriptors } from '../series/alarms';
 import { seriesErrors } from '../series/errors';
 import { ZAxis } from './z-axis';
 
-/** Of the blue pointer on the machines with a closed lid. */
-const MAX_POINTER_POWER = 50;
 const HAND_FOCUS_MS = 60_000;
 /** How long a running auto focus may take to stop. */
 const AUTO_FOCUS_STOP_MS = 3000;
