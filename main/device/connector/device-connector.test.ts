@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { DisconnectReason } from '../wire/disconnect';
 import type { ChannelMessage } from '../wire/message-codec';
 import { createFakeDevice } from './fake-channels';
@@ -50,6 +51,25 @@ test('stays on the cloud while the LAN is away, and goes back as soon as the mac
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   expect(takeLog()).toEqual(['lan 10.0.0.7', 'status true true']);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test.each([
+  { who: 'an address that answers pings alone', isAnswering: false, waits: 5000 },
+  { who: 'a machine that asks for its button', isAnswering: true, waits: 15_000 },
+])('a tap waits $waits ms for $who', async ({ isAnswering, waits }) => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  device.isAnswering = isAnswering;
+  device.admit = () => sleep(15_000);
+  let isOver = false;
+  void connector.connect().then(() => {
+    isOver = true;
+  });
+  await vi.advanceTimersByTimeAsync(waits - 1);
+  expect(isOver).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  expect([isOver, connector.isCloudConnected]).toEqual([true, true]);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([connector.isLocalConnected, takeLog().at(-1)]).toEqual([true, 'status true true']);
 });
 
 test('tells its owner of every loss of the machine once, when the last channel goes', async () => {
@@ -153,18 +173,49 @@ test('a tap on a connected machine that misses a ping leaves it connected', asyn
   expect([device.deviceItem.isLocalOnline, device.lan.size]).toEqual([true, 1]);
 });
 
-test('a machine that refuses the app is left alone until the user tries again and gets in', async () => {
+test.each([{ hasLeftIt: false }, { hasLeftIt: true }])(
+  'a machine that refuses the app is left alone until the user tries again and gets in: %o',
+  async ({ hasLeftIt }) => {
+    const { device, connector } = await createFakeDevice();
+    if (hasLeftIt) {
+      await connector.connect();
+      connector.disconnect(DisconnectReason.UserInitiated);
+    }
+    device.isRefusing = true;
+    await connector.connect();
+    expect([connector.connectIntent, connector.isConnected]).toEqual(['notWant', false]);
+    device.setCloud(true);
+    expect(connector.isConnected).toBe(false);
+
+    device.isRefusing = false;
+    await connector.connect();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(connector.isFullyConnected).toBe(true);
+  },
+);
+
+test('who was refused at the machine gets it through the cloud when he is elsewhere', async () => {
   const { device, connector } = await createFakeDevice();
   device.isRefusing = true;
   await connector.connect();
-  expect([connector.connectIntent, connector.isConnected]).toEqual(['notWant', false]);
-  device.setCloud(true);
-  expect(connector.isConnected).toBe(false);
-
-  device.isRefusing = false;
+  device.unplug();
   await connector.connect();
-  await vi.advanceTimersByTimeAsync(0);
-  expect(connector.isFullyConnected).toBe(true);
+  expect([connector.isConnected, connector.isMqttConnected]).toEqual([true, true]);
+});
+
+test('a slow tap that gets in counts for more than a refusal in the background meanwhile', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.admit = () => sleep(8000);
+  void connector.connect();
+  await vi.advanceTimersByTimeAsync(6000);
+  Object.assign(device, { admit: async () => {}, isRefusing: true });
+  await connector.connect({ userInitiated: false });
+  device.isRefusing = false;
+  await vi.advanceTimersByTimeAsync(2000);
+  device.unplug();
+  device.lanAddresses.add('10.0.0.7');
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect(connector.isLocalConnected).toBe(true);
 });
 
 test('follows the machine to a new address; until then the cloud brings its reports', async () => {
@@ -266,7 +317,9 @@ test.each([12_000, 265_000])('what a LAN dead for %i ms has kept is told once, a
   byLan('flame');
   await vi.advanceTimersByTimeAsync(500);
   // The LAN has died by now.
+  const doubt = vi.spyOn(lan, 'doubt');
   for (const info of ['flame', 'flame', 'lid', 'grave flame']) byCloud(info);
+  expect(doubt).toHaveBeenCalled();
   takeLog();
   await vi.advanceTimersByTimeAsync(ms);
   expect(told).toEqual([]);

@@ -1,6 +1,7 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
 import { isOtherMachine } from '@/common/ids';
+import { succeeds, withTimeout } from '@/common/timing';
 import { isAuthBlockedError } from '../auth/auth-state';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
@@ -15,11 +16,16 @@ import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-
 import { MissedReports } from './missed-reports';
 import { reportedAddress } from './reported-address';
 
+/** After so long without a word from the LAN the cloud has to do. */
+const LAN_SILENCE_MS = 5000;
+
 /** Where a device connector gets its channels; machines at one address share one. */
 export interface ChannelSource {
   /** Gives the connected one for the address, or connects one. */
   getOrCreateConnection(address: string, options: { interactiveAuth: boolean }): Promise<ProtocolConnector>;
   getConnectedConnection(address: string): ProtocolConnector | undefined;
+  /** Whether something has taken the connection that is being made there. It may wait for the machine's button. */
+  isAnswering(address: string): boolean;
   getOrCreateMqttConnection(device: DeviceItem): ProtocolConnector;
 }
 
@@ -58,6 +64,10 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private hasClosed = false;
   /** How often the user has asked for the machine. */
   private userConnects = 0;
+  /** He waits for it, and has had no connection before. */
+  private isAwaited = false;
+  /** By the machine in this network: only the user's next tap may ask again. */
+  private isRefused = false;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
 
@@ -89,7 +99,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   }
 
   get isLocalUnreachable(): boolean {
-    return this.config.deviceItem.isLocalOnline === false;
+    return this.isRefused || this.config.deviceItem.isLocalOnline === false;
   }
 
   /** Every channel that the machine can have now is up. */
@@ -115,8 +125,10 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** A machine that only one of the channels reaches is connected; only none is a failure. */
   async connect({ userInitiated = true } = {}): Promise<void> {
     this.hasClosed = false;
+    const wasWanted = this.isWanted();
     if (userInitiated) {
       this.userConnects++;
+      this.isRefused = false;
       this.dispatch({ type: 'USER_CONNECT' });
       // A tap on a connected machine must not make it look disconnected.
       if (this.isLocalConnected) this.dispatch({ type: 'LOCAL_UP' });
@@ -133,7 +145,15 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     else if (this.isOnlyMqttDevice) throw new Error('当前设备 mqtt 离线，无法连接');
 
     const isLocalOnline = await this.checkLocalOnline();
-    if (isLocalOnline && !this.isOnlyMqttDevice) await this.setupLocalChannel();
+    // Nobody can press the button of a machine that is far away, but it may have to be stopped.
+    if (userInitiated && !isLocalOnline) await account.clearCloudBlockedByParity(this.config.deviceItem.id);
+    this.isRefused &&= isLocalOnline;
+    if (isLocalOnline && !this.isOnlyMqttDevice && !this.isRefused) {
+      // The cloud channel of a machine that he has left is still there.
+      if (userInitiated) this.isAwaited = !(wasConnected && wasWanted);
+      const lan = this.setupLocalChannel();
+      await (userInitiated ? this.waitWhileNeeded(lan) : lan);
+    }
     if (this.isWanted() && !isLocalOnline && !this.isConnected)
       throw new Error('当前设备云端离线，局域网 ws 无法连接');
 
@@ -178,7 +198,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   }
 
   shouldProbeLocalRecovery(): boolean {
-    return this.isWanted() && !this.isOnlyMqttDevice && this.isMqttConnected;
+    return this.isWanted() && !this.isOnlyMqttDevice && !this.isRefused && this.isMqttConnected;
   }
 
   async recoverLocalChannel(): Promise<void> {
@@ -205,6 +225,22 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     return channels.getConnectedConnection(address)?.isConnected === true || isReachable(address);
   }
 
+  /**
+   * Behind a VPN, or where another host has the machine's address, pings alone may be answered. Whoever wants to stop the
+   * machine gets it through the cloud then.
+   */
+  private async waitWhileNeeded(lan: Promise<void>): Promise<void> {
+    const { channels } = this.options;
+    // Whoever is told of a refusal may fail at it, and each round would end at once.
+    const end = lan.catch((error) => this.logger.error('消息处理失败', failureRecord(error)));
+    while (!(await succeeds(withTimeout(end, LAN_SILENCE_MS)))) {
+      if (!this.isCloudConnected || channels.isAnswering(this.config.deviceItem.ip)) continue;
+      void end.then(() => this.notifyStatus());
+      break;
+    }
+    this.isAwaited = false;
+  }
+
   private async setupLocalChannel(): Promise<void> {
     const { channels, account } = this.options;
     const { ip, id } = this.config.deviceItem;
@@ -221,12 +257,16 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.useLocalConnector(connector);
       if (connector.ip === this.config.deviceItem.ip) this.staleLocalWsAfterIpChange = false;
       this.hasClosed = false;
+      this.isRefused = false;
       this.dispatch({ type: 'LOCAL_UP' });
-      account.clearCloudBlockedByParity(id);
+      void account.clearCloudBlockedByParity(id);
     } catch (error) {
       this.logger.error('当前设备 ws 连接失败', failureRecord(error));
       // What was refused to the app in the background, the user may get by the machine's button.
       if (!isAuthBlockedError(error) || userConnects !== this.userConnects) return;
+      // Whoever follows a job through the cloud must not lose it by coming home.
+      this.isRefused = !this.isAwaited && Boolean(id);
+      if (this.isRefused) return;
       this.dispatch({ type: 'AUTH_BLOCKED' });
       if (id) account.markCloudBlockedByParity(id);
     }
@@ -319,6 +359,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.mqttMessageHandler?.(message);
     } else if (!isRecord) {
       this.missedReports.noteCloud(message, this.lastSignOfLan);
+      this.wsConnector?.doubt();
     } else if (!this.missedReports.isEcho(message)) {
       this.mqttMessageHandler?.(message);
     }

@@ -28,6 +28,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
     isNewProtocol: true,
     isRefusing: false,
     isPingLost: false,
+    isAnswering: false,
     lan: new Map<string, ProtocolConnector>(),
     admit: async () => {},
     unplug(address = deviceItem.ip) {
@@ -63,6 +64,7 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
       isMqttOnlyDebug: () => false,
       channels: {
         getConnectedConnection: (address) => device.lan.get(address),
+        isAnswering: () => device.isAnswering,
         async getOrCreateConnection(address) {
           const known = device.lan.get(address);
           if (known) return known;

@@ -22,6 +22,7 @@ export interface ChannelServices {
 type LanOptions = Pick<LanConnectorOptions, 'interactiveAuth' | 'device'>;
 
 interface LanConnect extends LanOptions {
+  connector: ProtocolConnector;
   promise: Promise<ProtocolConnector>;
   closings: number;
 }
@@ -62,6 +63,12 @@ export class ChannelPool<S extends ChannelServices> {
 
   getConnectedConnection(address: string): ProtocolConnector | undefined {
     return this.connectedConnections.get(address);
+  }
+
+  isAnswering(address: string): boolean {
+    return [...this.connectingPromises.values()].some(({ connector }) => {
+      return connector.ip === address && connector.ctx.isOpen;
+    });
   }
 
   removeConnection(address: string): void {
@@ -152,21 +159,21 @@ export class ChannelPool<S extends ChannelServices> {
       return running.promise.catch(() => this.getOrCreateConnection(address, { interactiveAuth, device }));
     }
     const options = { useNewProtocol, aoa, aoaPort: aoa ? aoaPort : undefined, interactiveAuth, device };
-    const promise = this.connect(address, options, closings).finally(() =>
+    logger.log('创建连接', { ip: address, 协议: protocolName(useNewProtocol) });
+    const connector = this.services.createProtocolConnector(address, options);
+    const promise = this.connect(address, connector, closings).finally(() =>
       this.connectingPromises.delete(key),
     );
-    this.connectingPromises.set(key, { promise, interactiveAuth, device, closings });
+    this.connectingPromises.set(key, { connector, promise, interactiveAuth, device, closings });
     return promise;
   }
 
   /** `closings` are those before the machine was asked anything. */
   private async connect(
     address: string,
-    options: LanConnectorOptions,
+    connector: ProtocolConnector,
     closings: number,
   ): Promise<ProtocolConnector> {
-    logger.log('创建连接', { ip: address, 协议: protocolName(options.useNewProtocol) });
-    const connector = this.services.createProtocolConnector(address, options);
     await connector.connect();
     if (closings !== this.closings) {
       connector.disconnect(DisconnectReason.UserInitiated);

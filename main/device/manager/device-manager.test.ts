@@ -86,6 +86,16 @@ test('who follows a job through the cloud keeps it at home, where the machine do
   expect([ext.connected, laser.connects]).toEqual([true, 2]);
 });
 
+test('a machine whose button nobody presses lets nobody in through the cloud either', async () => {
+  const machines = twoMachines();
+  Object.assign(machines[A]!, { owner: 'another', delay: 15_000 });
+  const { tap, wait, setCloud } = await createWorld(machines);
+  setCloud(true);
+  const refused = expect(tap()).rejects.toThrow('设备拒绝');
+  await wait(15_000);
+  await refused;
+});
+
 test('a second tap on the same machine shares the attempt and counts as the last one', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);

@@ -1,6 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { nextTick, shallowReactive } from 'vue';
+import type { Ext } from '@/ext-framework/contract/ext';
+import { PlatformUtil } from '@/main/shell/app/platform-util';
 import { deviceManager, onlineDeviceManager } from '../../app';
+import { emitAuthState } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import { ShownList } from '../../list/shown-list';
 import {
@@ -71,10 +74,41 @@ it('connects one machine at a time and waits 20 s for it', async () => {
   expect(model.uiEffect.connectSuccess).toBeUndefined();
 });
 
+it.each([
+  { hasButton: false, isGivenUp: true },
+  { hasButton: true, isGivenUp: false },
+])(
+  'a tap that has failed counts only for who presses the button of the machine: %o',
+  async ({ hasButton, isGivenUp }) => {
+    vi.useFakeTimers();
+    vi.spyOn(deviceManager, 'lastTap', 'get').mockReturnValue(7);
+    const giveUp = vi.spyOn(deviceManager, 'giveUpTap');
+    connectExt.mockReturnValue(new Promise(() => {}));
+    const tapped = connect();
+    await vi.advanceTimersByTimeAsync(5000);
+    if (hasButton) emitAuthState({ ip: '10.0.0.1', state: 'waiting', timeoutSec: 15 });
+    await vi.advanceTimersByTimeAsync(15_000);
+    await tapped;
+    expect(giveUp.mock.calls).toEqual(isGivenUp ? [[7]] : []);
+  },
+);
+
 it('fails for a machine that is no longer listed', async () => {
   await connect('2');
   expect(connectExt).not.toHaveBeenCalled();
   expect(model.uiEffect.showToast).toBeDefined();
+});
+
+it('a phone that does not answer whether the network is allowed keeps nobody from his machines', async () => {
+  vi.useFakeTimers();
+  vi.spyOn(PlatformUtil, 'requestNetPermission').mockReturnValue(new Promise(() => {}));
+  const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();
+  connectExt.mockResolvedValue({ connected: true } as Ext);
+  void model.sendEvent(new ScanOnlineDevicesEvent(['LR360']));
+  void connect();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(scan).toHaveBeenCalled();
+  expect(model.uiEffect.connectSuccess).toBeDefined();
 });
 
 it('starts no scan for a page that is gone', async () => {

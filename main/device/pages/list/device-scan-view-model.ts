@@ -4,11 +4,14 @@ import { createLogger } from '@/main/bridge/logger';
 import { PlatformUtil } from '@/main/shell/app/platform-util';
 import { BaseViewModel } from '@/main/shell/pages/view-model';
 import { deviceManager, onlineDeviceManager } from '../../app';
+import { onAuthStateChange } from '../../auth/auth-state';
 import type { DeviceItem } from '../../list/device-item';
 import type { ShownList } from '../../list/shown-list';
 
 /** Then the user reads that the machine can't be reached. */
 const CONNECT_TIMEOUT = 20_000;
+/** The user may leave the phone's question open, and it may get lost. */
+const PERMISSION_TIMEOUT = 5000;
 /** As deep as the fields of the rows, and no deeper. */
 const ROW_FIELDS = 2;
 
@@ -84,12 +87,20 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     onlineDeviceManager.stopScanDevice({}, this.list);
   }
 
+  /** Without an answer the cloud may have the machine, which needs no permission. A refusal is told however late it comes. */
+  private async mayUseNetwork(): Promise<boolean> {
+    const asked = PlatformUtil.requestNetPermission().then((isGranted) => {
+      if (!isGranted) this.sendEffect({ showGrantNetPermissionDialog: {} });
+      return Boolean(isGranted);
+    });
+    return withTimeout(asked, PERMISSION_TIMEOUT).catch(() => true);
+  }
+
   private async scanDevice({ extId, isShowOnline }: ScanOnlineDevicesEvent): Promise<void> {
     const filter = { filterOnline: isShowOnline, filterExtIds: extId };
     // Machines that are known already show at once.
     this.list.filter.value = filter;
-    if (!(await PlatformUtil.requestNetPermission())) {
-      this.sendEffect({ showGrantNetPermissionDialog: {} });
+    if (!(await this.mayUseNetwork())) {
       logger.log('[扫描] iOS 无网络权限');
       throw new Error('ios 无网络权限');
     }
@@ -117,14 +128,20 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     this.updateState({ connectLoadingVisible: true });
     const device = onlineDeviceManager.findDevice(id);
     logger.log('[连接] 开始连接设备', { ip: device?.ip, sn: device?.sn });
+    let tap: number | undefined;
+    // Only somebody who presses its button gets it then, however late, and means it.
+    const endWatch = onAuthStateChange(({ state }) => {
+      if (state === 'waiting') tap = undefined;
+    });
     try {
-      if (!(await PlatformUtil.requestNetPermission())) {
-        this.sendEffect({ showGrantNetPermissionDialog: {}, connectFail: {} });
+      if (!(await this.mayUseNetwork())) {
+        this.sendEffect({ connectFail: {} });
         logger.log('[连接] iOS 无网络权限');
         return;
       }
       if (!device?.ip && !device?.id) throw new Error('ip 无效');
       const connect = deviceManager.connectExt(device);
+      tap = deviceManager.lastTap;
       const ext = await withTimeout(connect, CONNECT_TIMEOUT, new Error('连接超时 20s'));
       // The attempts go on in the background, but the user has tapped for a machine that is there now.
       if (!ext.connected) throw new Error('the device cannot be reached');
@@ -133,8 +150,10 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       this.connectFailCount.set(id, 0);
     } catch (error) {
       logger.error('[连接] 连接失败', error);
+      if (tap) deviceManager.giveUpTap(tap);
       this.handleConnectFailure(id, Boolean(device?.usbIp));
     } finally {
+      endWatch();
       this.updateState({ connectLoadingVisible: false });
     }
   }
