@@ -8,6 +8,12 @@ import { PATIENCE } from './tests/patience.ts';
 
 const executablePath = findChromium();
 
+/** Android's web view has a smallest font, too. The others, a mouse, are Playwright's own, which these replace. */
+const BLINK_SETTINGS = [
+  'minimumFontSize=8',
+  ...['primaryHoverType=2', 'availableHoverTypes=2', 'primaryPointerType=4', 'availablePointerTypes=4'],
+].join();
+
 const common = {
   // Much longer than what a test waits for, which then says what was missing: a busy computer fails none.
   testTimeout: 30 * PATIENCE,
@@ -73,7 +79,9 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath } }),
+            provider: playwright({
+              launchOptions: { executablePath, args: [`--blink-settings=${BLINK_SETTINGS}`] },
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

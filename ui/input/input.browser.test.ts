@@ -23,6 +23,7 @@ test.each([
   ['a comma for a point', { type: 'number' }, '1,5', '1.5'],
   ['the points and digits of an input method', { type: 'number' }, '２。5', '2.5'],
   ['Arabic, Persian and Hindi digits', { type: 'number' }, '٠٩٫۱۸०९', '09.1809'],
+  ['the comma of an Arabic keyboard', { type: 'number' }, '١،٥', '1.5'],
   ['letters into a number', { type: 'number' }, '1a2', '12'],
   ['more than fits', { maxlength: 3, modelValue: 'ab' }, 'cd', 'abc'],
   ['with a formatter', { formatter: (text: string) => text.toUpperCase() }, 'ab', 'AB'],

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { page as browserPage } from 'vitest/browser';
 import { type Component, h, KeepAlive, nextTick, ref } from 'vue';
 import Select from '../choice/select/Select.vue';
 import Popover from '../floating/popover/Popover.vue';
@@ -313,4 +314,20 @@ test.each([
   expect(onClose).toHaveBeenCalledTimes(closes ? 1 : 0);
   close();
   expect(document.getElementById('ovd-notification-host')).toBeNull();
+});
+
+test('in a low window a question is read by scrolling, with its answers in sight', async () => {
+  await browserPage.viewport(320, 280);
+  onTestFinished(() => browserPage.viewport(414, 896));
+  const words = 'as long as in large letters '.repeat(10);
+  const ended = outcome(showConfirmDialog({ title: words, message: words, confirmButtonText: words }));
+  const { top, bottom } = dialog().getBoundingClientRect();
+  expect(button('cancel').getBoundingClientRect().bottom).toBeLessThanOrEqual(bottom);
+  dialog().scrollTop = dialog().scrollHeight;
+  const message = dialog().querySelector('.ovd-dialog__message')!.getBoundingClientRect();
+  const answers = dialog().querySelector('.ovd-dialog__footer')!.getBoundingClientRect();
+  expect(message.bottom).toBeLessThanOrEqual(answers.top + 1);
+  expect(message.bottom).toBeGreaterThan(top + 30);
+  button('cancel').click();
+  await ended;
 });

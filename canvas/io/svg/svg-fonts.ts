@@ -36,7 +36,7 @@ function defaultFont(): FontName {
 /** How the text display of an element is set. */
 export function readTextStyle(element: Element): Partial<TextStyle> {
   const style = getComputedStyle(element);
-  const fontSize = cssLengthToPt(style.fontSize) ?? defaultTextStyle.fontSize;
+  const fontSize = cssLengthToPt(style.scrollMarginTop || style.fontSize) ?? defaultTextStyle.fontSize;
   const anchor = style.direction === 'rtl' ? FROM_THE_RIGHT[style.textAnchor] : style.textAnchor;
   const spacing = style.letterSpacing === 'normal' ? 0 : (cssLengthToPt(style.letterSpacing) ?? 0);
   return {

@@ -11,9 +11,10 @@ export function createSvgHost(svg: SVGSVGElement): HTMLElement {
   const container = document.createElement('div');
   container.id = `load-svg-container-${Date.now()}`;
   const style = document.createElement('style');
+  // The margin tells how large a text is drawn. Its `fontSize` is what Android enlarges for readers, to 8px at least.
   style.textContent = `
-    #${container.id} { all: unset; visibility: collapse; font-family: ${defaultTextStyle.fontFamily}; font-size: 16px; }
-    #${container.id} * { animation: none !important; transition: none !important; }`;
+    #${container.id} { all: initial; color-scheme: light; visibility: collapse; font-family: ${defaultTextStyle.fontFamily}; font-size: 16px; }
+    #${container.id} * { animation: none !important; transition: none !important; color-scheme: inherit !important; scroll-margin-top: 1em !important; }`;
   container.append(style, svg);
   host.attachShadow({ mode: 'open' }).append(container);
   return host;

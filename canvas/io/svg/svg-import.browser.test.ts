@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { cdp } from 'vitest/browser';
 import '../../displays/all-displays';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
@@ -438,6 +439,31 @@ test('a text whose font the host lacks lies where it was drawn: it is measured i
     '<rect width="1" height="1"/><text x="50" y="40" text-anchor="end">H</text>',
   );
   expect(displays[1]!.getBounds().right).toBeLessThanOrEqual(50);
+});
+
+// The browser of the tests, like Android's, tells no smaller font than one of 8 px.
+test('small texts keep their size', async () => {
+  const { displays } = await open('<text y="40" font-size="5">H<tspan font-size="40%">E</tspan></text>');
+  const sizes = displays.map(
+    (display) => (display as unknown as { style: { fontSize: number } }).style.fontSize,
+  );
+  expect(sizes).toEqual([expect.closeTo(mmToPT(5)), expect.closeTo(mmToPT(2))]);
+});
+
+test('a dark page leaves a drawing its colours', async () => {
+  const prefer = (value: string) =>
+    cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] });
+  document.body.style.cssText = 'color: white; color-scheme: dark;';
+  await prefer('dark');
+  onTestFinished(async () => {
+    document.body.removeAttribute('style');
+    await prefer('');
+  });
+  const { displays } =
+    await open(`<style>@media (prefers-color-scheme: dark) { .logo { stroke: white } }</style>
+    <path ${BOX} stroke="currentColor"/><path ${BOX} stroke="CanvasText"/><path ${BOX} stroke="black" class="logo"/>
+    <g style="color-scheme: light dark"><path ${BOX} style="stroke: light-dark(black, white)"/></g>`);
+  expect(displays.map(({ displayStyle }) => displayStyle!.stroke!.color)).toEqual([0, 0, 0, 0]);
 });
 
 test('texts keep their place, size and alignment, and the fonts they ask for are named', async () => {

@@ -5,7 +5,9 @@ export function timeZoneName(): string {
 
 export function regionCode(): string {
   try {
-    return new Intl.Locale(navigator.language).region || 'US';
+    const { region = '' } = new Intl.Locale(navigator.language);
+    // Phones also have the Spanish of all Latin America, "es-419": a machine can't look up the rules of a number.
+    return /^[A-Z]{2}$/.test(region) ? region : 'US';
   } catch {
     return 'US';
   }
