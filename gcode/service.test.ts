@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createDesign, FakePlatform } from './job/fake-platform';
 import { GcodeGeneratorService } from './service';
 
@@ -48,6 +49,29 @@ test.each(['is cancelled', 'is never answered'])(
     expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
   },
 );
+
+test('the next program waits until a slow phone has ended the cancelled one, which it writes into the same file', async () => {
+  const platform = new FakePlatform();
+  const service = new GcodeGeneratorService(platform);
+  const order = new AbortController();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { genGCode } = platform.zqm;
+  const write = vi.fn(genGCode);
+  platform.zqm.genGCode = async (request) => {
+    platform.zqm.genGCode = write;
+    order.abort();
+    await sleep(300_000);
+    return genGCode(request);
+  };
+  const make = (id: string, ordered?: AbortSignal) =>
+    service.generateGcode({ deviceType: 'LR380', type: 'process', ordered, ...design(id) });
+  const ended = Promise.allSettled([make('a', order.signal), make('b')]);
+  await vi.advanceTimersByTimeAsync(299_000);
+  expect(write).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect((await ended).map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
+});
 
 test('a cancelled job makes no further picture: a large one would hold up the next for minutes', async () => {
   const platform = new FakePlatform();

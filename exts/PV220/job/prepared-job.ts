@@ -11,6 +11,7 @@ import type { UvElementRecord } from './element-record';
 import type { FilmElement } from './film-checks';
 import { getDTFParam } from './film-param';
 import { exportFilmPictures } from './film-pictures';
+import { untilGivenUp } from './given-up';
 import type { MergeIdsMap } from './merge-elements';
 import { createParseDataError } from './parse-data-error';
 import { isFilmMode, numberOr, type UvPrintSettings } from './print-settings';
@@ -140,23 +141,22 @@ export class PreparedJob {
       return { code: -1, msg: drawn.msg };
     }
     signal?.throwIfAborted();
-    const { code } = await this.getSlicePicture(folder);
+    const { code } = await this.getSlicePicture(folder, signal);
     if (code !== 0) return { code: -1, msg: 'create slice picture failed' };
     this.uvElements = drawn.data;
     this.mergeIdsMap = drawn.mergeIdsMap;
     return { code: 0, msg: 'success' };
   }
 
-  async getSlicePicture(folder: string): Promise<Outcome> {
+  async getSlicePicture(folder: string, ordered?: AbortSignal): Promise<Outcome> {
     const text = 'workDes-estimate-and-device-side-rip-source：保留 uv/layers';
     this.logger.log('step:start', text);
     const root = `${folder}/`;
     const kit = printKitOf(this.ext);
     if (!kit.slicePV220ProSync) return { code: -1, msg: 'zqm.slicePV220ProSync not available' };
     const json = `${folder}/${uvFiles.sliceParam}`;
-    const answer = (await kit.slicePV220ProSync({ dir: root, dst: root, json })) as
-      | Partial<Outcome>
-      | undefined;
+    const slicing = kit.slicePV220ProSync({ dir: root, dst: root, json });
+    const answer = (await untilGivenUp(slicing, ordered)) as Partial<Outcome> | undefined;
     return { code: answer?.code ?? 0, msg: answer?.msg ?? '' };
   }
 
@@ -251,8 +251,8 @@ export class PreparedJob {
 
   // What it takes.
 
-  getWorkDescData(folder: string): Promise<WorkDescription> {
+  getWorkDescData(folder: string, ordered?: AbortSignal): Promise<WorkDescription> {
     const { ext, logger, uvElements, dtfElements } = this;
-    return getWorkDescData({ ext, folder, logger, uvElements, dtfElements });
+    return getWorkDescData({ ext, folder, logger, uvElements, dtfElements, ordered });
   }
 }

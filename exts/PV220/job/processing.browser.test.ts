@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
 import { ProcessManager } from '../process/process-manager';
@@ -146,6 +146,34 @@ describe('a design that can not be printed', () => {
     await expect(prepared).rejects.toThrow('cancelled');
     expect(drawn).toHaveBeenCalledOnce();
   });
+
+  test.each(['slicePV220ProSync', 'generateUVPrnSync'] as const)(
+    'because the phone has lost the answer of %s, makes way for the next one once it is cancelled',
+    async (name) => {
+      const { ext, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+      const show = vi.spyOn(ext, 'showMessage');
+      const order = new AbortController();
+      const ended = vi.fn();
+      await new Promise<void>((resolve) => {
+        vi.spyOn(kit, name as 'slicePV220ProSync').mockImplementationOnce(() => {
+          vi.useFakeTimers({ shouldAdvanceTime: true });
+          resolve();
+          return new Promise((_, fail) => onTestFinished(() => fail()));
+        });
+        processing.parseData({ ...parse, signal: order.signal }).catch(ended);
+      });
+      onTestFinished(() => void vi.useRealTimers());
+      const next = processing.parseData(parse);
+      // Of a large design it takes as long.
+      await vi.advanceTimersByTimeAsync(3 * 3_600_000);
+      expect(ended).not.toHaveBeenCalled();
+      order.abort(new Error('cancelled'));
+      await vi.advanceTimersByTimeAsync(600_000);
+      await vi.waitFor(() => expect(ended).toHaveBeenCalledWith(order.signal.reason));
+      await next;
+      expect(show).not.toHaveBeenCalled();
+    },
+  );
 });
 
 test('a design is printed with its own settings, though the phone did not know them at first', async () => {

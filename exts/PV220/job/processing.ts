@@ -170,7 +170,7 @@ export class Processing extends ProcessController {
 
   async updateEstimatedTime(): Promise<void> {
     const { printer } = this;
-    const work = await this.getWorkDescData();
+    const work = await this.getWorkDescData(printer.previewPath, this.ordered);
     const printArea = this.isDTG ? this.filmArea : this.elementArea;
     const printInfo = {
       ...(printer.reactiveData.printInfo as PlainRecord),
@@ -194,8 +194,8 @@ export class Processing extends ProcessController {
     return roundMm(areas.reduce((sum, area) => sum + area, 0) * (this.settings.frameNum ?? 1));
   }
 
-  getWorkDescData(folder = this.printer.previewPath): Promise<WorkDescription> {
-    return this.job.getWorkDescData(folder);
+  getWorkDescData(folder = this.printer.previewPath, ordered?: AbortSignal): Promise<WorkDescription> {
+    return this.job.getWorkDescData(folder, ordered);
   }
 
   getSlicePicture(folder: string): Promise<Outcome> {

@@ -5,6 +5,7 @@ import { uvFiles } from '../model/files';
 import type { UvPrinter } from '../uv-printer';
 import type { UvElementRecord } from './element-record';
 import { assertDtfRipSourceReady, type FilmElement } from './film-checks';
+import { untilGivenUp } from './given-up';
 import { isFilmMode } from './print-settings';
 
 /** What a print takes, as the phone's kit tells. Fields that nobody here knows are passed on. */
@@ -24,6 +25,8 @@ interface PreparedJob {
   logger: Logger;
   uvElements: readonly UvElementRecord[];
   dtfElements: readonly FilmElement[];
+  /** Of the order that it is prepared for. */
+  ordered?: AbortSignal;
 }
 
 /** Has the phone's raster image processor look at the job. */
@@ -31,7 +34,7 @@ export async function generatePrnOrPd(
   job: PreparedJob,
   output: string,
 ): Promise<{ code: number; msg?: string }> {
-  const { ext, folder, logger, dtfElements } = job;
+  const { ext, folder, logger, dtfElements, ordered } = job;
   try {
     if (isFilmMode(ext.currentModeData.mode)) {
       await assertDtfRipSourceReady(dtfElements, { files: filesOf(ext), logger, folder });
@@ -47,7 +50,8 @@ export async function generatePrnOrPd(
   };
   logger.log('generatePrnOrPd.invokeForWorkDes', work);
   try {
-    const answer = (await printKitOf(ext).generateUVPrnSync?.(work)) as { code?: number; msg?: string };
+    const describing = Promise.resolve(printKitOf(ext).generateUVPrnSync?.(work));
+    const answer = (await untilGivenUp(describing, ordered)) as { code?: number; msg?: string };
     if (answer?.code === 0) {
       logger.log('Generate workDes success');
       return { code: 0 };
@@ -69,6 +73,7 @@ export async function getWorkDescData(job: PreparedJob): Promise<WorkDescription
   const { code, msg } = await generatePrnOrPd(job, `${folder}/${uvFiles.printFile}.pd`);
   if (code !== 0) {
     logger.error('Gen workDes failed', msg);
+    job.ordered?.throwIfAborted();
     const key = 'device.pv220.image_handle_error';
     ext.showMessage({ key, contentI18nKey: key, type: 'error' });
     throw new Error(msg || 'generatePrnOrPd failed');
