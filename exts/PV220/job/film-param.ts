@@ -8,6 +8,7 @@ import type { UvPrinter } from '../uv-printer';
 import { roundRect } from './element-record';
 import { assertArtifactsExist, type FilmElement, type FilmLayer } from './film-checks';
 import type { FilmPictures } from './film-pictures';
+import { assertWhole } from './kit-pictures';
 import { canvasToPng, flipCanvas } from './print-images';
 import type { UvPrintSettings } from './print-settings';
 
@@ -105,7 +106,9 @@ async function bringPictures(
 async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
   const bytes = await files.read2Buffer(path);
   if (!bytes?.byteLength) throw new Error(`${TAG} read2Buffer failed: ${path}`);
-  const address = URL.createObjectURL(new Blob([bytes]));
+  const picture = new Blob([bytes]);
+  await assertWhole(picture);
+  const address = URL.createObjectURL(picture);
   try {
     return await canvasToPng(flipCanvas(imageToCanvas(await loadImage(address)), 'xy'));
   } finally {

@@ -57,6 +57,13 @@ export const scaleOf = (wanted?: number) => (wanted && wanted > 0 ? wanted : DEF
 
 let renders = 0;
 
+/** A full phone may keep the half of a picture and tell of no failure. Browsers show it as far as it goes. */
+export async function assertWhole(picture: Blob): Promise<void> {
+  const start = await picture.slice(0, 4).text();
+  const end = await picture.slice(-1024).text();
+  if (start.endsWith('PNG') && !end.includes('IEND')) throw new Error(`${TAG} the picture is cut off`);
+}
+
 /** The displays are not on the canvas. */
 export class NothingDrawnError extends Error {}
 
@@ -216,7 +223,9 @@ export class KitPictures {
   }
 
   private async readPicture(path: string): Promise<HTMLImageElement> {
-    const address = URL.createObjectURL(await filesOf(this.ext).read2Blob(path));
+    const picture = await filesOf(this.ext).read2Blob(path);
+    await assertWhole(picture);
+    const address = URL.createObjectURL(picture);
     try {
       return await loadImage(address);
     } finally {

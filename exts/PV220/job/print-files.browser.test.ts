@@ -124,3 +124,25 @@ describe.each(Object.keys(designs))('%s', (mode) => {
     else expect.fail(`no golden file: ${job}`);
   });
 });
+
+test.each([
+  ['ROLL_MATERIAL', 'renderVyxCanvases', 'canvas.png'],
+  ['DTG_PRINT', 'exportPrintImg', 'preLook.png'],
+] as const)(
+  '%s: a design of which a full phone has drawn the half is not printed so',
+  async (mode, call, name) => {
+    const sku = mode === 'DTG_PRINT' ? UvSku.DOUBLE_UV_DTG : UvSku.DOUBLE_UV;
+    const { files, kit, processing, createTask } = await openOnPrinter(designs[mode]!, { sku });
+    const draw = kit[call] as (design: { outputDir: string }) => Promise<unknown>;
+    kit[call] = async (design: { outputDir: string }) => {
+      const answer = await draw(design);
+      const path = `${design.outputDir}/${name}`;
+      const picture = await files.read2Blob(path);
+      await files.write(path, picture.slice(0, picture.size / 2));
+      return answer;
+    };
+    await expect(processing.parseData({ isWalkBorder: false })).rejects.toThrow();
+    await expect(processing.createPrintingTask('RIP_DEVICE')).rejects.toMatchObject({ key: 'prepared' });
+    expect(createTask).not.toHaveBeenCalled();
+  },
+);

@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createListedPrinter } from '../task-list/fake-listed-printer';
+import { ShownPrint } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { newPasses } from './pass-files';
 import { FilmPrintProcessor } from './print-processor';
@@ -12,8 +14,11 @@ beforeEach(() => {
 const FOLDER = '/app/task/T1';
 const task = { id: 'T1', gcodeRootPath: `${FOLDER}/`, pdPath: `${FOLDER}/PV21.pd` } as PrintTaskFiles;
 
-/** A task of two passes; what the phone has made of it lies in `files`. */
-function startPrinting(files: Map<string, number>) {
+/** A task of two passes; what the phone makes of it lies in `files`, beside what is left there. */
+function startPrinting(files: Map<string, number>, left: readonly string[] = []) {
+  const made = [...files];
+  files.clear();
+  for (const name of left) files.set(`${FOLDER}/${name}`, 10);
   const record = { id: 'T1', snCode: 'SN1', currentStatus: 'WAIT_START', pdFileSize: 10, totalPdFileNum: 2 };
   const calls: string[] = [];
   const call = (name: string) =>
@@ -27,6 +32,11 @@ function startPrinting(files: Map<string, number>) {
       call(name),
     ]),
   );
+  apis.startRIP!.mockImplementationOnce(async () => {
+    calls.push('startRIP');
+    for (const [path, size] of made) files.set(path, size);
+    return {};
+  });
   const generate = vi.fn(async (): Promise<unknown> => ({ code: 0 }));
   const ext = createListedPrinter({
     showToast() {},
@@ -45,7 +55,8 @@ function startPrinting(files: Map<string, number>) {
   const getDeviceTasks = async () => ({ tasks: apis.cancelTask!.mock.calls.length > 0 ? [] : [record] });
   ext.apis = { ...apis, getDeviceTasks } as never;
   Object.assign(ext.fileHelper, {
-    exists: async (path: string) => files.has(path),
+    exists: async (path: string) =>
+      files.has(path) || [...files.keys()].some((file) => file.startsWith(`${path}/`)),
     read2Buffer: async (path: string) => new ArrayBuffer(files.get(path)!),
     readdirSync: async () => [...files.keys()],
     removeSync: async (path: string) => files.delete(path),
@@ -131,4 +142,56 @@ test('when the phone fails in the middle, the printer does not wait for the rest
   await vi.advanceTimersByTimeAsync(25_000);
   expect(await run).toMatchObject({ msg: 'CANCEL' });
   expect(apis.cancelTask).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['has ended', ['PV21.pd', 'passdata_2.pd']],
+  // All that it had made was sent.
+  ['still writes', ['progressValue.txt']],
+])('when the app has ended in the middle, and its kit %s, all passes are sent anew', async (kit, left) => {
+  const files = new Map<string, number>();
+  const write = (name: string) => files.set(`${FOLDER}/${name}`, 10);
+  // The printer had got the first one.
+  const { run, calls, generate, ext } = startPrinting(files, left);
+  const late = setTimeout(() => kit === 'still writes' && write('passdata_2.pd'), 3500);
+  const terminatePVFileProcess = async () => clearTimeout(late);
+  Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess } });
+  generate.mockImplementation(async () => {
+    for (const name of ['PV21.pd', 'passdata_1.pd', 'passdata_2.pd']) {
+      await sleep(4000);
+      write(name);
+    }
+    return { code: 0 };
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await run).toMatchObject({ code: 0 });
+  expect(calls).toEqual(['startRIP', 'uploadPD 1', 'uploadPD 1', 'uploadPD 2', 'transferFinished']);
+});
+
+test('a phone that is slow to end a cancelled print does not end the next one', async () => {
+  const files = allFiles().set(`${FOLDER}/passdata_2.pd`, 10);
+  const { run, ext, generate } = startPrinting(files);
+  let isEnded = false;
+  const terminatePVFileProcess = () => sleep(2000).then(() => (isEnded = true));
+  Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess } });
+  generate.mockImplementation(async () => {
+    const wasEnded = isEnded;
+    await sleep(2500);
+    return { code: wasEnded === isEnded ? 0 : 7 };
+  });
+  // That of the one before.
+  new ShownPrint(ext, console).setMachineState('CANCEL_PROCESS');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await run).toMatchObject({ code: 0 });
+});
+
+test('a print that is cancelled while the phone still ends another one is not begun', async () => {
+  const { run, ext, generate, processor } = startPrinting(new Map());
+  Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess: () => sleep(4000) } });
+  new ShownPrint(ext, console).setMachineState('CANCEL_PROCESS');
+  await vi.advanceTimersByTimeAsync(2000);
+  processor.stopTaskRIP('T1');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await run).toMatchObject({ msg: 'CANCEL' });
+  expect(generate).not.toHaveBeenCalled();
 });

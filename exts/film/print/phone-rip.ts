@@ -1,10 +1,11 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { hasPassed, sleep } from '@/common/timing';
+import { listFolder } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
-import { noteKitWork } from '../rip-files/kit-works';
+import { endKitWorks, isKitAt, isKitAtOthers, noteKitWork } from '../rip-files/kit-works';
 import { isKitSuccess } from '../rip-files/print-process-utils';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -30,6 +31,7 @@ type RippingPrinter = Pick<
   | 'processUtils'
   | 'reactiveData'
   | 'updateReactiveData'
+  | 'zqm'
 >;
 
 /** The phone's raster image processor at work on a task. */
@@ -43,6 +45,7 @@ export class PhoneRip {
   async startFileRIP(task: PrintTaskFiles): Promise<RunResult> {
     const { ext } = this;
     const { id: taskId, gcodeRootPath, prnPath } = task;
+    await this.clearLeft(task);
     if (this.runs.isStopped(taskId)) return CANCELLED;
     if (!ext.connected) {
       this.runs.stop(taskId);
@@ -63,6 +66,19 @@ export class PhoneRip {
     return SUCCESS;
   }
 
+  /**
+   * The printer asks again for what the phone was making when the app ended. Of the passes that lie there, or still come, the
+   * last one would end the print while others are missing.
+   */
+  private async clearLeft({ id, gcodeRootPath }: PrintTaskFiles): Promise<void> {
+    const { ext } = this;
+    const isOfKit = (path: string) => path.endsWith('.pd') || path.endsWith(PrintFile.PROGRESS);
+    const list = async () => (await listFolder(ext, gcodeRootPath.replace(/\/+$/, ''))).filter(isOfKit);
+    if (isKitAt(id) || !(await list()).length) return;
+    if (!isKitAtOthers(id)) await endKitWorks(ext);
+    for (const path of await list()) await filesOf(ext).removeSync(path);
+  }
+
   private giveUp(taskId: string): void {
     if (!this.runs.stop(taskId)) return;
     this.runs.cancel(taskId).catch((error) => this.logger.error('cancelPVProcessing', error));
@@ -81,7 +97,10 @@ export class PhoneRip {
       if (await files.exists(progressPath)) await files.removeSync(progressPath);
       void this.executeWithInterval(async () => isOver || this.getRIPPercent(progressPath), PROGRESS_MS);
       const work = { inputPath: folder, prnConfigName: PrintFile.PARAMS, outputPath };
-      const generate = () => this.ext.processUtils.generatePrnSync(work);
+      const signal = this.runs.signalOf(taskIdOf(folder));
+      // Cancelled while the phone still ended another print.
+      const generate = async () =>
+        signal?.aborted ? CANCELLED : this.ext.processUtils.generatePrnSync(work);
       const answer = await noteKitWork({ taskId: taskIdOf(folder) }, generate);
       if (!isKitSuccess(answer)) throw answer || new Error(RIP_FAILED);
       this.logger.log('Generate prn/pd success');

@@ -1,7 +1,6 @@
 import type { Logger } from '@/common/log';
-import { printKitOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
-import { isKitAtOthers } from '../rip-files/kit-works';
+import { endKitWorks, isKitAtOthers } from '../rip-files/kit-works';
 import { toMachineState } from './device-status';
 import type { FilmTaskRecord } from './film-task';
 
@@ -50,8 +49,7 @@ export class ShownPrint {
     // After a command without an answer it is news that the printer is still at it.
     if (isKnown && !ext.job?.isMachineSilent.value) return;
     if (stage === 'CANCEL_PROCESS' && !isKnown && !isKitAtOthers(shownPrintOf(ext).id)) {
-      const kit = printKitOf(ext);
-      kit.terminatePVFileProcess?.().catch((error) => this.logger.warn('terminatePVFileProcess', error));
+      void endKitWorks(ext);
     }
     ext.updateDeviceInfo({ currentStatus });
   }
