@@ -7,9 +7,9 @@ import { createDisplayFn } from '../all-displays';
 import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
-import { drawWhole } from './bitmap-image';
 import { canvasFit } from './canvas-fit';
-import { createCanvas, loadImage } from './image-conversion';
+import { createCanvas, drawWhole, imageToCanvas, loadImage, readPixels } from './image-conversion';
+import { preparePicture } from './picture-texture';
 
 vi.mock('./canvas-fit', { spy: true });
 beforeAll(loadPathGeometryKit);
@@ -237,8 +237,53 @@ test('a large picture keeps its thin lines, also where the browser mixes only fo
   const side = 300;
   const { context: painter } = createCanvas({ width: side, height: side });
   drawWhole(painter, photo, { width: side, height: side });
+  const copy = imageToCanvas(photo, { width: side, height: side }).getContext('2d')!;
   quality.mockRestore();
-  const { data } = painter.getImageData(0, 0, side, side);
-  const rows = [...data].flatMap((level, at) => (at % 4 === 3 && level > 0 ? Math.floor(at / 4 / side) : []));
-  expect(new Set(rows).size).toBe(side);
+  for (const painted of [painter, copy]) {
+    const { data } = painted.getImageData(0, 0, side, side);
+    const rows = [...data].flatMap((level, at) =>
+      at % 4 === 3 && level > 0 ? Math.floor(at / 4 / side) : [],
+    );
+    expect(new Set(rows).size).toBe(side);
+  }
+});
+
+test('where the browser mixes only four pixels, photos get their small copy before they are shown, and those too large to be halved are painted', async () => {
+  const { canvas: photo, context } = createCanvas({ width: 4096, height: 16 });
+  for (let x = 0; x < photo.width; x += 4) context.fillRect(x, 0, 1, 16);
+  const image = await loadImage(photo.toDataURL());
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'imageSmoothingQuality', 'set').mockImplementation(() => {});
+  const { small } = await preparePicture(image);
+  vi.mocked(canvasFit).mockReturnValueOnce(0.5);
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'putImageData').mockReturnValue(undefined);
+  const painted = imageToCanvas(image, { width: 1000, height: 16 });
+  vi.restoreAllMocks();
+  expect(readPixels(small!).data.filter((_, at) => at % 4 === 3)).not.toContain(0);
+  expect(readPixels(painted).data.some((level) => level > 0)).toBe(true);
+});
+
+test('a photo whose file lacks its end is painted where the browser drops it as soon as it is decoded', async () => {
+  const { canvas, context } = createCanvas({ width: 40, height: 40 });
+  context.fillRect(0, 0, 40, 40);
+  const [head, content] = canvas.toDataURL('image/jpeg').split(',');
+  const damaged = `${head},${btoa(atob(content!).slice(0, -2))}`;
+  const dropped = new Set<unknown>();
+  const { decode } = HTMLImageElement.prototype;
+  const { drawImage } = CanvasRenderingContext2D.prototype;
+  vi.spyOn(HTMLImageElement.prototype, 'decode').mockImplementation(async function (this: HTMLImageElement) {
+    if (dropped.has(this.src)) throw new DOMException('Decoding error.', 'EncodingError');
+    if (this.src === damaged) dropped.add(damaged);
+    await decode.call(this);
+  });
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage').mockImplementation(function (
+    this: CanvasRenderingContext2D,
+    ...args: unknown[]
+  ) {
+    if (!dropped.has((args[0] as HTMLImageElement).src)) drawImage.apply(this, args as never);
+  });
+  // Once more, as for a second job.
+  const pictures = [await loadImage(damaged), await loadImage(damaged)];
+  const levels = pictures.map((picture) => readPixels(picture).data[3]);
+  vi.restoreAllMocks();
+  expect(levels).toEqual([255, 255]);
 });

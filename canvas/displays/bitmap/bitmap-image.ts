@@ -1,17 +1,10 @@
 import type { Container } from 'pixi.js';
 import { IDENTITY, matrixToArray } from '../../geometry/matrix';
-import type { Matrix, Rect, Size } from '../../geometry/types';
+import type { Matrix, Rect } from '../../geometry/types';
 import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
 import { applyDotScreen } from './effects/dot-screen';
-import {
-  assertTakesPixels,
-  createCanvas,
-  imageSize,
-  type Picture,
-  readPixels,
-  releaseCanvas,
-} from './image-conversion';
+import { createCanvas, drawWhole } from './image-conversion';
 import { limitedSize } from './texture-size';
 
 /** Leaves what the picture's mask shows, in the picture's own coordinates. */
@@ -28,42 +21,6 @@ export function paintCutOut(context: CanvasRenderingContext2D, bitmap: BitmapDis
   if (!image) return;
   clipToMask(context, bitmap);
   drawWhole(context, image, bitmap.getLocalBounds());
-}
-
-/** Asked each time: it takes much less than to halve a photo, which most browsers don't need. */
-function mixesAllPixels(): boolean {
-  const { canvas, context } = createCanvas({ width: 16, height: 16 });
-  context.fillRect(0, 0, 1, 16);
-  const [, , , alpha] = readPixels(canvas, { width: 1, height: 1 }).data;
-  return alpha! > 0;
-}
-
-/**
- * Paints a picture so large, in the context's units. Where it gets much smaller, a browser that looks at only some of its
- * pixels has it halved first, as often as needed: thin lines would break into dots.
- */
-export function drawWhole(context: CanvasRenderingContext2D, image: Picture, { width, height }: Size): void {
-  const { a, b, c, d } = context.getTransform();
-  const halve = (pixels: number, wanted: number) => (pixels > 2 * wanted ? Math.ceil(pixels / 2) : pixels);
-  let picture = image;
-  while (context.imageSmoothingEnabled) {
-    const size = imageSize(picture);
-    const half = {
-      width: halve(size.width, width * Math.hypot(a, b)),
-      height: halve(size.height, height * Math.hypot(c, d)),
-    };
-    if (half.width === size.width && half.height === size.height) break;
-    if (picture === image && mixesAllPixels()) break;
-    // In plain quality: a better one sharpens, and thin lines would get darker each time.
-    const { canvas, context: halver } = createCanvas(half);
-    halver.drawImage(picture, 0, 0, half.width, half.height);
-    assertTakesPixels(canvas);
-    if (picture !== image) releaseCanvas(picture as HTMLCanvasElement);
-    picture = canvas;
-  }
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, 0, width, height);
-  if (picture !== image) releaseCanvas(picture as HTMLCanvasElement);
 }
 
 /** Pixels a unit of the container: none of the stored ones gets lost, along neither side. */

@@ -1,4 +1,5 @@
 import type { Size } from '../../geometry/types';
+import { canvasFit } from './canvas-fit';
 import type { PixelImage } from './effects/pixel-image';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
@@ -37,12 +38,50 @@ export function assertTakesPixels(canvas: HTMLCanvasElement): void {
   if (!takesPixels(canvas)) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
 }
 
+/** Asked each time: it takes much less than to halve a photo, which most browsers don't need. */
+export function mixesAllPixels(): boolean {
+  const { canvas: line, context: painter } = createCanvas({ width: 16, height: 16 });
+  painter.fillRect(0, 0, 1, 16);
+  const { context } = createCanvas({ width: 1, height: 1 });
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(line, 0, 0, 1, 1);
+  return context.getImageData(0, 0, 1, 1).data[3]! > 0;
+}
+
+/**
+ * Paints a picture so large, in the context's units. Where it gets much smaller, a browser that looks at only some of its
+ * pixels has it halved first, as often as needed: thin lines would break into dots.
+ */
+export function drawWhole(context: CanvasRenderingContext2D, image: Picture, { width, height }: Size): void {
+  const { a, b, c, d } = context.getTransform();
+  const halve = (pixels: number, wanted: number) => (pixels > 2 * wanted ? Math.ceil(pixels / 2) : pixels);
+  let picture = image;
+  while (context.imageSmoothingEnabled) {
+    const size = imageSize(picture);
+    const half = {
+      width: halve(size.width, width * Math.hypot(a, b)),
+      height: halve(size.height, height * Math.hypot(c, d)),
+    };
+    if (half.width === size.width && half.height === size.height) break;
+    // Of a photo that is far too large for the device, even the half may be.
+    if (picture === image && (mixesAllPixels() || canvasFit(half) < 1)) break;
+    // In plain quality: a better one sharpens, and thin lines would get darker each time.
+    const { canvas, context: halver } = createCanvas(half);
+    halver.drawImage(picture, 0, 0, half.width, half.height);
+    assertTakesPixels(canvas);
+    if (picture !== image) releaseCanvas(picture as HTMLCanvasElement);
+    picture = canvas;
+  }
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(picture, 0, 0, width, height);
+  if (picture !== image) releaseCanvas(picture as HTMLCanvasElement);
+}
+
 /** The picture in a canvas of its own or of another size. */
 export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanvasElement {
   const { canvas, context } = createCanvas(size);
-  // Else thin lines of a large picture break into dots.
-  if (size.width < imageSize(image).width) context.imageSmoothingQuality = 'high';
-  context.drawImage(image, 0, 0, size.width, size.height);
+  if (size.width < imageSize(image).width) drawWhole(context, image, size);
+  else context.drawImage(image, 0, 0, size.width, size.height);
   return canvas;
 }
 
@@ -130,12 +169,39 @@ export function limitImageSize<P extends Picture>(image: P): P | HTMLCanvasEleme
   return fitsMaxImageSize(size) ? image : imageToCanvas(image, limitedSize(size));
 }
 
+/** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
+async function loadDamaged(address: string): Promise<HTMLImageElement> {
+  // An address of its own: under the old one the browser keeps the picture as unreadable.
+  const copy = URL.createObjectURL(await (await fetch(address)).blob());
+  try {
+    const image = new Image();
+    await new Promise((resolve, reject) => {
+      image.onload = resolve;
+      image.onerror = () => reject(new Error('The picture can not be read'));
+      image.src = copy;
+    });
+    const whole = new Image();
+    // Painted at once: a second time there may be nothing of it.
+    whole.src = (await writeDataURL(image)) ?? NOTHING;
+    await whole.decode();
+    return whole;
+  } finally {
+    URL.revokeObjectURL(copy);
+  }
+}
+
 /** Fails for what is no picture. */
 export async function loadImage(address: string): Promise<HTMLImageElement> {
   const image = new Image();
   // Pixels of other origins can only be read when their server allows it.
   image.crossOrigin = 'anonymous';
   image.src = address;
-  await image.decode();
-  return image;
+  try {
+    await image.decode();
+    // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
+    await image.decode();
+    return image;
+  } catch (error) {
+    return loadDamaged(address).catch(() => Promise.reject(error));
+  }
 }

@@ -6,10 +6,11 @@ import { worldMatrix } from '../transforms';
 import { canvasFit } from './canvas-fit';
 import { paintIfCutOff } from './cut-off-file';
 import {
-  createCanvas,
+  assertTakesPixels,
   imageSize,
   imageToCanvas,
   loadImage,
+  mixesAllPixels,
   type Picture,
   releaseCanvas,
 } from './image-conversion';
@@ -27,13 +28,7 @@ function createTexture(resource: Picture): Texture {
 
 const isLarge = ({ width, height }: Size) => Math.max(width, height) > SMALL_SIDE;
 
-function smallCopy(picture: Picture): HTMLCanvasElement {
-  const { width, height } = limitedSize(imageSize(picture), SMALL_SIDE);
-  const { canvas, context } = createCanvas({ width, height });
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(picture, 0, 0, width, height);
-  return canvas;
-}
+const smallCopy = (picture: Picture) => imageToCanvas(picture, limitedSize(imageSize(picture), SMALL_SIDE));
 
 /** Of a photo's data URL, `fetch` would hold up the page for a second. */
 async function openAddress(address: string): Promise<Blob> {
@@ -48,12 +43,25 @@ async function openAddress(address: string): Promise<Blob> {
 /** Each needs all pixels of its photo for a moment: of ten at a time, half a gigabyte. */
 const smallCopies = new AsyncQueue();
 
+/** It keeps no canvas: phones allow all of them together only so much memory. */
+async function copyInPage(image: HTMLImageElement): Promise<ImageBitmap> {
+  const canvas = smallCopy(image);
+  try {
+    assertTakesPixels(canvas);
+    return await createImageBitmap(canvas);
+  } finally {
+    releaseCanvas(canvas);
+  }
+}
+
 /** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
 async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
   const size = imageSize(image);
   if (!isLarge(size)) return undefined;
   const { width, height } = limitedSize(size, SMALL_SIDE);
   try {
+    // Beside the page this browser would leave out pixels, which prints would lack, too. Later it would decode the photo anew.
+    if (!mixesAllPixels()) return await copyInPage(image);
     // Of an element the page itself would scale all pixels, of a file it doesn't.
     const file = await openAddress(image.src);
     return await smallCopies.pushAsync(() =>

@@ -2,9 +2,14 @@ import { isRecord } from '@/common/records';
 import type { CanvasContext } from '../../core/canvas-context';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { clipToMask, drawWhole } from '../../displays/bitmap/bitmap-image';
+import { clipToMask } from '../../displays/bitmap/bitmap-image';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
-import { createCanvas, imageDataToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
+import {
+  createCanvas,
+  drawWhole,
+  imageDataToCanvas,
+  releaseCanvas,
+} from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import { matrixToArray } from '../../geometry/matrix';

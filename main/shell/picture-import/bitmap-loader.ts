@@ -1,3 +1,4 @@
+import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { readFileContent } from '@/main/services/file/page-files';
@@ -26,11 +27,8 @@ interface OptimizedPicture {
 export async function loadImageElement(source: BitmapSource): Promise<HTMLImageElement> {
   const blob = typeof source === 'string' ? new Blob([await readFileContent(source, 'arraybuffer')]) : source;
   const address = URL.createObjectURL(blob);
-  const image = new Image();
   try {
-    image.src = address;
-    await image.decode();
-    return image;
+    return await loadImage(address);
   } finally {
     URL.revokeObjectURL(address);
   }
