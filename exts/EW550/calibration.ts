@@ -1,6 +1,7 @@
 import { type ShallowRef, shallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { startLimit } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
@@ -48,6 +49,7 @@ const failureByStatus: Partial<Record<string, VacuumCalibrationFailReason>> = {
 };
 
 const CALIBRATION = 'calibration';
+const REST_MS = 1500;
 /** Whoever measures by hand takes his time. */
 const LONGEST_MS = 600_000;
 
@@ -77,6 +79,9 @@ export class VacuumCalibration {
   /** One that was begun at the machine is "none" until it ends. */
   private session: 'none' | 'open' | 'ended' = 'none';
   private lastWorkStatus?: Ew550WorkStatus;
+  private lastTold?: Ew550WorkStatus;
+  /** The press has been idle for less than `REST_MS`. */
+  private endRest?: () => void;
   /** The press is about to end it: a further step would have it go on, and nobody would end that. */
   private isConfirmed = false;
   /** The same of one that was cancelled. Its end would pass for that of the next one, which nobody would end. */
@@ -94,9 +99,18 @@ export class VacuumCalibration {
   async start(mode: VacuumCalibrationMode): Promise<void> {
     this.ext.logInfo('vacuum-calibration start', mode);
     this.checkCalibrationStart();
+    this.takeRest();
     this.info.value = null;
     this.session = 'open';
     await this.hold(() => this.send({ action: 'start', mode }));
+  }
+
+  /** The press does not go on with it. */
+  private takeRest(): void {
+    if (!this.endRest) return;
+    this.endRest();
+    this.endRest = undefined;
+    this.followWorkStatus('P_IDLE');
   }
 
   /** Whoever leaves the press ends the calibration. */
@@ -223,8 +237,22 @@ export class VacuumCalibration {
     if (state === 'SETTING_DONE' && step.error) this.fail('setting_done_error');
   }
 
-  /** Belongs after every status report. */
+  /** Belongs after every status report. Between two steps the press may be idle for a moment. */
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
+    const { lastTold } = this;
+    this.lastTold = workStatus;
+    if (this.endRest && workStatus === 'P_IDLE') return;
+    // Whatever else it comes to, the calibration was over.
+    if (workStatus !== 'P_TESTING') this.takeRest();
+    this.endRest?.();
+    this.endRest = undefined;
+    const isResting = workStatus === 'P_IDLE' && lastTold === 'P_TESTING';
+    if (isResting && this.session === 'open' && !this.wasCancelled)
+      this.endRest = startLimit(REST_MS, () => this.takeRest());
+    else this.followWorkStatus(workStatus);
+  }
+
+  private followWorkStatus(workStatus?: Ew550WorkStatus): void {
     const wasTesting = this.lastWorkStatus === 'P_TESTING';
     if (workStatus !== 'P_TESTING') this.wasCancelled = false;
     // After a power loss it boots first, and only the state behind that tells that the calibration is over.
@@ -237,6 +265,8 @@ export class VacuumCalibration {
   }
 
   closeVacuumCalibrationOnDisconnect(): void {
+    this.endRest?.();
+    this.endRest = undefined;
     this.lastWorkStatus = undefined;
     if (this.session === 'open') this.fail('workStatus_error');
   }

@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
-import { askTwice, withTimeout } from '@/common/timing';
+import { askTwice, TimeoutError, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { countWhereAdded, findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
@@ -37,6 +37,8 @@ const choosesMaterial = (write: ConfigWrite) => ew550Modes.some((mode) => write[
 export class ProcessConfigs {
   /** A second write would replace the glyphs that the first one still needs. */
   private readonly writes = new AsyncQueue();
+  /** It takes what it is told, and has left the last question unanswered. */
+  private isMute = false;
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -78,11 +80,10 @@ export class ProcessConfigs {
   private async send(configs: ConfigWrite, tap: Tap): Promise<ConfigWritePlan> {
     const { ext } = this;
     const attempt = async () => {
+      let isAnswered = true;
       if (ext.fontSupportDeclared && changesMaterials(configs)) await this.readAnew();
       // Of what another phone or somebody at the press has put there, the report may be lost.
-      else if (changesMaterials(configs) || choosesMaterial(configs)) {
-        await withTimeout(this.readAnew(), ANSWER_MS).catch(() => undefined);
-      }
+      else if (changesMaterials(configs) || choosesMaterial(configs)) isAnswered = await this.isAnswering();
       const plan = await ext.fontSupplement.prepareConfigsWrite(configs);
       const isOutdated = () => meansFormerMaterial(configs, tap.seen, this.known);
       // The report of a new material may be late or lost.
@@ -93,6 +94,8 @@ export class ProcessConfigs {
       if (isOutdated()) raiseCommonError(CommonError.OPERATION_FAIL);
       ext.logInfo('setConfigs', Object.keys(plan.payload), plan.payload);
       const refusal = await this.refusalOf(plan.payload);
+      // Behind a gap of the network it may answer again.
+      if (!isAnswered && !refusal) this.isMute = true;
       return { plan, refusal };
     };
     const first = await attempt();
@@ -112,6 +115,17 @@ export class ProcessConfigs {
     const second = await attempt();
     if (second.refusal) throw second.refusal.error;
     return second.plan;
+  }
+
+  /** A press that never answers is asked all the same, but holds no further choice up. */
+  private isAnswering(): Promise<boolean> {
+    const read = this.readAnew().then(() => {
+      this.isMute = false;
+    });
+    return withTimeout(read, this.isMute ? 0 : ANSWER_MS).then(
+      () => true,
+      (error) => !(error instanceof TimeoutError),
+    );
   }
 
   /** The new font covers all names of the press: one that this phone has not read would turn into boxes. */

@@ -43,6 +43,21 @@ it('a job goes on that was between two steps when the machine was asked', async 
   expect(await store.get('T1')).toMatchObject({ stage: 'START_PROCESS' });
 });
 
+it('a job that is cancelled right behind a gap stays shown as cancelled', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
+  await store.put(job);
+  const ext = createFakeExt();
+  ext.deviceInfo = { connected: true, currentStatus: 'START_PROCESS' };
+  const telling = tellUnseenEnd(ext, job, store, {
+    ask: async () => ext.updateDeviceInfo({ currentStatus: 'IDLE' }),
+  });
+  ext.deviceInfo = { currentStatus: 'CANCEL_PROCESS' };
+  await vi.advanceTimersByTimeAsync(3000);
+  await telling;
+  expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS');
+});
+
 it.each<[string, boolean, ReportedState[], number]>([
   ['has ended unseen', true, ['START_PROCESS', 'DISCONNECT', 'IDLE'], 1],
   ['has made way for the next one', true, ['START_PROCESS', 'DISCONNECT', 'WAIT_START'], 1],

@@ -89,7 +89,9 @@ async function tellOnceFree(
 ): Promise<void> {
   await sleep(SETTLE_MS);
   const isFree = () => ext.deviceInfo.connected && WITHOUT_IT.includes(ext.deviceInfo.currentStatus ?? '');
-  if (isFree()) await ask?.().catch((error) => ext.logError('unseen end', error));
+  // An end that it has reported meanwhile stays on the screen.
+  const isIdle = ext.deviceInfo.currentStatus === 'IDLE';
+  if (isFree() && isIdle) await ask?.().catch((error) => ext.logError('unseen end', error));
   if (!isFree() || !(await takeNews())) return;
   const { currentStatus, name = '' } = ext.deviceInfo;
   const text = ext.formatMsg(TEXT);

@@ -22,6 +22,14 @@ export const UvDeviceState = {
 } as const;
 export type UvDeviceState = ValueOf<typeof UvDeviceState>;
 
+/** It can stay in these for long, and they say nothing of a print: there is none. */
+export const PRINTLESS_MODES: readonly unknown[] = [
+  UvDeviceState.MEASURE,
+  UvDeviceState.CALIBRATION,
+  UvDeviceState.SLEEP,
+  UvDeviceState.LOW_POWER,
+];
+
 /** The names of the states for users. */
 export const uvStateKeys: Readonly<Record<UvDeviceState, string>> = {
   Initial: 'device.pv220.device_state.initial',

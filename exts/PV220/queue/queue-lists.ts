@@ -5,7 +5,8 @@ import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timin
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
-import { WORKING_STATUSES } from '../model/device-states';
+import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
+import { askState } from '../state/ask-state';
 import { correctEnd } from '../state/pass-completion';
 import { cancelTask } from './halt-print';
 import { LostOrders } from './lost-orders';
@@ -156,7 +157,8 @@ export abstract class QueueLists {
     const answer = await askWholeQueue(ask, (queue) => queue !== undefined && this.lacksTask(queue));
     if (!answer) return;
     const before = this.deviceProTasks;
-    this.deviceProTasks = answer.deviceProTasks ?? [];
+    const leftOut = this.findLeftOut(answer);
+    this.deviceProTasks = [...leftOut, ...(answer.deviceProTasks ?? [])];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
     this.history = readHistory(answer);
 
@@ -184,6 +186,23 @@ export abstract class QueueLists {
     const own = this.deviceProTasks.filter(({ id }) => this.ext.processManager.isOwnTask(id));
     const owed = this.owed.all.filter(({ id }) => !this.isRipSourceTransferring(id));
     return [...own, ...owed].some(({ id }) => !told.has(id));
+  }
+
+  /** Between two steps the queue may lack the print that the printer is at: taken for lost, that would be cancelled. */
+  private findLeftOut(answer: UvTaskList): UvTask[] {
+    const { ext, reportedTask } = this;
+    const told = answer.deviceProTasks ?? [];
+    const listed = idsOf([...told, ...readHistory(answer)]);
+    const isMeant = ({ id }: UvTask) => id === reportedTask?.id && id !== ext.endedTaskId && !listed.has(id);
+    const isElsewhere =
+      told.some(({ index }) => index === PROCESSING_INDEX) ||
+      PRINTLESS_MODES.includes(ext.deviceInfo.currentDeviceMode);
+    const leftOut = isElsewhere ? [] : this.deviceProTasks.filter(isMeant);
+    if (leftOut.length) {
+      askState(ext);
+      this.readAgain();
+    }
+    return leftOut;
   }
 
   protected readAgain(): void {

@@ -1,10 +1,14 @@
 import { ownEntry } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { UvDeviceState, uvStateToMachineState } from '../model/device-states';
+import { PRINTLESS_MODES, UvDeviceState, uvStateToMachineState } from '../model/device-states';
 import { logPushHandler, traceDeviceState } from '../push/trace';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { PushData, UvPrinter } from '../uv-printer';
+import { askState } from './ask-state';
 import { idleCleaning } from './clean-reports';
+
+/** Its answer comes ahead of the end of the wait. */
+const LOOK_MS = 1000;
 
 /** The job may go on after a moment without work. */
 const idleDebounceStatuses: readonly unknown[] = [
@@ -26,9 +30,7 @@ const idleDebounceStatuses: readonly unknown[] = [
   'DRYING_PROCESS',
 ];
 
-const { IDLE, MOTION, MEASURE, SCAN, CALIBRATION, SLEEP, LOW_POWER, WORK_PAUSE } = UvDeviceState;
-/** It can stay in these for long, and they say nothing of a print: there is none. */
-const printless: readonly string[] = [MEASURE, CALIBRATION, SLEEP, LOW_POWER];
+const { IDLE, MOTION, MEASURE, SCAN, SLEEP, WORK_PAUSE } = UvDeviceState;
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** The printer has begun to measure a height; until `clearRangingScan` or its scan it doesn't count as idle. */
@@ -75,7 +77,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   if (mode !== IDLE) watch.cancel('idle');
 
   const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
-  if (isBack && printless.includes(mode)) {
+  if (isBack && PRINTLESS_MODES.includes(mode)) {
     ext.shownPrint.modeLasted('IDLE');
     // A print that is paused meanwhile is only in the queue, which may have been told ahead of this.
     void ext.taskQueue.updateTaskData();
@@ -147,6 +149,8 @@ function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
   const watch = ext.modeWatch;
   if (watch.isPending('idle') && watch.stageBeforeRest === before) return;
   watch.stageBeforeRest = before;
+  // One that was idle between two steps may tell nothing more until its next one.
+  watch.confirm('look', () => askState(ext), LOOK_MS);
   watch.confirm('idle', () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`));
 }
 

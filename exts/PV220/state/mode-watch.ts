@@ -3,7 +3,7 @@ import { startLimit } from '@/common/timing';
 /** The printer passes through some states on its way to others: these count only when they last. */
 const CONFIRM_MS = 1500;
 
-type Confirmation = 'pause' | 'idle';
+type Confirmation = 'pause' | 'idle' | 'look';
 
 /** What is not settled yet about a printer's state. */
 export class ModeWatch {
@@ -26,9 +26,9 @@ export class ModeWatch {
     return this.stops.has(name);
   }
 
-  confirm(name: Confirmation, onConfirmed: () => void): void {
+  confirm(name: Confirmation, onConfirmed: () => void, ms = CONFIRM_MS): void {
     this.cancel(name);
-    const stop = startLimit(CONFIRM_MS, () => {
+    const stop = startLimit(ms, () => {
       this.stops.delete(name);
       onConfirmed();
     });
@@ -46,5 +46,6 @@ export class ModeWatch {
     this.takeRest = undefined;
     this.cancel('pause');
     this.cancel('idle');
+    this.cancel('look');
   }
 }

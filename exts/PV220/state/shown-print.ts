@@ -1,9 +1,14 @@
+import { hasPassed } from '@/common/timing';
 import type { MachineState, ReportedState } from '@/ext-framework/contract/machine-state';
 import { type UvDeviceState, uvStateToMachineState } from '../model/device-states';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { terminalTaskStatuses } from '../queue/task-status';
 import type { UvTask } from '../queue/uv-task';
 import { modeFields, type UvInfo } from '../uv-info';
+import { askState } from './ask-state';
+
+/** The last reports of a print may come behind its end. */
+const LATE_MS = 3000;
 
 /** What has become of a task's report. */
 export type ReportOutcome = 'shown' | 'queued' | 'printing' | 'stale';
@@ -70,11 +75,20 @@ export class ShownPrint {
     // Its mode says that better. A late word of the transfer may have hidden that.
     if (stage === 'PRINTING') {
       this.sent(taskId);
+      this.checkEnd(taskId);
       return 'printing';
     }
     if (this.isStale(taskId, stage)) return 'stale';
     this.show(stage, taskId ? { taskId } : {});
     return 'shown';
+  }
+
+  /** Reports may overtake each other. One that comes long behind the end says that the printer has told it too early. */
+  private checkEnd(taskId: string): void {
+    const { deviceInfo, endedTaskId } = this.ext;
+    const { currentStatus = '', lastProcessingTime = 0 } = deviceInfo;
+    const isOver = taskId === endedTaskId && terminalTaskStatuses.includes(currentStatus);
+    if (isOver && hasPassed(LATE_MS, lastProcessingTime)) askState(this.ext);
   }
 
   /** An ended task doesn't begin again; only its end can turn out to be another one. */

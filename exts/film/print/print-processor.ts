@@ -271,7 +271,10 @@ export class FilmPrintProcessor {
     const wasFinished = isFinished();
     const queue = await askQueueFor(this.ext, id);
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
-    if (queue && !listed) return false;
+    if (queue && !listed) {
+      const hasEnded = [...queue.tasks, ...queue.historyTasks].some((told) => told.id === id);
+      if (hasEnded || !(await this.ext.taskController.hidesPrint(queue.tasks, [task]))) return false;
+    }
     // A start names no task: behind the cancel it would begin the next print.
     if (queue && queue.tasks.length > 1) {
       const isStarted = queue.tasks.find(isAtPrinter)?.id === id;

@@ -6,9 +6,10 @@ import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
-import { type RunningStatus, runningFields } from './device-status';
+import { FilmDeviceStatus } from '../tables/device-status';
+import { type RunningStatus, runningFields, toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
-import { compareTasks, type PrinterTasks, type TaskNews } from './reconcile';
+import { compareTasks, isAtPrinter, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 import { UnlistedTasks } from './unlisted-tasks';
@@ -16,6 +17,7 @@ import { UnlistedTasks } from './unlisted-tasks';
 const POLL_MS = 1000;
 const SHOW_MS = 10;
 const HEATED = 2;
+const begun: readonly string[] = ['START_PROCESS', 'PAUSE_PROCESS'];
 
 /** Keeps the tasks of this phone in step with the printer, which knows better. */
 export class FilmTaskController {
@@ -90,10 +92,23 @@ export class FilmTaskController {
       );
       if (!news) return false;
       if (changes !== this.changes) continue;
+      if (await this.hidesPrint(news.queue, news.vanished)) return false;
+      if (changes !== this.changes) continue;
       this.reconcile(news);
       return true;
     }
     return false;
+  }
+
+  /** Between two steps a printer may tell a queue without the print that it is at. Nobody could cancel that then. */
+  async hidesPrint(queue: readonly TaskPatch[], missing: readonly { id: string }[]): Promise<boolean> {
+    const { ext } = this;
+    const shown = shownPrintOf(ext);
+    const isMissing = missing.some(({ id }) => id === shown.id);
+    if (!isMissing || !begun.includes(toMachineState(shown.currentStatus ?? '')) || queue.some(isAtPrinter))
+      return false;
+    await this.refreshRunningStatus();
+    return ext.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
   }
 
   private async readNews(): Promise<TaskNews | undefined> {

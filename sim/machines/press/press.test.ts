@@ -205,6 +205,18 @@ test.each(writes)(
   },
 );
 
+test('a press that never answers what it has holds up the first choice alone', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(startFastClock(10));
+  ext.fontSupportDeclared = false;
+  vi.spyOn(ext.apis!, 'getConfigs').mockReturnValue(new Promise(() => {}));
+  await ext.setSelect('hotpress', 2);
+  const start = Date.now();
+  await ext.setSelect('hotpress', 1);
+  expect(Date.now() - start).toBeLessThan(2000);
+  expect(machine.configs.hotpress).toMatchObject({ select: 1 });
+});
+
 test('a material that another phone has deleted is not told as chosen', async () => {
   const { ext, namesOf, startApp } = await connect();
   const { ext: other } = await startApp();
@@ -628,4 +640,23 @@ test('a calibration that a power loss has ended is told as failed when the press
   expect(payloads('ext:vacuumCalib:result')).toEqual([]);
   report('P_IDLE');
   expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 1, reason: 'workStatus_idle' }]);
+});
+
+test('a press that is idle for a moment between two steps goes on with its calibration', async () => {
+  const { machine, ext, payloads } = await connect();
+  await ext.startVacuumCalibration('auto');
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('HOMING'));
+  for (const workStatus of ['P_IDLE', 'P_IDLE', 'P_TESTING'])
+    machine.notice('PRESS', 'STATUS', { workStatus });
+  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 0 }]));
+});
+
+test('a calibration that was ended at the press is told as failed, though that works right behind it', async () => {
+  const { machine, ext, payloads } = await connect();
+  await ext.startVacuumCalibration('auto');
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('HOMING'));
+  for (const workStatus of ['P_IDLE', 'P_WORKING']) machine.notice('PRESS', 'STATUS', { workStatus });
+  await vi.waitFor(() =>
+    expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 1, reason: 'workStatus_idle' }]),
+  );
 });

@@ -187,3 +187,51 @@ test('a paused print goes on though the printer has gone to sleep meanwhile', as
   await ext.processManager.continueProcess();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
 });
+
+const STATE = '/v1/platform/device/state';
+const PROCESS = '/v1/platform/device/process';
+test.each<[string, (taskId: string) => unknown]>([
+  [
+    'leaves it out of its queue',
+    async () => {
+      const calls = machine.ways.calls!.new!;
+      const path = 'GET /project/task/list';
+      const { [path]: list } = calls;
+      calls[path] = () => ({ print_tasks: [], history_tasks: [], totalPrintTaskCount: 0 });
+      machine.notice('/v1/project/task/task-list-update', '', {});
+      await after(3000);
+      calls[path] = list!;
+    },
+  ],
+  ['is idle between two steps', (taskId) => machine.notice(STATE, '', { mode: 'Idle', taskId })],
+  ['tells its end too early', (taskId) => machine.notice(PROCESS, '', { action: 'finish', taskId })],
+])('a print goes on, and is shown so, though the printer %s', async (name, tell) => {
+  const { ext, state } = await connectPrepared();
+  const { taskId } = await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const told: string[] = [];
+  ext.processManager.onStepChange((stage) => void told.push(stage));
+  await tell(taskId!);
+  await after(8000);
+  expect([machine.ways.phase!(), state().stage]).toEqual(['workplay', 'START_PROCESS']);
+  expect(told).toEqual([
+    'START_PROCESS',
+    ...(name.includes('end') ? ['FINISH_PROCESS', 'START_PROCESS'] : []),
+  ]);
+  await ext.processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
+test('a paused print that a sleeping printer has lost does not stay on the screen', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.processManager.pauseProcessing();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  turn({ asleep: true });
+  onTestFinished(() => turn({ asleep: false }));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockResolvedValue({ deviceProTasks: [], history_tasks: [] });
+  await ext.taskQueue.updateTaskData();
+  await vi.waitFor(() => expect(state().stage).toBe('CANCEL_PROCESS'));
+});
