@@ -112,7 +112,7 @@ const PATIENT_TRIES = 5;
 const PATIENT_PAUSES = { base: 1000, cap: 8000 };
 
 /** For what nothing else tells: a phone that has just woken, or changed its network, loses answers for a while. */
-export async function askPatiently<T>(ask: () => Promise<T>, isWanted: () => boolean): Promise<T> {
+export async function askPatiently<T>(ask: () => Promise<T>, isWanted = () => true): Promise<T> {
   for (let failures = 1; ; failures++) {
     try {
       return await ask();

@@ -7,7 +7,7 @@ const waiting: (() => Promise<Component>)[] = [];
 export function loadLater(name: string, load: () => Promise<Component>): Component {
   // Vue keeps the outcome of this loader, also a failure.
   const component = Object.assign(
-    defineAsyncComponent(() => askPatiently(load, () => true)),
+    defineAsyncComponent(() => askPatiently(load)),
     { name },
   );
   // Once it has ended, the component renders at once, as any other.

@@ -5,6 +5,27 @@ import { PhoneTransfer } from './phone-transfer';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+interface Sending {
+  percentage?: number;
+  onStop?: () => unknown;
+}
+
+/** A phone sends a job, up to the given percentage at first; the machine never answers. */
+function sendByPhone(
+  { delivery, hear }: Pick<ReturnType<typeof createMachine>, 'delivery' | 'hear'>,
+  { percentage, onStop = hear('phone stops') }: Sending = {},
+) {
+  const upload = delivery.beginJob();
+  let transfer!: PhoneTransfer;
+  const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
+    transfer = new PhoneTransfer(upload.signal, onWhole);
+    transfer.onCancel(onStop);
+    if (percentage) transfer.follow(percentage);
+    return transfer.settle(never());
+  });
+  return { sent: settled(sending), follow: (progress: number) => transfer.follow(progress) };
+}
+
 test.each<[string, (ext: ReturnType<typeof createMachine>['ext']) => void]>([
   ['is lost', (ext) => ext.onDisconnect()],
   ['is lost for the LAN alone', (ext) => ext.onConnectStatusChange(false, true)],
@@ -159,14 +180,7 @@ test('a job that was withdrawn, and that a phone without progress has sent all t
 
 test('a cancelled job that a slow phone sends all the same does not take the place of the next one', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
-  const upload = delivery.beginJob();
-  const cancelled = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(hear('phone stops'));
-      return transfer.settle(never());
-    }),
-  );
+  const { sent: cancelled } = sendByPhone({ delivery, hear });
   await pass();
   await Promise.all([delivery.cancel(), pass(3000), cancelled]);
   const next = order('T2');
@@ -179,35 +193,20 @@ test('a cancelled job that a slow phone sends all the same does not take the pla
 });
 
 test('nor does one that the phone has sent to its end before it could break it off', async () => {
-  const { delivery, heard, order, pass, report } = createMachine();
-  const upload = delivery.beginJob();
-  let transfer!: PhoneTransfer;
-  const replaced = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(() => {});
-      return transfer.settle(never());
-    }),
-  );
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const { sent: replaced, follow } = sendByPhone({ delivery, hear }, { onStop: () => {} });
   await pass();
   order('T2');
   await pass();
-  transfer.follow(100);
+  follow(100);
   report('START_PROCESS', 'T1');
   await Promise.all([pass(3000), replaced]);
   expect(heard).toEqual(['T2', 'stop']);
 });
 
 test('a job goes on that the machine first tells by the name of the one before, which the phone has broken off', async () => {
-  const { delivery, heard, order, pass, report } = createMachine();
-  const upload = delivery.beginJob();
-  const replaced = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(() => {});
-      return transfer.settle(never());
-    }),
-  );
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const { sent: replaced } = sendByPhone({ delivery, hear }, { onStop: () => {} });
   await pass();
   report('START_PROCESS', 'T1');
   report('FINISH_PROCESS', 'T1');
@@ -223,14 +222,7 @@ test('a job goes on that the machine first tells by the name of the one before, 
 
 test('a job that is sent anew, while the phone breaks it off, goes on', async () => {
   const { delivery, heard, hear, order, pass, report } = createMachine();
-  const upload = delivery.beginJob();
-  const first = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(hear('phone stops'));
-      return transfer.settle(never());
-    }),
-  );
+  const { sent: first } = sendByPhone({ delivery, hear });
   await pass();
   const second = order('T1');
   await pass(3000);
@@ -244,15 +236,7 @@ test('a job that is sent anew, while the phone breaks it off, goes on', async ()
 
 test('a phone that still waits for the answer to a cancelled job does not send it once more', async () => {
   const { delivery, heard, hear, pass, report } = createMachine();
-  const upload = delivery.beginJob();
-  const sent = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(hear('phone stops'));
-      transfer.follow(100);
-      return transfer.settle(never());
-    }),
-  );
+  const { sent } = sendByPhone({ delivery, hear }, { percentage: 100 });
   await pass();
   report('START_PROCESS', 'T1');
   await delivery.cancel();
@@ -263,15 +247,7 @@ test('a phone that still waits for the answer to a cancelled job does not send i
 
 test('the phone does not wait for good for the answer to a whole job that nobody wants any more', async () => {
   const { delivery, heard, hear, pass } = createMachine();
-  const upload = delivery.beginJob();
-  const sent = settled(
-    delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(hear('phone stops'));
-      transfer.follow(100);
-      return transfer.settle(never());
-    }),
-  );
+  const { sent } = sendByPhone({ delivery, hear }, { percentage: 100 });
   await pass();
   delivery.beginJob();
   await pass(11_000);
@@ -286,22 +262,11 @@ describe('whoever leaves a machine', () => {
     ext.emit('disconnect');
     ext.onDisconnect();
   };
-  /** Up to the given percentage; the machine never answers. */
-  const send = ({ delivery, hear }: ReturnType<typeof createMachine>, percentage: number) => {
-    const upload = delivery.beginJob();
-    const sending = delivery.transferJob(upload, 'T1', (onWhole) => {
-      const transfer = new PhoneTransfer(upload.signal, onWhole);
-      transfer.onCancel(hear('phone stops'));
-      transfer.follow(percentage);
-      return transfer.settle(never());
-    });
-    return settled(sending);
-  };
 
   it('breaks off what the phone still sends, and a job that comes of it all the same is stopped', async () => {
     const machine = createMachine();
     const { ext, heard, pass, report } = machine;
-    const sent = send(machine, 40);
+    const { sent } = sendByPhone(machine, { percentage: 40 });
     await pass();
     leave(ext);
     expect(await sent).toBe('disconnect');
@@ -314,7 +279,7 @@ describe('whoever leaves a machine', () => {
   it('also breaks off what he has cancelled and the machine is slow to take in', async () => {
     const machine = createMachine();
     const { ext, delivery, heard, pass } = machine;
-    const sent = send(machine, 100);
+    const { sent } = sendByPhone(machine, { percentage: 100 });
     await pass();
     const cancelled = settled(delivery.cancelUpload());
     await pass();

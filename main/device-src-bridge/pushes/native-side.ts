@@ -22,7 +22,7 @@ let loading: Promise<NativePushes> | undefined;
 /** Without pushes the screens would show an idle machine: those of a failed load wait for the next one. */
 async function pushes(): Promise<NativePushes> {
   await started;
-  loading ??= askPatiently(loadPushes, () => true).catch((error) => {
+  loading ??= askPatiently(loadPushes).catch((error) => {
     loading = undefined;
     throw error;
   });

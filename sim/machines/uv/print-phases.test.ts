@@ -7,6 +7,15 @@ const printer = await startTestPrinter({ job: 30_000 });
 const { machine, turn } = printer;
 const { connectPrepared, states } = preparePrints(printer);
 
+async function connectPaused() {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await ext.processManager.pauseProcessing();
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  return { ext, state };
+}
+
 test.each([
   ['cares for its heads ahead of a print', 'clean', { headCare: 60 }, 'CLEAN', 'CANCEL_PROCESS'],
   ['dries a print', 'workdrying', { drying: 60 }, 'DRYING_PROCESS', 'FINISH_PROCESS'],
@@ -177,11 +186,7 @@ test.each([
 });
 
 test('a paused print goes on though the printer has gone to sleep meanwhile', async () => {
-  const { ext, state } = await connectPrepared();
-  await ext.processManager.startTask();
-  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-  await ext.processManager.pauseProcessing();
-  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  const { ext, state } = await connectPaused();
   turn({ asleep: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
   await ext.processManager.continueProcess();
@@ -223,11 +228,7 @@ test.each<[string, (taskId: string) => unknown]>([
 });
 
 test('a paused print that a sleeping printer has lost does not stay on the screen', async () => {
-  const { ext, state } = await connectPrepared();
-  await ext.processManager.startTask();
-  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-  await ext.processManager.pauseProcessing();
-  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  const { ext, state } = await connectPaused();
   turn({ asleep: true });
   onTestFinished(() => turn({ asleep: false }));
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Sleep'));
