@@ -472,7 +472,8 @@ test.each([
     expect(targets).toEqual([]);
     await ext.processManager.cancel(taskId!);
   }
-  await vi.waitFor(() => expect(targets).toEqual([25]));
+  // As long as the order to heat may be on its way, they are cooled again and again.
+  await vi.waitFor(() => expect(new Set(targets)).toEqual(new Set([25])));
 });
 
 test('a pause holds a print that was to go on with a hot head, while its doors are still looked at', async () => {
