@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createDesign, FakePlatform } from './job/fake-platform';
 import type { CanvasElement } from './job/types';
+import { withoutLongTexts } from './long-texts';
 import { prepareVyxContext, type VyxOptions } from './project-context';
 
 const display = (id: string, fields: Partial<CanvasElement> = {}): CanvasElement => {
@@ -21,6 +22,21 @@ async function read(project: object, options: VyxOptions = {}) {
   const context = await prepareVyxContext(platform, '/data/design.vyx', options);
   return { context, platform };
 }
+
+test('of a project with photos only the rest is read', async () => {
+  const photo = `\\"${'/9j+'.repeat(100_000)}`;
+  const name = 'a "Büro" \\';
+  const device = { data: { one: { mode: name, displays: {}, data: {} } } };
+  const displays = [{ base64: photo }, { base64: `${photo}\\`, name }];
+  const { platform, context } = await read(
+    { canvas: [{ displays }], canvasId: 'one', extId: 'LR360', device },
+    { canvasData: [] },
+  );
+  expect(context).toMatchObject({ deviceType: 'LR360', deviceData: device.data.one });
+  const json = new Uint8Array(await platform.fs.read2Buffer('design.vyx'));
+  const rest = JSON.parse(new TextDecoder().decode(withoutLongTexts(json)));
+  expect(rest.canvas[0].displays).toEqual([{ base64: '' }, { base64: '', name }]);
+});
 
 test('displays without processing data get the default parameters of their kind', async () => {
   const { context, platform } = await read({ canvasId: 'one' });

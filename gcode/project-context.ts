@@ -6,6 +6,7 @@ import { GcodeFileLayout } from './job/file-layout';
 import type { GeneratorPlatform } from './job/generator-data-parser';
 import { type FileReading, readFileContent } from './job/read-file-content';
 import type { CanvasDeviceData, CanvasElement } from './job/types';
+import { withoutLongTexts } from './long-texts';
 
 /** What a project file holds that programs are made from. */
 interface VyxProject {
@@ -31,8 +32,7 @@ export async function prepareVyxContext(
   { elementIds = [], ...options }: VyxOptions,
 ): Promise<GenerateContext> {
   GeneratorLogger.info('vyxFile', vyxPath);
-  const reading = readJsonWithMaps<VyxProject>(vyxPath, platform.fs);
-  const { canvasId, device, extId } = await reading.catch((cause) => {
+  const { canvasId, device, extId } = await readProject(vyxPath, platform.fs).catch((cause) => {
     throw new Error(`The project can't be read: ${vyxPath}`, { cause });
   });
   const activeCanvasId = options.processingOptions?.canvasInfo?.activeCanvasId || canvasId;
@@ -50,6 +50,11 @@ export async function prepareVyxContext(
     canvasData,
     deviceData: completeDeviceData(canvasData, deviceData),
   };
+}
+
+async function readProject(path: string, files: FileReading): Promise<VyxProject> {
+  const json = withoutLongTexts(new Uint8Array(await files.read2Buffer(path)));
+  return withMaps(JSON.parse(new TextDecoder().decode(json))) as VyxProject;
 }
 
 /** Has the kit write the displays of the canvas to a file, and reads those that are not hidden. */

@@ -349,6 +349,35 @@ test('a mask crops the elements and frames the job', async () => {
   expect(parser.boundingRect).toMatchObject({ left: 1, top: 2, right: 4, bottom: 6 });
 });
 
+test('a slow phone, which is given up after some hundred million pixels, makes all areas of a large design', async () => {
+  const areas = Array.from({ length: 50 }, (_, at) => fill(`area-${at}`, { width: 100, height: 100 }));
+  const ids = areas.map(({ element }) => element.id);
+  const { platform, parser } = await prepare(areas, { mask });
+  const made: string[] = [];
+  const make = (images: string[]) => {
+    if (images.length * 3000 ** 2 > 200_000_000) throw new Error('no answer');
+    made.push(...images);
+  };
+  platform.zqm.zqmHandle = async (_, { paths }) => {
+    const list = (paths as { value: string }[])[1]!.value.split('/').at(-1)!;
+    make(platform.jobJson(list).flatMap(Object.keys));
+    return { code: 0 };
+  };
+  platform.zqm.cropCanvasElementsWithMask = async () => {
+    const cropped: string[] = platform
+      .jobJson('maskCutInput.json')
+      .inputs.map(({ id }: { id: string }) => id);
+    make(cropped);
+    const box = { valid: true, width: 50, height: 50, center_x: 25, center_y: 25 };
+    const elements = cropped.map((id) => ({ id, ...box }));
+    platform.files.set('task/originalData/maskCutOutput.json', JSON.stringify({ elements }));
+    return 'done';
+  };
+  await parser.setup();
+  expect(made).toEqual([...ids, ...ids]);
+  expect(platform.jobJson().elements).toEqual(ids.map((id) => expect.objectContaining({ id, cWidth: 50 })));
+});
+
 function leaveCut<T>(platform: FakePlatform, answer?: T): T | undefined {
   platform.files.set('task/originalData/maskCutOutput.json', '{"elements":[]}');
   return answer;

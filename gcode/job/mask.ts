@@ -1,8 +1,9 @@
 import { isRecord } from '@/common/records';
 import { rectOfBox } from './bounds';
 import { pixelCount } from './density';
+import { splitIntoCalls } from './kit-calls';
 import { assertKitSuccess } from './kit-reply';
-import type { BoundingRect, Box, MaskInfo, ProcessElement } from './types';
+import type { BoundingRect, Box, MaskInfo, ProcessElement, ProcessParams } from './types';
 import type { JobWorkspace } from './workspace';
 
 const MASK_FILE = 'mask.svg';
@@ -63,7 +64,7 @@ export class MaskProcessor {
   }
 
   private async cut(mask: MaskInfo, svgText: string): Promise<boolean> {
-    const { platform, source, files } = this.job;
+    const { source, files } = this.job;
     const { size } = source.params;
     if (source.elements.length === 0) throw new Error('No elements found for mask cutting');
     // The layers of an engraved shape share one file, which would be cropped again for each of them.
@@ -73,12 +74,26 @@ export class MaskProcessor {
     for (const { filename } of cropped) files.addImgProcessTask(() => this.backUp(filename!));
     await files.finishImgSave();
 
-    const config = {
-      canvas: { width: size.w, height: size.h, background: WHITE },
-      mask: { file: this.folder + MASK_FILE, transform: placement(mask, mask.angle) },
-      inputs: cropped.map((element) => this.inputOf(element)),
-    };
     await files.write(this.prefix + this.folder + MASK_FILE, svgText);
+    for (const elements of splitIntoCalls(cropped, pixelsOf)) {
+      // A job that is stopped fails as such.
+      if (files.isStopped()) break;
+      if (!(await this.crop(mask, size, elements))) return false;
+    }
+    return true;
+  }
+
+  private async crop(
+    mask: MaskInfo,
+    { w: width, h: height }: ProcessParams['size'],
+    elements: readonly ProcessElement[],
+  ): Promise<boolean> {
+    const { platform, files } = this.job;
+    const config = {
+      canvas: { width, height, background: WHITE },
+      mask: { file: this.folder + MASK_FILE, transform: placement(mask, mask.angle) },
+      inputs: elements.map((element) => this.inputOf(element)),
+    };
     await this.step('Failed to save mask cut data:', 'Failed to save mask cut configuration', () =>
       files.writeJson(this.prefix + this.folder + CONFIG_FILE, config),
     );
@@ -155,6 +170,10 @@ export class MaskProcessor {
     logger.info('maskCut elements:', source.elements);
   }
 }
+
+/** A drawing of lines takes no time. */
+const pixelsOf = ({ type, width = 0, height = 0 }: ProcessElement) =>
+  type === 'bitmap' ? Number(width) * Number(height) : 0;
 
 function applyCut(element: ProcessElement, { width, height, center_x, center_y }: CutElement): void {
   if (element.type === 'bitmap') {

@@ -1,3 +1,4 @@
+import { splitIntoCalls } from './kit-calls';
 import { assertKitSuccess } from './kit-reply';
 import type { MaskProcessor } from './mask';
 import type { JobWorkspace } from './workspace';
@@ -36,14 +37,26 @@ export async function setupJob(
   return { ...rendered, breakPointCreateResult };
 }
 
-async function renderSvgBodies({ platform, source }: JobWorkspace, folder: string) {
-  const answer = await platform.zqm.zqmHandle('svgsJsonToPngSync', {
-    paths: [
-      { attributeName: 'pngDir', isAbsolutePath: false, value: folder },
-      { attributeName: 'jsonPath', isAbsolutePath: false, value: `${folder}svg-body.json` },
-    ],
-  });
-  if (source.svgBody.length > 0) assertKitSuccess(answer, 'The images of the job could not be rendered');
+function pixelsOf(image: Record<string, string>): number {
+  const [, width, height] = / width="([\d.]+)" height="([\d.]+)"/.exec(Object.values(image)[0]!) ?? [];
+  return Number(width) * Number(height) || 0;
+}
+
+async function renderSvgBodies({ platform, source, files }: JobWorkspace, folder: string) {
+  const calls = splitIntoCalls(source.svgBody, pixelsOf);
+  let answer: Record<string, unknown> | undefined;
+  for (const [at, images] of calls.entries()) {
+    files.throwIfStopped();
+    const list = `${folder}${calls.length > 1 ? `svg-body-${at + 1}` : 'svg-body'}.json`;
+    if (calls.length > 1) await files.writeJson(list, images);
+    answer = await platform.zqm.zqmHandle('svgsJsonToPngSync', {
+      paths: [
+        { attributeName: 'pngDir', isAbsolutePath: false, value: folder },
+        { attributeName: 'jsonPath', isAbsolutePath: false, value: list },
+      ],
+    });
+    if (images.length > 0) assertKitSuccess(answer, 'The images of the job could not be rendered');
+  }
   return answer;
 }
 
