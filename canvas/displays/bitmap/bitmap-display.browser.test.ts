@@ -287,3 +287,13 @@ test('a photo whose file lacks its end is painted where the browser drops it as 
   vi.restoreAllMocks();
   expect(levels).toEqual([255, 255]);
 });
+
+test('a damaged photo of which the browser paints nothing counts as missing', async () => {
+  const { canvas, context } = createCanvas({ width: 40, height: 40 });
+  context.fillRect(0, 0, 40, 40);
+  const damaged = canvas.toDataURL();
+  vi.spyOn(HTMLImageElement.prototype, 'decode').mockResolvedValueOnce().mockRejectedValueOnce('damaged');
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage').mockReturnValue(undefined);
+  await expect(loadImage(damaged)).rejects.toBe('damaged');
+  vi.restoreAllMocks();
+});

@@ -9,12 +9,19 @@ let takenPixels = SURE_PIXELS;
 
 /** By how much a picture has to be smaller to be painted: phones leave a canvas blank that is too large for them. */
 export function canvasFit(size: Size): number {
-  const pixels = size.width * size.height;
-  if (pixels <= takenPixels) return 1;
+  // Scales that were limited before meet the limit but for noise in the last digits.
+  const pixels = Math.floor(size.width * size.height);
+  if (!(pixels > takenPixels)) return 1;
   const { canvas } = createCanvas(size);
   const isTaken = takesPixels(canvas);
   releaseCanvas(canvas);
   if (!isTaken) return Math.sqrt(SURE_PIXELS / pixels);
   takenPixels = pixels;
   return 1;
+}
+
+/** In whole pixels, as large as the device can paint it. */
+export function fittedSize({ width, height }: Size): Size {
+  const fit = canvasFit({ width, height });
+  return { width: Math.max(1, Math.round(fit * width)), height: Math.max(1, Math.round(fit * height)) };
 }

@@ -180,9 +180,14 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
       image.onerror = () => reject(new Error('The picture can not be read'));
       image.src = copy;
     });
-    const whole = new Image();
     // Painted at once: a second time there may be nothing of it.
-    whole.src = (await writeDataURL(image)) ?? NOTHING;
+    const painted = imageToCanvas(image);
+    const { data } = painted.getContext('2d')!.getImageData(0, 0, painted.width, painted.height);
+    // A job would leave it out without a word.
+    if (!new Uint32Array(data.buffer).some(Boolean)) throw new Error('Nothing of the picture can be read');
+    const whole = new Image();
+    whole.src = (await writeDataURL(painted)) ?? NOTHING;
+    releaseCanvas(painted);
     await whole.decode();
     return whole;
   } finally {

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { BitmapSizeLimit } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
 import type { PrintImageOptions } from './print-image';
+
+vi.mock('../../displays/bitmap/canvas-fit', { spy: true });
 
 let canvas: KCanvas;
 
@@ -149,6 +152,26 @@ test.each([
   await expect(print(TRIM)).rejects.toThrow(failure);
   call.mockRestore();
 });
+
+test.each([
+  ['by itself', 300_000],
+  ['with its bars', 600_000],
+])(
+  'a design that is too large %s for the canvas of the phone is printed as large, with fewer dots',
+  async (_, most) => {
+    const whole = await print({ ...TRIM, ...BARS });
+    vi.mocked(canvasFit).mockImplementation(({ width, height }) =>
+      Math.min(1, Math.sqrt(most / (width * height))),
+    );
+    const { canvas: picture, shotRes, ...place } = await print({ ...TRIM, ...BARS });
+    vi.mocked(canvasFit).mockReset();
+    expect(picture.width * shotRes.canvas.height).toBeLessThan(1.01 * most);
+    expect(picture.width / place.width).toBeCloseTo(shotRes.scaleNum, 1);
+    expect([place.x, place.width, place.height].map(Math.round)).toEqual(
+      [whole.x, whole.width, whole.height].map(Math.round),
+    );
+  },
+);
 
 test.each([
   ['', undefined],
@@ -374,6 +397,32 @@ test('a gradient is as strong in print as on the canvas', async () => {
   canvas.addDisplayToContainerByJSON([{ ...FRAME, fill, stroke: { visible: false } }]);
   for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
     expect(colorsOf((await print({ objShot: { mode } })).canvas, [[5, 5]]), mode).toEqual(['red']);
+  }
+});
+
+test('a large photo is printed and burnt in dots that one can see', async () => {
+  canvas.removeElements('all');
+  const photo = Object.assign(document.createElement('canvas'), { width: 2400, height: 300 });
+  const painter = photo.getContext('2d')!;
+  painter.fillStyle = '#808080';
+  painter.fillRect(0, 0, 2400, 300);
+  const record = { type: 'BITMAP', base64: photo.toDataURL(), x: 0, y: 0, width: 160, height: 20 };
+  const [picture] = canvas.addDisplayToContainerByJSON([{ ...record, filterList: ['dot'] }]);
+  await picture!.asyncRenderComputeTask();
+  const dotsIn = ({ data, width, height }: ImageData) => {
+    const isLight = (x: number, y: number) => data[4 * (y * width + x)]! > 128;
+    const dotsOf = (y: number) =>
+      Array.from({ length: width - 1 }, (_, x) => !isLight(x, y) && isLight(x + 1, y)).filter(Boolean).length;
+    return Math.max(...Array.from({ length: 10 }, (_, row) => dotsOf(Math.floor((row * height) / 10))));
+  };
+  const [job] = await canvas.getCanvasData();
+  const pictures: Record<string, ImageData> = { laser: job!.imageData as ImageData };
+  for (const mode of ['pixi', 'svg-canvas', 'svg', 'svg-canvas-new'] as const) {
+    const { canvas: printed } = await print({ objShot: { mode, scaleNum: 8 } });
+    pictures[mode] = printed.getContext('2d')!.getImageData(0, 0, printed.width, printed.height);
+  }
+  for (const [name, pixels] of Object.entries(pictures)) {
+    expect(Math.abs(dotsIn(pixels) - 95), name).toBeLessThan(4);
   }
 });
 

@@ -4,6 +4,7 @@ import { anchorOf } from '../../commands/scale-together';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { assertTakesPixels, imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
@@ -115,7 +116,7 @@ export async function exportPrintImg(
   await whenComplete(query);
   assertUnchanged(query);
   const read = flattenOutputElements(query).map((display) => noteRead(display, context.view));
-  const shotRes = await kCanvasShotObject(context, query, objShot);
+  const shotRes = await shootToFit(context, options);
   assertWhole(query);
   // Of a picture whose mask lies beside it nothing is left, and so no box.
   if (!shotRes || !(Math.max(shotRes.width, shotRes.height) > 0))
@@ -142,6 +143,28 @@ export async function exportPrintImg(
   const moved = (from: Rect): Rect => ({ ...from, x: from.x + offset.x, y: from.y + offset.y });
   const minContentRect = moved(print.minRect);
   return { ...moved(print.rect), canvas: print.canvas, shotRes, binaryCanvas, minContentRect };
+}
+
+/** Bars make the picture wider: it gets fewer dots where the device has no canvas for it with them. */
+async function shootToFit(
+  context: CanvasContext,
+  options: PrintImageOptions & { query: DisplayQuery },
+): Promise<DisplayShot | null> {
+  const { query, objShot } = options;
+  const shot = await kCanvasShotObject(context, query, objShot);
+  if (!shot) return shot;
+  const { left, right } = barSides(shot, reportedOffset(shot, options), options);
+  const width = shot.oWidth + Math.ceil((left + right) * shot.scaleNum);
+  const fit = canvasFit({ width, height: shot.oHeight });
+  if (fit === 1) return shot;
+  releaseCanvas(shot.canvas);
+  const scaleNum = fit * shot.scaleNum;
+  return kCanvasShotObject(context, query, {
+    ...objShot,
+    targetSize: undefined,
+    scaleNum,
+    noDebugOpts: true,
+  });
 }
 
 function reportedOffset(content: Rect, { alignTo, moveWholePositionTo }: PrintImageOptions): Point {
@@ -195,22 +218,30 @@ interface Finished {
   minRect: Rect;
 }
 
+/** By how much the picture is widened for its bars. */
+function barSides(
+  contentRect: Rect,
+  contentOffset: Point,
+  { colorBar, worldSize, worldPadding }: PrintImageOptions,
+): { left: number; right: number } {
+  if (!colorBar?.enabled || !worldSize || !worldPadding) return { left: 0, right: 0 };
+  const { position, maxExtension } = colorBar;
+  return sideExtensions({ contentRect, worldSize, worldPadding, position, contentOffset, maxExtension });
+}
+
 /** What is done to the picture and again to that of the white ink: both have to lie on each other. */
 function createFinish(
   content: Rect,
   scaleNum: number,
   contentOffset: Point,
   rows: BlockQueryResult | undefined,
-  { mirrorFlip = '', colorBar, worldSize, worldPadding }: PrintImageOptions,
+  options: PrintImageOptions,
 ): (image: HTMLCanvasElement, hasBars: boolean) => Finished {
-  const { position = '', maxExtension, includeBlank, barWidth = 0, barColors = BAR_COLORS } = colorBar ?? {};
-  let sides = { left: 0, right: 0 };
-  if (colorBar?.enabled && worldSize && worldPadding) {
-    const contentRect = content;
-    sides = sideExtensions({ contentRect, worldSize, worldPadding, position, contentOffset, maxExtension });
-  } else if (colorBar?.enabled) {
+  const { mirrorFlip = '', colorBar, worldSize, worldPadding } = options;
+  const { position = '', includeBlank, barWidth = 0, barColors = BAR_COLORS } = colorBar ?? {};
+  if (colorBar?.enabled && !(worldSize && worldPadding))
     log.warn('worldSize和worldPadding不能为空，否则彩条位置可能不正确');
-  }
+  const sides = barSides(content, contentOffset, options);
   const [left, right] = [sides.left, sides.right].map((side) => Math.round(side * scaleNum));
 
   return (image, hasBars) => {

@@ -2,6 +2,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { DisplayQueryOptions } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
+import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { getMaxImageSize } from '../../displays/bitmap/texture-size';
 import type { Display } from '../../displays/display';
 import { cappedScale, fitScale } from '../../geometry/sizes';
@@ -66,10 +67,12 @@ const PAINTERS: Partial<Record<ShotMode, Painter>> = {
 
 const DEFAULT_SCALE = 8;
 
-/** The scale, lowered until the area fits into the largest picture there may be. */
+/** The scale, lowered until the area fits into the largest picture that the device can paint. */
 export function limitScale({ width, height }: Size, scaleNum = DEFAULT_SCALE): number {
   const side = getMaxImageSize();
-  return cappedScale({ srcWidth: width, srcHeight: height, scaleNum, maxWidth: side, maxHeight: side });
+  const limits = { maxWidth: side, maxHeight: side };
+  const scale = cappedScale({ srcWidth: width, srcHeight: height, scaleNum, ...limits });
+  return scale * canvasFit({ width: scale * width, height: scale * height });
 }
 
 /** Nothing when there is no such display. */

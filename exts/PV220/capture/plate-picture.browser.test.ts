@@ -1,7 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
+import { CaptureFailure } from './capture-codes';
 import { rotateForDtg, showBehindDesign } from './plate-picture';
+
+vi.mock('@/canvas/displays/bitmap/canvas-fit', { spy: true });
 
 const MARGIN = 10;
 
@@ -51,10 +55,23 @@ test.each([
   });
 });
 
-test('the plate for textiles is turned around', async () => {
+test.each([
+  ['', 1],
+  [', also one whose picture is too large for the canvas of the phone', 0.5],
+])('the plate for textiles is turned around%s', async (_, fit) => {
+  vi.mocked(fittedSize).mockImplementationOnce(({ width, height }) => ({
+    width: fit * width,
+    height: fit * height,
+  }));
   const turned = await rotateForDtg({} as UvPrinter, await photograph(330 - 2 * MARGIN, 420 - 2 * MARGIN));
-  const bitmap = await createImageBitmap(turned, 2 * MARGIN, 2 * MARGIN, 620, 800);
-  const canvas = new OffscreenCanvas(620, 800);
+  const [margin, width, height] = [2 * MARGIN * fit, 620 * fit, 800 * fit];
+  const bitmap = await createImageBitmap(turned, margin, margin, width, height);
+  const canvas = new OffscreenCanvas(width, height);
   canvas.getContext('2d')!.drawImage(bitmap, 0, 0);
   expect((await read(await canvas.convertToBlob())).corners).toEqual(['red', 'red', 'red', 'blue']);
+});
+
+test('one that can not be turned is not taken for a turned one', async () => {
+  const ext = { logError() {} } as unknown as UvPrinter;
+  await expect(rotateForDtg(ext, new Blob(['no picture']))).rejects.toBeInstanceOf(CaptureFailure);
 });

@@ -1,17 +1,20 @@
+import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
 import { canvasToBlob } from '../scan/canvas-to-blob';
 import { actualMargin, plateFrames } from '../scan/picture-margin';
 import type { UvPrinter } from '../uv-printer';
 import type { BoardScanMode } from './capture-checks';
+import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
 
 const JPEG = 'image/jpeg';
 
 async function redraw(part: ImageBitmap, isTurned = false): Promise<Blob> {
   const canvas = document.createElement('canvas');
-  const { width, height } = part;
+  // A scan of the large plate has more pixels than the canvas of an iPhone.
+  const { width, height } = fittedSize(part);
   Object.assign(canvas, { width, height });
   const context = canvas.getContext('2d')!;
   if (isTurned) context.setTransform(-1, 0, 0, -1, width, height);
-  context.drawImage(part, 0, 0);
+  context.drawImage(part, 0, 0, width, height);
   part.close();
   return canvasToBlob(canvas, JPEG);
 }
@@ -21,8 +24,9 @@ export async function rotateForDtg(ext: UvPrinter, picture: Blob): Promise<Blob>
   try {
     return await redraw(await createImageBitmap(picture), true);
   } catch (error) {
-    ext.logError('[pv220][capture] DTG rotate failed, fall back to original image', error);
-    return picture;
+    // Behind an unturned one the design would be printed at the other end of the garment.
+    ext.logError('[pv220][capture] DTG rotate failed', error);
+    throw new CaptureFailure(CAPTURE_BACKGROUND_CODE.cisScanFailed);
   }
 }
 

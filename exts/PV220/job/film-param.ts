@@ -1,4 +1,5 @@
-import { imageToCanvas, loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
+import { imageSize, imageToCanvas, loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -110,7 +111,9 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
   await assertWhole(picture);
   const address = URL.createObjectURL(picture);
   try {
-    return await canvasToPng(flipCanvas(imageToCanvas(await loadImage(address)), 'xy'));
+    const image = await loadImage(address);
+    // The canvas of an iPhone is smaller than the largest print.
+    return await canvasToPng(flipCanvas(imageToCanvas(image, fittedSize(imageSize(image))), 'xy'));
   } finally {
     URL.revokeObjectURL(address);
   }

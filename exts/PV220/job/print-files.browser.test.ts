@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
 import { UvSku } from '../model/hardware';
 import type { MemoryFiles } from './fake-phone';
 import { type FakeDesign, openOnPrinter } from './fake-printer';
+
+vi.mock('@/canvas/displays/bitmap/canvas-fit', { spy: true });
 
 beforeEach(() => vi.useFakeTimers({ now: 1_700_000_000_000, toFake: ['Date'] }));
 afterEach(() => {
@@ -146,3 +149,14 @@ test.each([
     expect(createTask).not.toHaveBeenCalled();
   },
 );
+
+test('a textile is printed with fewer dots where the phone has no canvas for them all', async () => {
+  vi.mocked(fittedSize).mockReturnValue({ width: 60, height: 30 });
+  const { ext, files, processing } = await openOnPrinter(designs.DTG_PRINT!, { sku: UvSku.DOUBLE_UV_DTG });
+  await processing.parseData({ isWalkBorder: false });
+  vi.mocked(fittedSize).mockReset();
+  for (const name of ['source.png', 'whiteLayer.png']) {
+    const picture = await files.read2Blob(`${ext.previewPath}/dtf/0/${name}`);
+    expect(await createImageBitmap(picture), name).toMatchObject({ width: 60, height: 30 });
+  }
+});
