@@ -167,6 +167,8 @@ export interface ExtAppContext {
   getCheckSoftVersionInfo?(): { downloadUrl?: string[] } | undefined;
   /** Handlers of the phone's own back button answer whether they have taken it. */
   useSystemBack?(handler: () => boolean, priority: number): void;
+  /** False where users must not switch the stop of an opened lid off. */
+  readonly enableShowOpenCoverProcessing?: boolean;
   readonly projectId?: string;
   readonly projectName?: string;
   readonly layerOrder?: string[];

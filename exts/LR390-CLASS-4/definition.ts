@@ -31,4 +31,5 @@ export const lr390Class4Definition: LaserDefinition = {
   templates: { ...lr390Definition.templates, gCodeHead: gcodeConfig.templates.gCodeHead },
   ...lr390Class4Calibration,
   safetyKeySkus: safetyKeySkus['LR390-CLASS-4'],
+  hostDecidesOnOpenLid: true,
 };

@@ -81,6 +81,8 @@ export interface LaserDefinition
   safetyKeyBlueLight?: string;
   /** The machine's own button frames: old firmware takes the frame ahead of its job. */
   hasFrameButton: boolean;
+  /** Not every host lets its users have it work with an open lid. */
+  hostDecidesOnOpenLid?: boolean;
   /** The infrared laser can be warmed up ahead of every job. */
   canPreheat?: boolean;
   /** The second laser is named first. */

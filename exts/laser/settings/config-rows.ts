@@ -34,7 +34,9 @@ export const stopRows: readonly SwitchRow[] = [
     tip: 'device.setting.open_gap_stop_tips',
     testid: 'setting-open-gap-stop-switch',
     ...flag('gapCheck'),
-    isHidden: ({ subType }) => subType === '001',
+    isHidden: ({ subType, config, appContext }) =>
+      subType === '001' ||
+      (config.hostDecidesOnOpenLid === true && appContext.enableShowOpenCoverProcessing === false),
   },
 ];
 

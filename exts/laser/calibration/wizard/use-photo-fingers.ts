@@ -24,6 +24,8 @@ export function usePhotoFingers({ start, side, scale }: PhotoFingers) {
 
   function onDown(event: PointerEvent) {
     (event.currentTarget as Element).setPointerCapture(event.pointerId);
+    // A first finger on the glass: the end of the last press got lost.
+    if (event.isPrimary) fingers.clear();
     fingers.set(event.pointerId, placeOf(event));
   }
 
