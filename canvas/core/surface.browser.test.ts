@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { KCanvas } from '../index';
 
 const SIZE = 200;
@@ -71,6 +71,44 @@ test('pictures come back after a stop, and after the graphics context was lost',
 
   await loseContext().restored;
   expect(colorAt(20, 20)).toEqual(CYAN);
+});
+
+test("phones' graphics cards find each pixel of a large photo, with and without effects", async () => {
+  const compile = vi.spyOn(WebGL2RenderingContext.prototype, 'shaderSource');
+  const other = new KCanvas({ viewportConfig: { worldWidth: 100, worldHeight: 100 } });
+  await other.ready;
+  const [picture] = other.addDisplayToContainerByJSON([
+    { type: 'BITMAP', base64: redPicture(), filterList: ['dot'] },
+  ]);
+  await picture!.asyncRenderComputeTask();
+  other.start();
+  const sources = compile.mock.calls.map(([, source]) => source);
+  for (const name of ['batch', 'dot-filter']) {
+    const fragment = sources.find((source) => source.includes(`${name}-fragment`));
+    expect(fragment).toContain('precision highp float');
+  }
+  other.destroy();
+  compile.mockRestore();
+});
+
+test('a picture made of dots shows as many of them as the machine makes', async () => {
+  canvas.removeElements('all');
+  const grey = document.createElement('canvas');
+  [grey.width, grey.height] = [100, 100];
+  const painter = grey.getContext('2d')!;
+  painter.fillStyle = '#808080';
+  painter.fillRect(0, 0, 100, 100);
+  const record = { type: 'BITMAP', base64: grey.toDataURL(), x: 0, y: 0, filterList: ['dot'] };
+  const [picture] = canvas.addDisplayToContainerByJSON([record]);
+  await picture!.asyncRenderComputeTask();
+  const edgesOf = (levels: number[]) =>
+    levels.filter((level, at) => at > 0 && level > 128 !== levels[at - 1]! > 128).length;
+  const [job] = await canvas.getCanvasData();
+  const { data } = job!.imageData!;
+  const made = edgesOf(Array.from({ length: 90 }, (_, x) => data[4 * (20 * 100 + x)]!));
+  const shown = edgesOf(Array.from({ length: 180 }, (_, x) => colorAt(x / 2, 20.5)[0]!));
+  expect(made).toBeGreaterThan(20);
+  expect(Math.abs(shown - made)).toBeLessThan(3);
 });
 
 test('no job is made of blank pictures while the graphics context is lost', async () => {

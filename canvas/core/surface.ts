@@ -1,6 +1,7 @@
 import {
   autoDetectRenderer,
   Container,
+  GlProgram,
   type Renderer,
   Sprite,
   Ticker,
@@ -17,6 +18,9 @@ import type { Size } from '../geometry/types';
 import { canvasBackgroundColor } from '../vocab/defaults';
 import type { CanvasSurface } from './canvas-context';
 import type { CanvasOptions } from './canvas-options';
+
+// Phones take "mediump" at its word: of a large photo they would then miss pixels, also in what jobs are made of.
+GlProgram.defaultOptions.preferredFragmentPrecision = 'highp';
 
 const MAX_FPS = 30;
 const RESTORE_DELAY = 3000;

@@ -6,13 +6,6 @@ import { readPixelsInto } from './read-pixels';
 
 /** Pixels that are painted at a time. All at once, a picture for a printer would need its own memory several times more. */
 const STRIP = 2 ** 18;
-/** Rows after which a screen of dots nearly repeats itself. It begins anew in each strip, and the joints would show. */
-const DOT_ROWS = 44;
-
-function stripHeight({ width, height }: Size): number {
-  const rows = Math.floor(STRIP / width);
-  return Math.min(height, Math.max(DOT_ROWS, rows - (rows % DOT_ROWS)));
-}
 
 /** Without its context the graphics card paints nothing and says nothing: a job would be made of blank pictures. */
 function assertContext(renderer: Renderer): void {
@@ -27,7 +20,7 @@ export function paintContent(
 ): HTMLCanvasElement {
   const { canvas, context } = createCanvas({ width, height });
   const root = new Container({ children: [content] });
-  const strip = new ImageData(width, stripHeight({ width, height }));
+  const strip = new ImageData(width, Math.min(height, Math.ceil(STRIP / width)));
   const target = RenderTexture.create({ width, height: strip.height, antialias: true });
   try {
     assertContext(renderer);

@@ -26,7 +26,6 @@ import { BitmapOutline } from './bitmap-outline';
 import { BitmapPicture } from './bitmap-picture';
 import { type BitmapPatch, type BitmapRecord, bitmapFields, statedSize } from './bitmap-record';
 import type { EngravingTarget } from './effects/auto-strength';
-import { DotFilter } from './effects/dot-filter';
 import {
   type ImageAttributes,
   imageOperations,
@@ -240,8 +239,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const changes = pickValidChangedProcessAttrs(record, this);
     const types = resolveUpdateProcessTypes(changes, this);
     Object.assign(this, changes);
-    if (force || types.has('filter'))
-      this.picture.sprite.filters = this.filterList.includes('dot') ? [new DotFilter()] : [];
+    if (force || types.has('filter')) this.picture.showDots(this.filterList.includes('dot'));
     if (force || types.has('imageData')) {
       const { autoImageAdjust } = globalManager.config as { autoImageAdjust?: EngravingTarget };
       this.picture.apply(imageOperations(this, autoImageAdjust));

@@ -3,7 +3,7 @@ import { IDENTITY, matrixToArray } from '../../geometry/matrix';
 import type { Matrix, Rect } from '../../geometry/types';
 import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
-import { applyDotScreen } from './effects/dot-screen';
+import { applyDotScreen, dotStep } from './effects/dot-screen';
 import { createCanvas, drawWhole } from './image-conversion';
 import { limitedSize } from './texture-size';
 
@@ -83,7 +83,9 @@ export function getMaskedImage(bitmap: BitmapDisplay): HTMLCanvasElement {
   if (bitmap.filterList.includes('dot')) {
     const context = canvas.getContext('2d')!;
     const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
-    applyDotScreen(pixels);
+    const { width, height } = bitmap.getLocalBounds();
+    const { x, y } = bitmap.resourceScale;
+    applyDotScreen(pixels, dotStep({ width: x * width, height: y * height }));
     context.putImageData(pixels, 0, 0);
   }
   return canvas;

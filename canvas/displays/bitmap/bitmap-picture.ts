@@ -3,6 +3,7 @@ import { createTaggedLogger } from '@/common/log';
 import { AsyncQueue } from '@/common/queue';
 import { sleep } from '@/common/timing';
 import type { Size } from '../../geometry/types';
+import { DotFilter } from './effects/dot-filter';
 import { runEffectsAside } from './effects/effects-thread';
 import type { ImageOperation } from './effects/image-effects';
 import { LiveEffects } from './effects/live-effects';
@@ -195,13 +196,19 @@ export class BitmapPicture {
     this.texture.show(picture, small);
   }
 
+  showDots(isShown: boolean): void {
+    this.sprite.filters = isShown ? [new DotFilter(this.sprite, () => this.storedSize)] : [];
+  }
+
   /** What one sees, in a sprite that outlives the next effect. */
   createSprite(): Sprite {
-    const { filters } = this.sprite;
     const texture = this.shown
       ? new Texture({ source: new ImageSource({ resource: this.shown }) })
       : Texture.EMPTY;
-    return new Sprite({ texture, filters: filters ? [...filters] : [] });
+    const sprite = new Sprite({ texture });
+    const { storedSize } = this;
+    if (this.sprite.filters?.length) sprite.filters = [new DotFilter(sprite, () => storedSize)];
+    return sprite;
   }
 
   resize(): void {

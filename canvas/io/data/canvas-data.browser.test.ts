@@ -92,7 +92,7 @@ test('no machine leaves out a photo that cannot be read: the job fails', async (
 });
 
 test('a large photo is made of dots without joints', async () => {
-  const [width, height, wave] = [600, 900, 44];
+  const [width, height, wave] = [600, 900, 66];
   const photo = Object.assign(document.createElement('canvas'), { width, height });
   const painter = photo.getContext('2d')!;
   painter.fillStyle = 'rgb(130, 130, 130)';

@@ -23,7 +23,7 @@ const ACROSS_PIXELS = 3;
 
 function jobScale(bitmap: BitmapDisplay, context: CanvasContext, area: Rect): number {
   const own = pictureScale(bitmap, context.view);
-  // Dots are as fine as the pixels.
+  // Its dots are no finer than the pixels.
   if (bitmap.filterList.includes('dot')) return own;
   return Math.max(own, Math.min(ACROSS_PIXELS * own, shapeScale(area)));
 }
