@@ -113,8 +113,15 @@ export class FirmwareChecks {
     const { shouldUpdate = false, forceUpdate = false } = result ?? {};
     // Nobody need hear of it.
     Object.assign(ext.deviceInfo, { shouldUpdate, forceUpdate });
-    if (isOffered && shouldUpdate && !delayCheck) ext.showNewFirmwareDialog();
+    // Who turns to a machine that works may want to stop it: the cloud's late answer would lie over the button for that.
+    const isInTheWay = !isManual && this.isMachineWorking;
+    if (isOffered && shouldUpdate && !delayCheck && !isInTheWay) ext.showNewFirmwareDialog();
     return result;
+  }
+
+  private get isMachineWorking(): boolean {
+    const { isInProcessing, orders } = this.ext;
+    return isInProcessing || orders.isSending('job');
   }
 
   /** Accessories that the machine does not list itself. */

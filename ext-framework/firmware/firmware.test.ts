@@ -117,6 +117,19 @@ describe('the check', () => {
     },
   );
 
+  test.each<[string, DeviceInfo['currentStatus'], boolean, number]>([
+    ['a machine at rest', 'IDLE', false, 1],
+    ['no machine that works', 'START_PROCESS', false, 0],
+    ['one that works, if the user asks for it', 'START_PROCESS', true, 1],
+  ])('is followed by an offer to update %s', async (_, currentStatus, isManual, offers) => {
+    const { ext, firmware } = createMachine({ info: { currentStatus } });
+    ext.connected = true;
+    offered = [mainPackage()];
+    const offer = vi.spyOn(ext, 'showNewFirmwareDialog').mockReturnValue();
+    expect(await firmware.checkShouldUpdate(isManual)).toMatchObject({ shouldUpdate: true });
+    expect(offer).toHaveBeenCalledTimes(offers);
+  });
+
   test('finds one package without notes', async () => {
     const { firmware } = createMachine({ info: { version: '40.52.020.00.ht0' } });
     firmware.useMultiPackages = false;

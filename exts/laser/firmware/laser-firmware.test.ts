@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { createFakeLaser, useFakePage } from '../fake-laser';
@@ -28,4 +29,23 @@ test('the purifier is no part of what native screens are offered', async () => {
   expect((await ext.checkFirmwareHasUpdate())?.files).toMatchObject([{ id: files[0]!.id, checked: true }]);
   check.mockResolvedValue(null);
   expect(await ext.checkFirmwareHasUpdate()).toBeNull();
+});
+
+test('an update begins only when the head has focused for another phone', async () => {
+  const begin = vi.fn(async () => {
+    ext.updateDeviceInfo({ connected: false });
+    throw new Error('far enough');
+  });
+  const ext = createFakeLaser(undefined, { apis: { updateFirmwareHandshake: begin } });
+  ext.connected = true;
+  ext.deviceInfo = { currentStatus: 'AUTOFOCUS' };
+  const file = { id: '', name: 'fw.img', url: '', fileSize: 1, blob: new Blob() };
+  const ended = expect(ext.firmware.uploadMainFirmware(file as never, 0, 1, () => undefined)).rejects.toThrow(
+    'far enough',
+  );
+  await sleep(50);
+  expect(begin).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  ext.emitDeviceInfoUpdate();
+  await ended;
 });

@@ -1,14 +1,29 @@
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
 import { AccessoryFirmwareId } from '@/ext-framework/firmware/accessory-firmware';
 import { excludeAccessoryFirmware } from '@/ext-framework/firmware/check-result';
 import { FirmwareService } from '@/ext-framework/firmware/firmware-service';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
+/** What lasts longer was left by a phone that is gone. */
+const FOCUS_MS = 60_000;
+
 /** Of all lasers: their accessories are asked for with them. */
 export class LaserFirmware extends FirmwareService {
   override useMultiPackages = true;
   override downloadGuardOptions = {};
+
+  /** The installation would cut off another phone's focus, and nobody could switch off the light by which that measures. */
+  protected override async assertNoJob(): Promise<void> {
+    const { ext } = this;
+    const isOver = () => !['AUTOFOCUS', 'MEASURE'].includes(ext.deviceInfo.currentStatus ?? '');
+    if (!isOver()) {
+      const told = waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition: isOver, timeout: FOCUS_MS });
+      await told.promise.catch(() => undefined);
+    }
+    await super.assertNoJob();
+  }
 }
 
 /** The purifier is updated on a page of its own. */

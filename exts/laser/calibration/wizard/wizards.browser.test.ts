@@ -183,6 +183,18 @@ test('who has to go through with it can stop what moves, and begins anew', async
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
 
+test('who was asked for the first alignment while another phone was at it can leave once that is done', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.deviceInfo = { secondOffsetFlag: false };
+  showRedBlueModal(ext);
+  const buttons = () => findAll(`${SHEET} footer button`);
+  await vi.waitFor(() => expect(buttons()).toHaveLength(1));
+  ext.updateDeviceInfo({ secondOffsetFlag: true });
+  await vi.waitFor(() => expect(buttons()).toHaveLength(2));
+  buttons()[0]!.click();
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
+
 test('marks that were left to the machine can be stopped, and their end is none of the next calibration', async () => {
   const ext = createFakeLaser(SabloMaxExt);
   const { state } = ext.focusCalibration.engraving;
