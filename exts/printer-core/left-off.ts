@@ -11,14 +11,20 @@ const SOON_MS = 2000;
 export const LOOK_LIMIT_MS = 5000;
 
 /**
+ * Whether a printer goes on with a print behind an order. "hidden" is one that its queue lacks, as it may between two steps.
+ * Nothing when it does not tell.
+ */
+export type Ignored = boolean | 'hidden' | undefined;
+
+/**
  * For a cancel that has failed: the print may have ended just then, or only the answer is late or lost. Answers by which
  * road that is known, and fails as the cancel did when the printer still has the task or does not tell soon.
  */
-export async function assertGivenUp(
-  failure: unknown,
-  hasIgnored: () => Promise<boolean | undefined>,
-): Promise<Road> {
-  if ((await withTimeout(hasIgnored, SOON_MS).catch(() => undefined)) !== false) throw failure;
+export async function assertGivenUp(failure: unknown, hasIgnored: () => Promise<Ignored>): Promise<Road> {
+  const answer = await withTimeout(hasIgnored, SOON_MS).catch(() => undefined);
+  // It has refused only because it knew of no print just then.
+  const isTooEarly = answer === 'hidden' && isRefusal(failure);
+  if (answer !== false && !isTooEarly) throw failure;
   return isRefusal(failure) ? 'own' : 'cloud';
 }
 
@@ -26,7 +32,7 @@ export async function assertGivenUp(
  * For a printer that has answered a stop or a pause: fails when it goes on all the same, and when it does not tell.
  * Somebody may reach into it.
  */
-export async function assertLeftOff(hasIgnored: () => Promise<boolean | undefined>): Promise<void> {
+export async function assertLeftOff(hasIgnored: () => Promise<Ignored>): Promise<void> {
   let isLate = false;
   const endLimit = startLimit(PASS_MS, () => {
     isLate = true;

@@ -25,6 +25,7 @@ function createControl({
 } = {}) {
   const ext = createFakeExt() as PrintingPrinter;
   const taskQueue = {
+    givenUp: new Map<string, number>(),
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
     findTaskAhead: () => undefined,
@@ -104,6 +105,13 @@ test('of a paused print whose order to go on gets no answer the printer itself t
   const isPrinting = { id: 'task', currentStatus: 'START_PROCESS' };
   vi.spyOn(taskQueue, 'findTask').mockImplementationOnce(findTask).mockResolvedValue(isPrinting);
   await control.resume('task');
+});
+
+test('a pause of a print that the printer does not tell of is not told as done', async () => {
+  const { control, taskQueue } = createControl();
+  const none = () => undefined as never;
+  Object.assign(taskQueue, { getProcessingTask: none, findTask: none, findKnownTask: none });
+  await expect(control.pause('task')).rejects.toBeDefined();
 });
 
 describe('a cancel', () => {

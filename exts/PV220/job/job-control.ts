@@ -75,7 +75,11 @@ export class JobControl implements TaskCommands {
     const isCleaning = this.ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
     if (isCleaning) this.unconfirmed.pauseWhenSeen(taskId);
     const task = await this.taskPreCheck(taskId, PAUSE_QUESTION_MS);
-    if (!task) return;
+    if (!task) {
+      // Between two steps the printer may tell of none, and then it goes on.
+      if (!this.ext.taskQueue.findKnownTask(taskId)) this.refuse();
+      return;
+    }
     this.assertCurrent(task);
     await send(() => pausePrint(this.ext, taskId));
   }
@@ -156,6 +160,7 @@ export class JobControl implements TaskCommands {
       await this.dropWaiting(taskId);
       const isKnown = ext.processManager.hasTask(taskId);
       await cancelTask(ext, taskId);
+      taskQueue.givenUp.set(taskId, Date.now());
       if (!isKnown) {
         await taskQueue.updateTaskData();
         this.assertKnown(taskId);

@@ -1,13 +1,13 @@
-import { failureRecord } from '@/common/failure-text';
 import { withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
-import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
-import { tellsTasks, type UvTaskList } from '../api/task-answers';
+import { assertGivenUp, assertLeftOff, type Ignored, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { readHistory, tellsTasks, type UvTaskList } from '../api/task-answers';
 import { UvDeviceState } from '../model/device-states';
+import { askState } from '../state/ask-state';
 import type { UvPrinter, UvRequest } from '../uv-printer';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
@@ -29,7 +29,7 @@ const isAtWork = ({ index, status = '' }: UvTask) =>
   status === 'PRINTING' || (index === PROCESSING_INDEX && ['TRANSFERRING', 'WAIT_PRINT'].includes(status));
 
 /** What is paused or waits can still be printed. */
-const isKept = ({ status }: UvTask) => {
+export const isKept = ({ status }: UvTask) => {
   const stage = mapDeviceTaskStatus(status, false);
   return !stage || !terminalTaskStatuses.includes(stage);
 };
@@ -37,19 +37,33 @@ const isKept = ({ status }: UvTask) => {
 /** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
 async function hasIgnored(
   ext: UvPrinter,
-  { taskId, isUndone, undoneModes }: Halt,
+  { taskId, becomes, isUndone, undoneModes }: Halt,
   reportsBefore: number,
-): Promise<boolean | undefined> {
+): Promise<Ignored> {
   const asking = answerByEveryRoad<UvTaskList | undefined>(ext, 'getDeviceTasks');
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue && tellsTasks(queue) && (queue.deviceProTasks as UvTask[]);
-  if (tasks) return tasks.some((task) => task.id === taskId && isUndone(task));
   const { currentDeviceMode, taskId: atWork } = ext.deviceInfo;
+  if (tasks) {
+    const isMeant = ({ id }: { id: string }) => id === taskId;
+    const task = tasks.find(isMeant);
+    const isOver =
+      taskId === ext.endedTaskId ||
+      readHistory(queue).some(isMeant) ||
+      tasks.some(({ index }) => index === PROCESSING_INDEX);
+    if (task || isOver) return task !== undefined && isUndone(task);
+    const isPrinting = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
+    // A paused one stays in the queue.
+    const isHidden =
+      becomes === 'PAUSE_PROCESS' ? currentDeviceMode !== UvDeviceState.WORK_PAUSE : isPrinting;
+    if (isHidden) askState(ext);
+    return isHidden && 'hidden';
+  }
   // A lost printer is at nothing that anybody knows, whatever it has told before.
   if (currentDeviceMode && ext.modeWatch.reports > reportsBefore) {
     return undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
   }
-  ext.apis!.syncDeviceState().catch((error) => ext.logWarn('syncDeviceState', failureRecord(error)));
+  askState(ext);
   return undefined;
 }
 

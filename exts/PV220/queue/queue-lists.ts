@@ -8,7 +8,7 @@ import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList }
 import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
 import { askState } from '../state/ask-state';
 import { correctEnd } from '../state/pass-completion';
-import { cancelTask } from './halt-print';
+import { cancelTask, isKept } from './halt-print';
 import { LostOrders } from './lost-orders';
 import type { PrintingPrinter } from './printing-parts';
 import { StoredRecords } from './stored-records';
@@ -17,6 +17,8 @@ import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
+/** A print that its queue lacks for less may only be between two steps. */
+const GAP_MS = 5000;
 /** So long a cancel also ends a print that has begun since. Later its user has seen it, and let it go on. */
 const CANCEL_MS = 600_000;
 
@@ -37,6 +39,8 @@ export abstract class QueueLists {
   private history: UvReportedTask[] = [];
   /** Created, and not listed yet. */
   readonly prepareTask = new Set<string>();
+  /** When the user was told that they are cancelled. */
+  readonly givenUp = new Map<string, number>();
   /** What the printer waits for from this app, before it takes another print. */
   protected readonly owed: StoredRecords<OwedTask>;
   protected readonly lostOrders: LostOrders;
@@ -163,21 +167,41 @@ export abstract class QueueLists {
     this.history = readHistory(answer);
 
     const listed = idsOf(this.deviceProTasks);
-    const ended = new Map(this.history.map((task) => [task.id, task]));
     // The tasks of other phones are theirs.
     for (const { id } of before) {
       if (listed.has(id) || !ext.processManager.isOwnTask(id)) continue;
-      const end = ended.get(id);
-      if (end) this.onTaskEnded(id, correctEnd(ext, end, mapDeviceTaskStatus(end.status, false)));
-      else void this.goBackCanvasAfterTime(id, 0);
+      if (!this.settleEnded(id)) void this.checkMissing(id);
     }
     for (const { id } of this.lostOrders.takeTasks(this.deviceProTasks)) void this.giveUp(id);
+    // Between two steps the printer may have known neither of the print nor of its cancel.
+    for (const task of answer.deviceProTasks ?? []) {
+      const since = this.givenUp.get(task.id);
+      if (since && !hasPassed(CANCEL_MS, since) && isKept(task)) void this.giveUp(task.id);
+    }
     if (!this.lostOrders.isEmpty) this.readAgain();
     this.settleOwed(listed);
     // After years there are thousands of old prints, and each message about the printer would carry them.
     const { history_tasks: _history, ...told } = answer;
     ext.updateDeviceInfo(told);
     ext.shownPrint.taskRead(this.getProcessingTask());
+  }
+
+  /** Answers false while nobody knows of an end. A printer may tell it long before its history has it. */
+  private settleEnded(id: string): boolean {
+    const { ext } = this;
+    const end = this.history.find((task) => task.id === id);
+    if (!end && id !== ext.endedTaskId) return false;
+    this.onTaskEnded(id, end && correctEnd(ext, end, mapDeviceTaskStatus(end.status, false)));
+    return true;
+  }
+
+  private async checkMissing(id: string): Promise<void> {
+    await sleep(GAP_MS);
+    const { deviceProTasks: before } = this;
+    if ((await this.getTaskDetail(id)) || this.settleEnded(id)) return;
+    if (this.deviceProTasks !== before) await this.goBackCanvasAfterTime(id, 0);
+    // Without an answer nobody knows whether it is there again.
+    else if (!this.ext.isDeviceDisconnected()) await this.checkMissing(id);
   }
 
   /** One that is missing would be cancelled, or its owed cancel forgotten. */

@@ -378,6 +378,30 @@ test('a print that the printer leaves out of its queue once goes on', async () =
   expect(ext.taskQueue.getProcessingTask()).toMatchObject({ id: 'T1' });
 });
 
+test.each([
+  ['is back behind a lost answer is not ended', 'back', false],
+  ['has ended by the word of the printer, which never lists it, was not cancelled', 'told', false],
+  ['is gone for good is told as ended', 'gone', true],
+])('a print that the queue lacks and that %s', async (_, what, isEnded) => {
+  const { ext, print, steps } = createQueuePrinter();
+  const said = vi.spyOn(ext, 'showMessage');
+  await ext.processManager.startTask();
+  print();
+  await ext.taskQueue.updateTaskData();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  if (what === 'told') Object.assign(ext, { endedTaskId: 'T1' });
+  const asked = vi.spyOn(ext.apis!, 'getDeviceTasks');
+  asked.mockResolvedValue(readTaskList({ history_tasks: [] }));
+  void ext.taskQueue.updateTaskData();
+  await vi.advanceTimersByTimeAsync(3000);
+  if (what === 'back') asked.mockResolvedValue({});
+  await vi.advanceTimersByTimeAsync(5000);
+  if (what === 'back') asked.mockRestore();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([steps.includes('cancelTask'), said.mock.calls.length > 0]).toEqual([isEnded, isEnded]);
+});
+
 test('a second cancel is for the job that comes next', async () => {
   const { ext, tasks, print } = createQueuePrinter();
   await ext.processManager.startTask();

@@ -94,6 +94,8 @@ export class TaskQueue extends SourceTransfers {
       return { code: -1, msg };
     }
     this.prepareTask.add(taskId);
+    // A printer that has started anew may call it like an old one.
+    this.givenUp.delete(taskId);
     if (sentTypes.includes(type)) {
       this.markRipSourceTransferring(taskId, true);
       this.owed.put({ id: taskId, owes: 'source', since: Date.now() });

@@ -69,6 +69,13 @@ test.each<[string, Step[], string[]]>([
   expect(follow(steps).shown).toEqual(expected);
 });
 
+test('a printer that sleeps says so once', () => {
+  const { ext, push } = createFakeUvPrinter();
+  const info = vi.spyOn(ext.message, 'info');
+  for (const mode of ['Sleep', 'Sleep', 'Idle', 'Sleep']) push('DEVICE_STATE', { mode });
+  expect(info).toHaveBeenCalledTimes(2);
+});
+
 test('a finished print stays on the page until the printer rests from another one', () => {
   const { ext } = follow(['WorkPlay', { currentStatus: 'FINISH_PROCESS', taskId: 'A' }, 'Idle', 2000]);
   expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');

@@ -71,7 +71,8 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   ext.dispatchFirmwareUpgradeDeviceState(mode);
   const watch = ext.modeWatch;
   watch.reports++;
-  if (mode !== ext.deviceInfo.currentDeviceMode) watch.changedAt = Date.now();
+  const isNews = mode !== ext.deviceInfo.currentDeviceMode;
+  if (isNews) watch.changedAt = Date.now();
   watch.takeRest = undefined;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');
@@ -101,7 +102,8 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   }
   if (mode === SLEEP) {
     ext.shownPrint.modeReported(mode);
-    if (!ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
+    // One that only the cloud reaches is asked again and again.
+    if ((isNews || isBack) && !ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
     return `branch=sleep mode=${mode}`;
   }
   if (mode === WORK_PAUSE) {

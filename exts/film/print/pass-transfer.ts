@@ -66,7 +66,8 @@ export class PassTransfer {
     }
     const files = filesOf(ext);
     // Nobody knows how long the head is, but it has something in it.
-    const hasHead = async () => (await files.exists(pdPath)) && (await this.readData(pdPath)).byteLength > 0;
+    const hasHead = async () =>
+      (await this.askPhone(() => files.exists(pdPath))) && (await this.readData(pdPath)).byteLength > 0;
     const isFound = await this.lookFor(taskId, hasHead);
     if (this.runs.isStopped(taskId)) return CANCELLED;
     if (!isFound) return failed('RIP TIME OUT HEAD NOT FOUND');
@@ -107,7 +108,7 @@ export class PassTransfer {
     const sent = this.passDataMap.get(taskId) ?? new Set<string>();
     let names: string[] = [];
     const list = async () => {
-      const found = await files.readdirSync(folder);
+      const found = await this.askPhone(() => files.readdirSync(folder));
       names = newPasses(found.map(lastPart), sent);
       return names.length > 0;
     };
@@ -167,14 +168,18 @@ export class PassTransfer {
     return { ...failed(TOO_SLOW), data: -1 };
   }
 
-  /** A phone that wakes may have lost one answer, for which no film is to be wasted. */
-  private async readData(path: string): Promise<ArrayBuffer> {
+  private readData(path: string): Promise<ArrayBuffer> {
+    return this.askPhone(() => filesOf(this.ext).read2Buffer(path));
+  }
+
+  /** A phone that wakes, or makes a long print, may lose one answer, for which no film is to be wasted. */
+  private async askPhone<T>(ask: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt++) {
       try {
-        return await filesOf(this.ext).read2Buffer(path);
+        return await ask();
       } catch (error) {
         if (attempt === MAX_ATTEMPTS) throw error;
-        this.logger.warn('not read', path, error);
+        this.logger.warn('no answer of the phone', error);
         await sleep(LOOK_MS);
       }
     }

@@ -127,6 +127,20 @@ test('data that the phone can no longer read end the task', async () => {
   expect(record.currentStatus).toBe('CANCEL_PROCESS');
 });
 
+test('one answer that the phone loses in the middle of a print wastes no film', async () => {
+  const files = allFiles();
+  files.delete(`${FOLDER}/passdata_2.pd`);
+  const { run, ext, apis, calls } = startPrinting(files);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(calls.at(-1)).toBe('uploadPD 1');
+  vi.spyOn(ext.fileHelper, 'readdirSync').mockRejectedValueOnce('no answer');
+  await vi.advanceTimersByTimeAsync(10_000);
+  files.set(`${FOLDER}/passdata_2.pd`, 10);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await run).toMatchObject({ code: 0 });
+  expect(apis.cancelTask).not.toHaveBeenCalled();
+});
+
 test('without a head file the printer is kept waiting for two minutes', async () => {
   const { run, calls } = startPrinting(new Map());
   await vi.advanceTimersByTimeAsync(130_000);
@@ -146,6 +160,7 @@ test('when the phone fails in the middle, the printer does not wait for the rest
 
 test.each([
   ['has ended', ['PV21.pd', 'passdata_2.pd']],
+  ['has ended, and an answer is lost', ['PV21.pd', 'passdata_2.pd']],
   // All that it had made was sent.
   ['still writes', ['progressValue.txt']],
 ])('when the app has ended in the middle, and its kit %s, all passes are sent anew', async (kit, left) => {
@@ -153,6 +168,7 @@ test.each([
   const write = (name: string) => files.set(`${FOLDER}/${name}`, 10);
   // The printer had got the first one.
   const { run, calls, generate, ext } = startPrinting(files, left);
+  if (kit.endsWith('lost')) vi.spyOn(ext.fileHelper, 'readdirSync').mockRejectedValueOnce('no answer');
   const late = setTimeout(() => kit === 'still writes' && write('passdata_2.pd'), 3500);
   const terminatePVFileProcess = async () => clearTimeout(late);
   Object.defineProperty(ext, 'zqm', { value: { terminatePVFileProcess } });

@@ -10,9 +10,9 @@ import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/
 import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
-import { type FilmTaskRecord, isEnded, type TaskPatch } from '../task-list/film-task';
+import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { askQueue, askQueueFor, hasIgnored, refuseBehind, refuseUntold } from '../task-list/printer-queue';
-import { isAtPrinter } from '../task-list/reconcile';
+import { isAtPrinter, isBegun } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { NewPrint, type PreWork } from './new-print';
@@ -27,8 +27,6 @@ type CancelSource = 'task' | 'socket' | 'processing';
 /** For how many ms, and after how many again, a print is taken back that the printer has just made. The next design waits. */
 const TAKE_BACK = { limit: 10_000, pause: 1000 };
 
-const waitingStates = ['WAIT_PRINT', 'WAIT_START'];
-const isBegun = (task: TaskPatch) => !isEnded(task) && !waitingStates.includes(task.currentStatus ?? '');
 const ALREADY_BEGUN = 1;
 /** The kind of a run: whoever leaves the printer right behind a cancel closes no connection ahead of it. */
 const CANCEL = 'cancel';
@@ -48,6 +46,8 @@ export class FilmPrintProcessor {
   private readonly unconfirmed: UnconfirmedPrints;
   /** The tasks that the user has cancelled. */
   private readonly cancelled = new Set<string>();
+  /** Those of them that he was told of as cancelled. */
+  private readonly givenUp = new Set<string>();
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[打印]');
@@ -135,7 +135,14 @@ export class FilmPrintProcessor {
   /** Without an answer the printer may still go on, and so it may behind one. */
   private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
     const { ext } = this;
-    const look = () => hasIgnored(ext, name, taskId);
+    let wasHidden = false;
+    const look = async () => {
+      const answer = await hasIgnored(ext, name, taskId);
+      // It knows of its print again, and not of the order.
+      if (answer === true && wasHidden) askByEveryRoad(ext, name).catch(() => undefined);
+      wasHidden = answer === 'hidden';
+      return answer;
+    };
     const road = await askByEveryRoad(ext, name)
       .catch((error) => (name === 'cancelPrint' ? assertGivenUp(error, look) : Promise.reject(error)))
       .catch((error) => Promise.reject(orderFailure(error)));
@@ -161,8 +168,10 @@ export class FilmPrintProcessor {
   /** Neither low film nor an open lid stands in the way of a pause, nor a printer that doesn't tell what it is at. */
   private async assertPausable(taskId: string): Promise<void> {
     await this.assertReachable(taskId);
-    const queue = await askQueue(this.ext);
-    const current = queue?.tasks.find(isAtPrinter);
+    const { tasks = [] } = (await askQueue(this.ext)) ?? {};
+    // Between two steps the queue may lack the print that is at work, and begin with the next one.
+    const isListed = tasks.some(({ id }) => id === taskId);
+    const current = tasks.find(isListed ? isAtPrinter : isBegun);
     if (current && current.id !== taskId) refuseBehind(this.ext);
   }
 
@@ -199,20 +208,31 @@ export class FilmPrintProcessor {
     return this.ext.runs.during(CANCEL, () => this.cancelOnce(taskId, source));
   }
 
-  /** For a print that was cancelled before the printer had made it. One that is still busy with it is told again. */
-  takeBack(taskId: string): Promise<void> {
-    return this.ext.runs.during(CANCEL, async () => {
-      for (const since = Date.now(); ; await sleep(TAKE_BACK.pause)) {
-        try {
-          return await this.cancelPVProcessing(taskId, 'processing');
-        } catch (error) {
-          if (!isNotSent(error) && !hasPassed(TAKE_BACK.limit, since)) continue;
-          if (!this.ext.connected) this.takeBackOnceFound(taskId);
-          throw error;
-        }
-      }
-    });
+  isGivenUp(taskId: string): boolean {
+    return this.givenUp.has(taskId);
   }
+
+  /** Its cancel has failed, or it is a new one: a printer that has started anew may call that like an old one. */
+  forgetCancel(taskId: string): void {
+    this.cancelled.delete(taskId);
+    this.givenUp.delete(taskId);
+  }
+
+  /** For a print that was cancelled before the printer had made it. One that is still busy with it is told again. */
+  readonly takeBack = singleFlightByKey(
+    (taskId: string): Promise<void> =>
+      this.ext.runs.during(CANCEL, async () => {
+        for (const since = Date.now(); ; await sleep(TAKE_BACK.pause)) {
+          try {
+            return await this.cancelPVProcessing(taskId, 'processing');
+          } catch (error) {
+            if (!isNotSent(error) && !hasPassed(TAKE_BACK.limit, since)) continue;
+            if (!this.ext.connected) this.takeBackOnceFound(taskId);
+            throw error;
+          }
+        }
+      }),
+  );
 
   /** It would stay the first in the queue, and the next start print it. */
   private takeBackOnceFound(taskId: string): void {
@@ -239,10 +259,12 @@ export class FilmPrintProcessor {
       }
       try {
         this.cancelled.add(taskId);
-        if (await this.takeFromPrinter(task)) await this.closeTask(taskId, source === 'task');
-        else await ext.taskController.updateTaskData();
+        if (await this.takeFromPrinter(task)) {
+          this.givenUp.add(taskId);
+          await this.closeTask(taskId, source === 'task');
+        } else await ext.taskController.updateTaskData();
       } catch (error) {
-        this.cancelled.delete(taskId);
+        this.forgetCancel(taskId);
         this.logger.error('cancelPVProcessing', error);
         this.unconfirmed.noteFailedCancel(taskId, error);
         throw error;
@@ -273,7 +295,13 @@ export class FilmPrintProcessor {
     const listed = queue?.tasks.find((task) => task.id === id && !isEnded(task));
     if (queue && !listed) {
       const hasEnded = [...queue.tasks, ...queue.historyTasks].some((told) => told.id === id);
-      if (hasEnded || !(await this.ext.taskController.hidesPrint(queue.tasks, [task]))) return false;
+      if (hasEnded) return false;
+      // A stop names no task: it could end one that waits.
+      const isNextThere = queue.tasks.some(isAtPrinter);
+      if (isNextThere || !(await this.ext.taskController.hidesPrint(queue.tasks, [task]))) {
+        this.givenUp.add(id);
+        return false;
+      }
     }
     // A start names no task: behind the cancel it would begin the next print.
     if (queue && queue.tasks.length > 1) {

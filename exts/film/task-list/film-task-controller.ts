@@ -9,7 +9,7 @@ import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { type RunningStatus, runningFields, toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
-import { compareTasks, isAtPrinter, type PrinterTasks, type TaskNews } from './reconcile';
+import { compareTasks, isBegun, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 import { UnlistedTasks } from './unlisted-tasks';
@@ -105,7 +105,7 @@ export class FilmTaskController {
     const { ext } = this;
     const shown = shownPrintOf(ext);
     const isMissing = missing.some(({ id }) => id === shown.id);
-    if (!isMissing || !begun.includes(toMachineState(shown.currentStatus ?? '')) || queue.some(isAtPrinter))
+    if (!isMissing || !begun.includes(toMachineState(shown.currentStatus ?? '')) || queue.some(isBegun))
       return false;
     await this.refreshRunningStatus();
     return ext.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
@@ -179,6 +179,7 @@ export class FilmTaskController {
   // The lists.
 
   AddPVTask(task: FilmTaskRecord): Promise<void> {
+    this.ext.processor.forgetCancel(task.id);
     return this.ext.processingTaskBridge.addPVTask(task);
   }
   getTaskDetail(id: string): Promise<FilmTaskRecord | undefined> {

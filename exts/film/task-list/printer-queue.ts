@@ -3,15 +3,16 @@ import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { askWholeQueue } from '../../printer-core/ask-queue';
-import { LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { type Ignored, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { Command } from '../../printer-core/print-job';
 import type { CloudCopy, PrinterStatus } from '../api/answers';
+import { isBakingOnly } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
-import { isAtPrinter, type PrinterTasks } from './reconcile';
+import { isAtPrinter, isBegun, type PrinterTasks } from './reconcile';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
@@ -40,11 +41,20 @@ export async function hasIgnored(
   ext: FilmPrinter,
   order: 'pausePrint' | 'cancelPrint' | 'cancelTask',
   taskId: string,
-): Promise<boolean | undefined> {
+): Promise<Ignored> {
   const isCancel = order !== 'pausePrint';
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
   const task = queue?.tasks.find(({ id }) => id === taskId);
-  if (queue) return task !== undefined && (isCancel ? !isEnded(task) : isUnpaused(task));
+  if (task) return isCancel ? !isEnded(task) : isUnpaused(task);
+  if (queue) {
+    if (order === 'cancelTask' || queue.tasks.some(isBegun)) return false;
+    if (queue.historyTasks.some(({ id }) => id === taskId)) return false;
+    const isPrinting = await ext.taskController.hidesPrint(queue.tasks, [{ id: taskId }]);
+    const { deviceInfo } = ext;
+    // A paused one stays in the queue.
+    const isHidden = isCancel ? isPrinting && !isBakingOnly(deviceInfo) : deviceInfo.subMode !== 'workPause';
+    return isHidden && 'hidden';
+  }
   const known = isCancel ? await ext.taskController.getTaskDetail(taskId) : undefined;
   // The printer has told so by itself.
   if (known && isEnded(known)) return false;

@@ -31,6 +31,8 @@ export interface TaskNews {
 /** The printer has it before it, be it only to wait for its start. What has ended may stay in its queue for a while. */
 export const isAtPrinter = (task: TaskPatch) => task.currentStatus !== 'WAIT_PRINT' && !isEnded(task);
 
+export const isBegun = (task: TaskPatch) => isAtPrinter(task) && task.currentStatus !== 'WAIT_START';
+
 /** By the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>
   isPVTask === true && snCode === deviceInfo.snCode;

@@ -7,7 +7,14 @@ import { isOfPrinter, type PrinterTasks } from './reconcile';
 const WITHDRAWN_MS = 600_000;
 /** For so long a printer may still tell of a print that it has given up. */
 const LAST_PASS_MS = 10_000;
-const atWork: readonly string[] = ['PRINTING', 'CONTINUE', 'PAUSED'];
+const unfinished: readonly unknown[] = [
+  'PRINTING',
+  'CONTINUE',
+  'PAUSED',
+  'TRANSFERRING',
+  'WAIT_PRINT',
+  'WAIT_START',
+];
 
 /** Tasks of this phone that the printer has, and the phone's list of running ones has not. */
 export class UnlistedTasks {
@@ -15,8 +22,8 @@ export class UnlistedTasks {
   /** When a print was cancelled of which nobody knows whether the printer makes it. */
   private withdrawnAt = Number.NEGATIVE_INFINITY;
 
-  /** A print that has ended by what is known, and that the printer is still at. */
-  private goesOn?: { id: string; since: number };
+  /** Prints that have ended by what is known, and since when the printer tells of them all the same. */
+  private goingOn = new Map<string, number>();
 
   constructor(private readonly ext: FilmPrinter) {}
 
@@ -28,13 +35,12 @@ export class UnlistedTasks {
     const { clientId, deviceInfo, instanceId, processingTaskBridge } = this.ext;
     const idsOf = (tasks: readonly FilmTaskRecord[]) =>
       new Set(tasks.filter((task) => isOfPrinter(task, deviceInfo)).map(({ id }) => id));
+    const own = tasks.filter((task) => task.clientId === clientId);
+    this.cancelAgain(own, local.historyTasks);
     const running = idsOf(local.processingTasks);
-    const missing = tasks.filter((task) => task.clientId === clientId && !running.has(task.id));
-    if (missing.length === 0) {
-      this.goesOn = undefined;
-      return local;
-    }
+    const missing = own.filter(({ id }) => !running.has(id));
     await this.revive(missing, local.historyTasks);
+    if (missing.length === 0) return local;
     await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
     const ended = idsOf(local.historyTasks);
     const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
@@ -51,19 +57,32 @@ export class UnlistedTasks {
     return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
   }
 
-  /** Its end was told too early, or the queue has lacked it for a moment: it would be shown as ended while it is printed. */
+  /** Between two steps a printer may lose sight of a print, and of its cancel with it. */
+  private cancelAgain(own: readonly FilmTaskRecord[], history: readonly FilmTaskRecord[]): void {
+    const { processor } = this.ext;
+    const hasFinished = ({ id }: FilmTaskRecord) =>
+      history.some((task) => task.id === id && task.currentStatus === 'FINISH_PROCESS');
+    for (const task of this.creating > 0 ? [] : own) {
+      if (!unfinished.includes(task.currentStatus) || !processor.isGivenUp(task.id) || hasFinished(task))
+        continue;
+      this.takeBack(task.id);
+    }
+  }
+
+  /** Its end was told too early, or the queue has lacked it for a moment: nobody would know that it can still be printed. */
   private async revive(
     missing: readonly FilmTaskRecord[],
     history: readonly FilmTaskRecord[],
   ): Promise<void> {
     const { processingTaskBridge, taskController } = this.ext;
     const hasEnded = (id: string) => history.some((task) => task.id === id && isEnded(task));
-    const task = missing.find((one) => atWork.includes(one.currentStatus ?? '') && hasEnded(one.id));
-    if (task?.id !== this.goesOn?.id) this.goesOn = task && { id: task.id, since: Date.now() };
-    if (!task || !hasPassed(LAST_PASS_MS, this.goesOn!.since)) return;
-    const { id, currentStatus = '' } = task;
-    await processingTaskBridge.updatePVTasks([{ id, currentStatus }]);
-    taskController.updateCurrentTaskStatus(id, currentStatus);
+    const back = missing.filter((one) => unfinished.includes(one.currentStatus) && hasEnded(one.id));
+    this.goingOn = new Map(back.map(({ id }) => [id, this.goingOn.get(id) ?? Date.now()]));
+    for (const { id, currentStatus = '' } of back) {
+      if (!hasPassed(LAST_PASS_MS, this.goingOn.get(id)!)) continue;
+      await processingTaskBridge.updatePVTasks([{ id, currentStatus }]);
+      taskController.updateCurrentTaskStatus(id, currentStatus);
+    }
   }
 
   /** The printer may make a cancelled print all the same: it is taken back as soon as the printer tells of it. */
@@ -72,11 +91,14 @@ export class UnlistedTasks {
   }
 
   private endWithdrawn(taskId: string): void {
-    const { processor } = this.ext;
     if (hasPassed(WITHDRAWN_MS, this.withdrawnAt)) return;
     this.withdrawnAt = Number.NEGATIVE_INFINITY;
+    this.takeBack(taskId);
+  }
+
+  private takeBack(taskId: string): void {
     const failed = (error: unknown) => this.ext.logError('the printer keeps a cancelled task', error);
-    processor.takeBack(taskId).catch(failed);
+    this.ext.processor.takeBack(taskId).catch(failed);
   }
 
   /** Until the work is done, the printer has a task that is in no list yet. */

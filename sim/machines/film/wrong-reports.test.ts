@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { startFastClock } from '../fast-clock';
+import { MachineRefusal } from '../request';
 import { startFilmPrinters } from './test-app';
 
 const { machineOf, startApp, prepare } = await startFilmPrinters({ job: 600_000 });
@@ -73,4 +74,61 @@ test('a cancel behind the end of its print is not sent, though the printer still
   await ext.processManager.cancel();
   expect(stopped).not.toHaveBeenCalled();
   expect(stageOf(ext)).toBe('FINISH_PROCESS');
+});
+
+/** Between two steps a printer may know of no print, whatever it is told or asked. */
+function restBetweenSteps(mode: string, ms: number, answer: () => object, printTasks: object[] = []): void {
+  const calls = machine.ways.calls!.new!;
+  const before = { ...calls };
+  const { status } = machine.ways;
+  const told = vi.spyOn(machine.ways, 'status');
+  told.mockImplementation(() => ({ ...(status!() as object), curMode: { mode, subMode: '' } }));
+  const end = () => {
+    told.mockRestore();
+    Object.assign(calls, before);
+  };
+  onTestFinished(end);
+  calls['GET /task/list'] = () => ({ printTasks, historyTasks: [], waitTotalCount: 0 });
+  for (const path of ['POST /processing/pause', 'POST /processing/stop']) calls[path] = answer;
+  setTimeout(end, ms);
+}
+
+const ignore = () => ({});
+function refuse(): never {
+  throw new MachineRefusal(404, 'no task');
+}
+
+test.each([
+  ['Work', ignore],
+  ['Work', refuse],
+  ['P_IDLE', refuse],
+])('a cancel that the printer (%s) hears between two steps wins', async (mode, answer) => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  restBetweenSteps(mode, 4000, answer);
+  await ext.processManager.cancel();
+  await vi.waitFor(async () => expect([await states(), stageOf(ext)]).toEqual([[], 'CANCEL_PROCESS']));
+});
+
+const waiting = { id: 'next', clientId: 'another-phone', status: 'WAIT_PRINT', index: 0 };
+
+test.each([
+  ['Work', []],
+  ['P_IDLE', []],
+  ['Work', [waiting]],
+])('a pause that it (%s) hears there is told once it is held, whoever waits: %j', async (mode, listed) => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  restBetweenSteps(mode, 4000, ignore, listed);
+  await ext.processManager.pause();
+  expect(await states()).toEqual(['PAUSED']);
+});
+
+test('a waiting print that a printer lacks while it starts up is shown again, and is the next to start', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  await ext.processManager.startRipProcessForKws();
+  restBetweenSteps('P_STARTUP', 4000, ignore);
+  await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
+  await vi.waitFor(() => expect(stageOf(ext)).toBe('WAIT_START'));
 });

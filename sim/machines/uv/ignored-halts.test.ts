@@ -3,7 +3,7 @@ import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { UvSku } from '@/exts/PV220/model/hardware';
 import { DeviceOperationCancelledError } from '@/exts/PV220/motion/cancellation';
 import { leaveLan } from '../join-extension';
-import { MachineRefusal, type MachineRequest } from '../request';
+import { type MachineCalls, MachineRefusal, type MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -43,6 +43,32 @@ test.each([
     calls[path] = carryOut!;
     await command(ext);
     expect(await states()).toEqual(left);
+  },
+);
+
+test.each([
+  ['WorkPlay', 'POST /project/device/control', 200, pause, ['PAUSED']],
+  ['WorkPlay', 'POST /project/task/cancel', 404, cancel, []],
+  ['Idle', 'POST /project/task/cancel', 404, cancel, []],
+])(
+  'a printer that knows of no print between two steps (%s), and answers %s with %i, leaves off in the end',
+  async (mode, path, code, command, left) => {
+    const { ext, state } = await connectPrepared();
+    await ext.processManager.startTask();
+    await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+    const before = { ...calls };
+    const restore = () => void Object.assign(calls, before);
+    onTestFinished(restore);
+    const tellMode = () =>
+      ext.deviceMqttMsgParsing({ url: '/v1/platform/device/state', data: { mode, taskId: '' } });
+    Object.assign(calls, {
+      'GET /project/task/list': () => ({ print_tasks: [], history_tasks: [] }),
+      'POST /platform/device/state/sync': () => ({}),
+      [path]: () => (code === 200 ? {} : Promise.reject(new MachineRefusal(code, 'no such task'))),
+    });
+    tellMode();
+    await Promise.all([command(ext), after(4000).then(restore)]);
+    await vi.waitFor(async () => expect(await states()).toEqual(left));
   },
 );
 
@@ -162,6 +188,34 @@ test('a print that has ended just ahead of its cancel is not told as going on', 
   await cancel(ext).finally(() => {
     calls[path] = carryOut!;
   });
+  expect(await states()).toEqual([]);
+});
+
+test('a cancel is confirmed though the printer lists no ended prints, and still says for a while that it works', async () => {
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const before = { ...calls };
+  onTestFinished(() => void Object.assign(calls, before));
+  const { 'GET /project/task/list': list, 'POST /project/task/cancel': carryOut } = before;
+  const tellWork = () => {
+    const data = { mode: 'WorkPlay', taskId: '' };
+    ext.deviceMqttMsgParsing({ url: '/v1/platform/device/state', data });
+    return {};
+  };
+  Object.assign(calls, {
+    'GET /project/task/list': async (...request: Parameters<MachineCalls[string]>) => ({
+      ...((await list!(...request)) as object),
+      history_tasks: [],
+    }),
+    'POST /platform/device/state/sync': tellWork,
+    'POST /project/task/cancel': async (...request: Parameters<MachineCalls[string]>) => {
+      await carryOut!(...request);
+      setTimeout(tellWork, 50);
+      return {};
+    },
+  });
+  await cancel(ext);
   expect(await states()).toEqual([]);
 });
 
