@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { askPatiently, sleep } from '@/common/timing';
 import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
@@ -20,6 +20,7 @@ type FailureExt = Pick<
   | 'appContext'
   | 'connected'
   | 'delivery'
+  | 'device'
   | 'deviceInfo'
   | 'formatMsg'
   | 'logError'
@@ -64,10 +65,14 @@ export class PowerFailure {
     if (isGone && !this.isKnown) void this.askAnew();
   }
 
-  private async askAnew(): Promise<void> {
+  async askAnew(): Promise<void> {
     const { ext } = this;
+    const { device } = ext;
     try {
-      const isInterrupted = await this.read();
+      const isInterrupted = await askPatiently(
+        () => this.read(),
+        () => ext.device === device,
+      );
       const { mdMode, secondOffsetFlag } = ext.deviceInfo;
       // No job goes on before its lasers are aligned: these may have been the marks for that.
       if (isInterrupted && !mdMode && secondOffsetFlag !== false) this.offer();

@@ -1,4 +1,4 @@
-import { withTimeout } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
@@ -16,6 +16,8 @@ export interface CloudRecord {
 const ALIGNMENT_MS = 2000;
 const SETTINGS_MS = 2000;
 const PART_MS = 2000;
+/** How long whoever connects through the cloud waits for what only jobs need. */
+const DELAYS_MS = 5000;
 
 type Delays = LaserInfo['delayTimeData'];
 
@@ -40,7 +42,7 @@ type ReaderExt = Pick<
 /** What the machine, or the cloud in its place, tells of it when it is asked. */
 export class DeviceReader {
   private readonly cloudWifi = new CloudWifi();
-  /** When it was connected. */
+  /** Since the app began, also ahead of the last connection: that may have come in the middle of an alignment. */
   private wasAligned = false;
 
   constructor(private readonly ext: ReaderExt) {}
@@ -87,7 +89,8 @@ export class DeviceReader {
     const [status, delayTimeData] = await Promise.all([
       // What the cloud has heard last may be hours old.
       this.fetchRunningStatusForCloud(),
-      getMotionDelayTimeData!<Delays>(),
+      // They are read anew on the LAN: for want of them nobody may be kept from a laser that burns.
+      withTimeout(getMotionDelayTimeData!<Delays>(), DELAYS_MS).catch(() => ext.deviceInfo.delayTimeData),
     ]);
     return { info: { ...info, ...status }, configInfo, delayTimeData };
   }
@@ -95,7 +98,8 @@ export class DeviceReader {
   private async fetchRunningStatusForCloud(): Promise<LaserInfo> {
     const { ext } = this;
     try {
-      const status = (await ext.apis!.getRunningStatus?.<LaserInfo>()) ?? {};
+      // A laser that burns would pass for idle because one answer got lost.
+      const status = (await askTwice(async () => ext.apis!.getRunningStatus?.<LaserInfo>())) ?? {};
       ext.logInfo('initDeviceInfo: 影子无 curMode，补拉 runtime-infos', status);
       return status;
     } catch (error) {
@@ -165,11 +169,16 @@ export class DeviceReader {
   /** Nothing while nobody knows. */
   async ensureSecondOffsetFlag(): Promise<boolean | undefined> {
     const isAligned = await this.askForAlignment();
-    this.wasAligned = isAligned === true;
+    if (isAligned) this.wasAligned = true;
     return isAligned;
   }
 
-  /** Since the connection: another phone aligns the lights, or was cut off at it. */
+  /** From now on it is a new machine. */
+  forgetAlignment(): void {
+    this.wasAligned = false;
+  }
+
+  /** Another phone aligns the lights, or was cut off at it. */
   async hasLostAlignment(): Promise<boolean> {
     if (!this.wasAligned) return false;
     const asked = this.ext.apis!.getConfigs!<LaserInfo | undefined>();
@@ -216,6 +225,7 @@ export class DeviceReader {
     }
     await ext.apis!.setUserConfigs!({ data: { kv: { secondOffsetFlag: !isNeeded } } });
     ext.updateDeviceInfo({ secondOffsetFlag: undefined });
+    this.forgetAlignment();
     return this.ensureSecondOffsetFlag();
   }
 }

@@ -166,7 +166,31 @@ it('a laser that burns does not pass for idle because the cloud has missed its s
   answer = () => Promise.reject(new Error('timeout'));
   await ext.initDeviceInfo();
   expect(ext.deviceInfo.currentStatus).toBe('IDLE');
+
+  let hasFailed = false;
+  answer = async () => {
+    if (hasFailed) return { currentStatus: 'START_PROCESS' };
+    hasFailed = true;
+    throw new Error('timeout');
+  };
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
+
+it.each(['getMotionDelayTimeData', 'getPowerResume', 'workingInfo'])(
+  'a laser is reached through the cloud without an answer to %s',
+  async (name) => {
+    const answer = vi.fn(() => ({ status: true })).mockRejectedValueOnce(new Error('timeout') as never);
+    const dialog = { warning: vi.fn() };
+    const ext = createFakeLaser(SabloMaxExt, { apis: { [name]: answer }, appContext: { dialog } });
+    ext.connector = { isMqttConnected: true } as never;
+    await ext.initDeviceInfo();
+    await ext.onConnected();
+    // What becomes of an interrupted job is asked later then.
+    if (name === 'getPowerResume') await vi.waitFor(() => expect(dialog.warning).toHaveBeenCalled());
+    ext.powerFailure.withdraw();
+  },
+);
 
 it('what the machine reports while it is asked counts, not its older answer', async () => {
   const apis = {

@@ -377,6 +377,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   }
   async resetFactory(): Promise<true> {
     await resetFactory(this);
+    this.reader.forgetAlignment();
     this.clearDeviceInfo();
     return true;
   }

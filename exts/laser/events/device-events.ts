@@ -25,10 +25,10 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     void ext.reader.renewHeight();
     if (!ext.useNewProtocol) this.syncTime();
 
-    const apis = ext.apis!;
-    const [isInterrupted, statistics] = await Promise.all([
-      ext.powerFailure.read(),
-      apis.workingInfo!<LaserInfo>(),
+    this.trackStatistics().catch((error) => this.logger.error('workingInfo', error));
+    const [isInterrupted] = await Promise.all([
+      // Through the cloud an answer may get lost, and somebody may want to stop the machine.
+      ext.powerFailure.read().catch(() => undefined),
       askTogether(ext, () => ext.getAddonStatus()),
     ]);
     ext.updateDeviceInfo({
@@ -41,10 +41,15 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!ext.walkBorderParams.mode) this.takeDefaultFraming(ext.processingMode);
     // What a run has left half done would pass for the machine's own state.
     await ext.runs.settle();
-    await this.checkCalibration(isInterrupted);
+    await this.checkCalibration(isInterrupted === true);
+    if (isInterrupted === undefined) void ext.powerFailure.askAnew();
     await this.lightBed();
     void checkFlameAlarm(ext);
     setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
+  }
+
+  private async trackStatistics(): Promise<void> {
+    const statistics = await this.ext.apis!.workingInfo!<LaserInfo>();
     const screen = JSON.stringify({ ...statistics, goProcessing: statistics.workTimes });
     trackEvent('getFUscreen', { screen });
   }

@@ -36,7 +36,9 @@ export class ConnectSignClient {
   async wsSignIn(userId: string): Promise<string | undefined> {
     try {
       const url = '/kelto-api/v1/device/user/connect-sign';
-      const userKey = (await this.httpsRequest<string | null>({ url })) ?? '';
+      const userKey = await this.httpsRequest<string | null>({ url });
+      // No machine admits anybody without one, and the last one would be gone.
+      if (!userKey) return await this.findKept(userId);
       await this.store({ userId, userKey });
       return userKey;
     } catch (error) {

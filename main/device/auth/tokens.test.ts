@@ -92,6 +92,20 @@ test('the kept sign key serves only its owner', async () => {
   expect(await openClient().wsSignIn('bob')).toBeUndefined();
 });
 
+test('an empty answer does not take the place of the kept sign key', async () => {
+  const storage = createStorage();
+  let data: string | null = 'key-of-ann';
+  const openClient = () =>
+    new ConnectSignClient(
+      createCloud(() => ({ code: 0, data })),
+      () => storage,
+    );
+  await openClient().wsSignIn('ann');
+  data = null;
+  expect(await openClient().wsSignIn('ann')).toBe('key-of-ann');
+  expect(await openClient().wsSignIn('ann')).toBe('key-of-ann');
+});
+
 test('the cloud is asked by id, then by serial number', async () => {
   const asked: unknown[] = [];
   const tokens = new CloudTokens(
