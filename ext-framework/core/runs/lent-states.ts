@@ -5,13 +5,16 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
 import { LateNews } from './late-news';
-import { ON_ITS_WAY_MS } from './late-work';
 import { type Loan, Loans } from './loans';
 import type { Borrowing } from './machine-run';
 
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
+/** A gap of the network may bring a change so late, also behind the next connection. */
+const HELD_BACK_MS = 60_000;
+
+const unansweredAt = (loan?: Loan): number | undefined => (loan?.before ? loan.at : loan?.unansweredAt);
 
 /**
  * What runs have borrowed from one machine. Whatever cuts a run off, the machine is given back as it was found, at the
@@ -57,7 +60,7 @@ export abstract class LentStates {
       // Another phone may have begun a job since the run was allowed.
       if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       const isUrgent = state.isUrgent || state.isDangerous;
-      const lent: Loan = { from, to: value, at: Date.now(), isUrgent };
+      const lent: Loan = { from, to: value, at: Date.now(), isUrgent, unansweredAt: unansweredAt(loan) };
       const before = isLent ? [...(loan.before ?? []), loan.to] : [];
       this.loans.note(name, { ...lent, before });
       await this.write(state, value, isLent ? loan.to : from);
@@ -90,7 +93,7 @@ export abstract class LentStates {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
         await this.giveBack(state, loan, byItsRun);
         // It would set the state once more behind this.
-        const isOnItsWay = loan.before !== undefined && Date.now() - loan.at < ON_ITS_WAY_MS;
+        const isOnItsWay = Date.now() - (unansweredAt(loan) ?? 0) < HELD_BACK_MS;
         if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
         else this.drop(name);
       } catch (error) {

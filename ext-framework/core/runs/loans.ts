@@ -10,6 +10,8 @@ export interface Loan {
   at: number;
   /** As long as the last change is not confirmed, the machine may still have one of these. */
   before?: unknown[];
+  /** When an earlier change was sent that got no answer: it may still come, also behind the last one. */
+  unansweredAt?: number;
   /** Nobody should be near the machine as it is. */
   isUrgent?: boolean;
 }

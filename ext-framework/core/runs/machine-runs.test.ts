@@ -259,29 +259,39 @@ test('the head does not move while a frame is on its way to the machine', async 
   expect(await runs.move(async () => 'moved')).toBe('moved');
 });
 
-test.each([{ isUrgent: true }, { isDangerous: true }])(
-  'an alarm is on again, though the order that switches it off arrives behind the next connection: %o',
-  async (traits) => {
+test.each([
+  [{ isUrgent: true }, 2, 1],
+  [{ isDangerous: true }, 2, 1],
+  // So long TCP waits between its attempts behind a gap of 15 s. The user may have tried again meanwhile.
+  [{ isDangerous: true }, 26, 1],
+  [{ isDangerous: true }, 26, 2],
+])(
+  'an alarm is on again, though the order that switches it off arrives behind the next connection: %o, %i s, %i runs',
+  async (traits, seconds, count) => {
     const { ext } = setUp();
     let isOn = true;
+    let isLost = true;
     const alarm: Borrowed<boolean> = borrowed({
       name: 'flameAlarm',
       ...traits,
       former: () => true,
       current: () => isOn,
       async write(value) {
-        if (value) isOn = true;
-        else {
-          setTimeout(() => (isOn = false), 2000);
-          throw new Error('the link is lost');
-        }
+        isOn = value;
+        if (value || !isLost) return;
+        isOn = true;
+        setTimeout(() => (isOn = false), seconds * 1000);
+        throw new Error('the link is lost');
       },
     });
     const runs = new MachineRuns(ext, { states: [alarm] });
-    const run = runs.begin('align');
-    await run.borrow(alarm, false).catch(() => undefined);
-    await run.end();
-    await vi.advanceTimersByTimeAsync(20_000);
+    for (let left = count; left; left--) {
+      const run = runs.begin('align');
+      await run.borrow(alarm, false).catch(() => undefined);
+      await run.end();
+      isLost = false;
+    }
+    await vi.advanceTimersByTimeAsync((seconds + 6) * 1000);
     expect(isOn).toBe(true);
   },
 );
