@@ -100,6 +100,10 @@ test('the pad’s keyboard turns the sign, rounds, and keeps the last value of a
   from!.select();
   find('.ovd-key--delete').click();
   await vi.waitFor(() => expect(from!.value).toBe(''));
+  press('2', '0');
+  find('.ovd-key--delete').click();
+  find('.ovd-key--delete').click();
+  await vi.waitFor(() => expect(from!.value).toBe(''));
   find('.ovd-key--green').click();
   expect(confirmCallback.mock.calls).toEqual([
     [

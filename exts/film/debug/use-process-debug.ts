@@ -5,6 +5,7 @@ import { dump } from '@/ui/dev-kit/dump';
 import { clockText, errorText, useCallLog } from '@/ui/dev-kit/use-call-log';
 import type { FilmPrinter } from '../film-printer';
 import type { FilmTaskRecord } from '../task-list/film-task';
+import { shownPrintOf } from '../task-list/shown-print';
 import { applySeededState, copyFixtureToCommon } from './fixture';
 import { describeChange, formatDuration, type PageState, panelPageOf, toPageState } from './page-state';
 import { usePrintQueue } from './use-print-queue';
@@ -63,9 +64,10 @@ export function useProcessDebug(ext: DebuggedPrinter) {
     const isOver = overStages.includes(stage);
     const next = queue.next.value;
     if (view.value === 'controlPanel') {
-      if (!isOver || !next) return;
+      if (!isOver || !next || next.id === taskId) return;
       log(`[auto-switch] 终态 ${stage}，队列有下一个本地任务 ${next.id}，准备切换`);
-      setTimeout(() => focus(next), SWITCH_MS);
+      // By then the printer may be at it: what is known of it here would be old.
+      setTimeout(() => shownPrintOf(ext).id === taskId && focus(next), SWITCH_MS);
     } else if (isMinimized.value) {
       if (!isOver) return;
       log(`[PV-FLOW] 任务列表终态 ${stage}，清除最小化状态（浮标消失）`);
