@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
@@ -58,17 +59,20 @@ export const openMode = (ext: UvPrinter, mode: OpenMode, begin?: () => Promise<v
 /** The power of the sensor's lights, as the printer keeps it: a text. */
 export function sensorExposure(ext: UvPrinter): Borrowed<string> {
   // What the app knows of it may be from before it was given back the last time.
-  const read = async () => {
+  const ask = async () => {
     const settings = await ext.getDeviceConfig([EXPOSURE]);
     if (!settings) throw new Error('the printer does not tell its exposure');
     return (settings[EXPOSURE] as string | undefined) || JSON.stringify(DEFAULT_EXPOSURE);
   };
+  const read = () => askTwice(ask);
   return borrowed<string>({
     name: EXPOSURE,
     isNeeded: () => isAtWork(ext),
     former: read,
     current: read,
-    write: (exposure) => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true }),
+    // A calibration tries dozens of them.
+    write: (exposure) =>
+      askTwice(() => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true })),
   });
 }
 

@@ -26,8 +26,14 @@ export async function uploadPrxFileAndStartPrint(
 ): Promise<CalibrationPrintResult> {
   throwIfAborted(signal, 'calibration');
   const params = { filetype: 1, filename: CALIBRATION_PRINT_FILE };
+  const upload = () => ext.apis!.processingUpload({ data: blob, params, signal });
   try {
-    await ext.apis!.processingUpload({ data: blob, params, signal });
+    // What was printed before would have to be printed again.
+    await upload().catch((error) => {
+      if (isCancellation(error)) throw error;
+      throwIfAborted(signal, 'calibration');
+      return upload();
+    });
   } catch (error) {
     ext.logError(`${TAG} processingUpload failed`, error);
     if (isCancellation(error)) throw error;

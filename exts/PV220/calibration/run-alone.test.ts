@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeUvPrinter } from '../fake-printer';
+import { runScanAlgorithm } from '../scan/scan-algorithm';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { runAlone, runToEnd } from './run-alone';
 
@@ -60,4 +61,21 @@ test.each<[string, { state?: boolean }, { lid?: boolean }]>([
   const work = vi.fn(async () => undefined);
   expect(await runToEnd(ext, 'test', work, { codeOf: () => 'UNKNOWN' })).toMatchObject({ code: LID_KEY });
   expect(work).not.toHaveBeenCalled();
+});
+
+test('a cancelled run ends though the phone loses its answer', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext } = createPrinter();
+  const read = vi.fn(() => new Promise(() => {}));
+  vi.spyOn(ext, 'zqm', 'get').mockReturnValue({ dtfCisGetResultSync: read } as never);
+  const work = async () => void (await runScanAlgorithm(ext));
+  const ended = vi.fn();
+  void runToEnd(ext, 'test', work, { codeOf: () => 'UNKNOWN' }).then(ended);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(read).toHaveBeenCalled();
+  ext.runs.cancel(new Error('by the user'));
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(ended).toHaveBeenCalledWith({ success: false, code: 'CANCELLED' });
+  expect(ext.runs.isUnderWay()).toBe(false);
 });

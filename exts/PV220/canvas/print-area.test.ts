@@ -109,6 +109,17 @@ test('the last line follows the end of a shorter or longer print', () => {
   }
 });
 
+test('an undo behind a new length does not cut through the design', () => {
+  const { ext, canvas, form, add } = openRoll([100, 416]);
+  add();
+  form.frameHeight = 600;
+  showPrintArea(ext);
+  canvas.undo();
+  expect(form.knifeCutPosition).toEqual([100, 596]);
+  canvas.redo();
+  expect(form.knifeCutPosition).toEqual([20, 100, 596]);
+});
+
 test('a small plate leaves the rest of the work area free', () => {
   const { canvas } = openProject('UV_PRINT', { frameWidth: 330, frameHeight: 122 });
   const { sceneParams } = canvas.getPluginByName('UV_PRINT') as unknown as AttachmentCanvasPlugin;

@@ -61,15 +61,16 @@ function showRotary(ext: UvPrinter): void {
 
 function createRollPlugin(ext: UvPrinter): RollMaterialCanvasPlugin {
   const keep = (lines: readonly number[]) => ext.dataSource?.setDeviceFormValues(CUT_LINES, [...lines]);
-  // The plugin is another one as soon as the mode was left.
-  const goTo = (lines: readonly number[]) => () => {
-    keep(lines);
+  // The plugin is another one as soon as the mode was left, and the roll may have got another length.
+  const goTo = (lines: readonly number[], heightThen?: number) => () => {
+    keep(fitCuts(lines, lengthOf(settingsOf(ext).frameHeight), heightThen));
     showPrintArea(ext);
     return { skipRedraw: true };
   };
   const plugin = new RollMaterialCanvasPlugin(ROLL, (lines, before) => {
     keep(lines);
-    const props = { onUndo: goTo(before), onRedo: goTo(lines) };
+    const { height } = plugin;
+    const props = { onUndo: goTo(before, height), onRedo: goTo(lines, height) };
     plugin.emit('MESSAGE_TO_MAIN', { eventName: 'RECORD', data: { props }, source: ROLL });
   });
   plugin.on('line-add', (lines, isDefault) => isDefault && keep(lines.map(({ position }) => position)));

@@ -1,6 +1,6 @@
 import { buildInkGuideSummary } from '../checks/ink-messages';
 import { readPeripherals } from '../checks/peripherals';
-import { findWasteFault, readInkSupply } from '../checks/supplies';
+import { findWasteFault, readInkSupply, readMaintenanceTanks } from '../checks/supplies';
 import type { UvPrinter } from '../uv-printer';
 import { headsOf } from './guide-heads';
 import { moisturizingFault } from './moisturizing-liquid';
@@ -23,8 +23,12 @@ async function findInkFault(ext: UvPrinter): Promise<string | undefined> {
   return summary ?? (isTold ? undefined : 'device.pv220.ink_not_in_place');
 }
 
-const findLiquidFault = async ({ deviceInfo }: UvPrinter) =>
-  moisturizingFault(deviceInfo.moisturizing, headsOf(deviceInfo.sku));
+/** The answer may have got lost while the printer was connected. */
+async function findLiquidFault(ext: UvPrinter): Promise<string | undefined> {
+  const { moisturizing, sku } = ext.deviceInfo;
+  const tanks = moisturizing ?? (await readMaintenanceTanks(ext)).moisturizing;
+  return moisturizingFault(tanks, headsOf(sku));
+}
 
 async function findFilterFault(ext: UvPrinter): Promise<string | undefined> {
   const peripherals = await readPeripherals(ext);

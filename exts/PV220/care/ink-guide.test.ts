@@ -65,6 +65,11 @@ test('the detection says what is missing', async () => {
   });
 });
 
+test('liquids of which nothing was heard since the printer is connected do not count as missing', async () => {
+  const { items } = await createGuide().guide.runDetection();
+  expect(items).toContainEqual({ key: 'moisturize', pass: true });
+});
+
 test('white ink is pumped around, after the garment head got its liquid', async () => {
   const { guide, ext, stored, pumped, cleanPrintHead, messages } = createGuide();
   ext.updateDeviceInfo({ sku: 3 });

@@ -16,7 +16,7 @@ const range = (count: number) => Array.from({ length: count }, (_, at) => at);
 export type ChartHead = 'uv1' | 'uv2' | 'dtg';
 const inksOf: Readonly<Record<ChartHead, readonly Ink[]>> = {
   uv1: ['C', 'M', 'Y', 'K', 'V', 'W'],
-  uv2: ['Y', 'M', 'W', 'K'],
+  uv2: ['VY', 'VR', 'SW', 'HW'],
   dtg: ['C', 'M', 'Y', 'K', 'W'],
 };
 const STAIRS = 16;
@@ -69,7 +69,7 @@ export function dualHeadLines(axis: 'x' | 'y'): ChartLine[] {
   const middle = { x: 165, y: 210 };
   const scales = [
     { pitch: PITCH.first, ink: 'K', at: -TICK },
-    { pitch: PITCH.second, ink: 'M', at: 0 },
+    { pitch: PITCH.second, ink: 'VR', at: 0 },
   ] as const;
   return scales.flatMap(({ pitch, ink, at }) =>
     range(READINGS).map((tick): ChartLine => {

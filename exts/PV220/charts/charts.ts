@@ -8,7 +8,7 @@ import {
   plateLines,
   printheadLines,
 } from './chart-lines';
-import { inkPixels } from './ink-pixels';
+import { type Ink, inkPixels } from './ink-pixels';
 
 /** What the printer prints to be calibrated by; lengths in mm. */
 const charts: Readonly<Record<string, () => ChartLine[]>> = {
@@ -36,11 +36,15 @@ export function drawChart(name: string, { isGratingless = false } = {}): Blob {
   return packLines(charts[name]!(), isGratingless);
 }
 
+/** By its layer the printer knows which head has an ink. The process colours share one. */
+const layerOf = (ink: Ink): string => (/^[CMYK]$/.test(ink) ? 'C' : ink);
+
 /** The printer's own form of a print: each line is one pixel of ink, as large as the line. */
 export function packLines(lines: readonly ChartLine[], isGratingless: boolean): Blob {
   const used = [...new Set(lines.map(({ ink }) => ink))];
   const elements = lines.map(({ ink, ...printPos }) => ({
     printPos,
+    layerInkTypes: [layerOf(ink)],
     reliefPara: { imgName: `${ink}.png` },
   }));
   const order = {

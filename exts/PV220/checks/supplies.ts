@@ -81,7 +81,7 @@ interface MaintenanceTanks {
 
 export async function readMaintenanceTanks(ext: UvPrinter): Promise<MaintenanceTanks> {
   try {
-    return (await ext.apis!.maintenanceTank<MaintenanceTanks | undefined>()) ?? {};
+    return (await askTwice(() => ext.apis!.maintenanceTank<MaintenanceTanks | undefined>())) ?? {};
   } catch (error) {
     ext.logError('[pv220][check] maintenanceTank error', error);
     return {};

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMovingPrinter, type MovingPrinter } from '../fake-moving-printer';
+import { inScanFolder } from '../scan/scan-folder';
 import {
   type InspectedPrinter,
   type NozzleInspectionOptions,
@@ -47,6 +48,17 @@ test('both heads print their patterns, one after the other, and the plate goes b
     'finishCalibration',
   ]);
   expect(orders.at(-2)).toBe('motionAbsoluteMove {"coor":{"z":0},"speed":1200}');
+});
+
+test('another printer that is calibrated for minutes keeps nobody from an inspection', async () => {
+  let finish = () => {};
+  const calibration = inScanFolder({}, () => new Promise<void>((resolve) => (finish = resolve)));
+  const inspected = vi.fn();
+  void createInspection().nozzle.run(both).then(inspected);
+  await vi.advanceTimersByTimeAsync(120_000);
+  finish();
+  await calibration;
+  expect(inspected).toHaveBeenCalledWith({ success: true });
 });
 
 test('a garment plate is not lifted against the head, also when the sensor sees nothing on it', async () => {

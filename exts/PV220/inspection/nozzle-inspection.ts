@@ -59,7 +59,7 @@ export class NozzleInspectionService {
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
       const isElseUnderWay = !options.externalCalibrationSession && ext.runs.isUnderWay();
       if (isElseUnderWay) throw new InspectionRefusal('device.pv220.task_running_wait');
-      await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal));
+      await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), { hasNoScans: true });
       return { success: true };
     } catch (error) {
       return this.describe(error);

@@ -44,8 +44,9 @@ export async function untilReported(
   const answer = (async () => send())();
   if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer, reported);
   const sent = answer.catch((error) => {
-    const isAtWork = work !== undefined && ext.deviceInfo.currentDeviceMode === work;
-    if (isNotTaken(error) || !(isReported || isAtWork)) throw error;
+    // Behind a gap of the network the printer still takes it up. Of most work its state doesn't tell that.
+    const mayBeAtWork = work === undefined || ext.deviceInfo.currentDeviceMode === work;
+    if (isNotTaken(error) || !(isReported || mayBeAtWork)) throw error;
   });
   const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
   sent.catch(giveUp);

@@ -246,7 +246,8 @@ export class ScanControl {
 
   async getScanImage(): Promise<Blob | null> {
     try {
-      return (await this.ext.apis!.getScanImage<Blob | undefined>()) ?? null;
+      // Without its picture the whole scan would have to be made again.
+      return (await askTwice(() => this.ext.apis!.getScanImage<Blob | undefined>())) ?? null;
     } catch (error) {
       this.log.error('getScanImage failed', error);
       return null;

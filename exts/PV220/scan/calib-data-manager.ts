@@ -1,4 +1,5 @@
 import type { PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { defaultCisCalibration } from '../model/sensor-calibration';
 import type { UvPrinter } from '../uv-printer';
@@ -180,7 +181,8 @@ export class CalibDataManager extends CommonCalibration {
       const text = `${CALIB_TAG} updateCisCalibData: comCalibData unavailable, skip com sync`;
       ext.logWarn(text, { hasDoc: common !== null });
     }
-    await Promise.all([updateCISCaliFile({ data: toBlob(bytes) }), isCommonSent && this.sendComDoc(common)]);
+    const send = () => updateCISCaliFile({ data: toBlob(bytes) });
+    await Promise.all([askTwice(send), isCommonSent && this.sendComDoc(common)]);
     ext.logInfo(`${CALIB_TAG} updateCisCalibData done`, bytes.byteLength, isCommonSent);
   }
 }

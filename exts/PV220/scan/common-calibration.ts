@@ -154,7 +154,7 @@ export class CommonCalibration {
   }
 
   protected async sendComDoc(doc: PlainRecord): Promise<void> {
-    await this.ext.apis!.updateComCaliFile({ data: toBlob(toText(doc)) });
+    await askTwice(() => this.ext.apis!.updateComCaliFile({ data: toBlob(toText(doc)) }));
     this.unsent = {};
   }
 

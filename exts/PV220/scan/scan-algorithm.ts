@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { withTimeout } from '@/common/timing';
 import { printKitOf } from '../../printer-core/phone';
 import { isGratingless } from '../model/nozzle-assets';
 import { CIS_PIXEL_SCALE, CIS_SUCCESS } from '../model/open-constants';
@@ -17,6 +18,8 @@ interface KitAnswer {
 
 export const SCAN_TAG = '[pv220][cis-scan][CisScanManager]';
 const FAILED_KEY = 'device.pv220.get_final_scan_image_failed';
+/** The native screens wait no longer for a plate's picture. An answer that got lost must not keep the printer busy. */
+const READING_MS = 600_000;
 
 const scanFailure = (text: string): Error =>
   new MessageKeyError(`${SCAN_TAG} algo ${text}`, { key: FAILED_KEY });
@@ -28,7 +31,8 @@ export async function runScanAlgorithm(
 ): Promise<AlgorithmPayload> {
   const work = { dir: `${ext.cisScanResPath.replace(/\/$/, '')}/`, cisParaConfig: CIS_PARAMETER_FILE };
   ext.logInfo(`${SCAN_TAG} algo params`, work);
-  const answer = (await printKitOf(ext).dtfCisGetResultSync?.(work)) as KitAnswer | undefined;
+  const read = () => printKitOf(ext).dtfCisGetResultSync?.(work);
+  const answer = (await withTimeout(read, READING_MS, failureOf('no answer'))) as KitAnswer | undefined;
   ext.logInfo(`${SCAN_TAG} algo result`, answer);
   const { code, message = '', data } = answer ?? {};
   if (code !== CIS_SUCCESS) throw failureOf(`code=${code} message=${message}`);

@@ -1,4 +1,4 @@
-import { pause } from '@/common/timing';
+import { askTwice, pause } from '@/common/timing';
 import { INK_SETTLE_MS, PRINTHEAD_CHART_PASSES, PRINTHEAD_SCAN } from '../../model/calibration-constants';
 import { absoluteMoveAndWait } from '../../motion/absolute-move';
 import type { DeviceControl } from '../../motion/device-control';
@@ -131,7 +131,7 @@ const finalize: RunStep = async (ext, signal, values) => {
   signal.throwIfAborted();
   await calibDataManager.updateCisCalibData();
   signal.throwIfAborted();
-  await ext.setDeviceConfig({ cisAlignCaliComplete: true });
+  await askTwice(() => ext.setDeviceConfig({ cisAlignCaliComplete: true }));
   ext.logInfo(ALIGN_TAG, 'cisAlignCaliComplete=true written');
 };
 

@@ -73,9 +73,9 @@ export class PrintCaliService {
       return { accepted: false, code };
     }
     this.tries = { sent: [] };
-    return this.launch('start', (signal) =>
-      runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase)),
-    );
+    const print = (signal: AbortSignal) =>
+      runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
+    return this.launch('start', print, { hasNoScans: true });
   }
 
   /** In steps of the charts' scales. */
