@@ -246,3 +246,21 @@ test('a photo of the bed lies in its corner of the work area, below the design',
   canvas.updateBackdrop();
   expect(shown).toEqual([true, true, false]);
 });
+
+test('a photo of the bed that is still loading takes its own size and its corner later', async () => {
+  const photo = new Image();
+  photo.src = redPicture(51);
+  canvas.removeElements('all');
+  canvas.gridVisible = false;
+  canvas.updateBackdrop({ align: 'bottomRight' }, photo);
+  await expect.poll(() => colorAt(60, 60)).toEqual([255, 0, 0]);
+  expect(colorAt(40, 60)).toEqual([255, 255, 255]);
+
+  const next = new Image();
+  next.src = redPicture(52);
+  canvas.updateBackdrop({ align: 'bottomRight' }, next);
+  canvas.updateBackdrop({ align: 'topLeft', width: 20, height: 20 });
+  await next.decode();
+  await expect.poll(() => colorAt(10, 10)).toEqual([255, 0, 0]);
+  canvas.destroyBackdrop();
+});

@@ -5,12 +5,14 @@ import { createDisplayFn } from './all-displays';
 import { CircleDisplay } from './circle-display';
 import { ContainerDisplay } from './container-display';
 import type { Display } from './display';
+import { getDisplayPathString } from './display-paths';
 import { LineDisplay } from './line-display';
 import type { PaintedMesh } from './painted-mesh';
 import { CurvePathDisplay, PathDisplay } from './path-display';
 import { PenDisplay } from './pen-display';
 import { RegularPolygonDisplay, StarDisplay } from './point-shape-display';
 import { PolygonDisplay } from './polygon-display';
+import { combinePoints } from './real-points';
 import { RectDisplay } from './rect-display';
 
 const SQUARE = 'M0 0H10V10H0Z';
@@ -302,6 +304,15 @@ describe('a line', () => {
     expect(line.scale).toMatchObject({ x: 2, y: 1 });
     expect([2.9, 3.1].map((y) => line.hitArea!.contains(5, y))).toEqual([true, false]);
   });
+});
+
+test.each([
+  [false, 'M0, 0L9, 0L9, 9L0, 0L0, 5'],
+  [true, 'M0, 0L9, 0L9, 9L0, 0L0, 5Z'],
+])('a line goes through one of its points twice, closed: %s', (isClosePath, expected) => {
+  const places = [0, 0, 9, 0, 9, 9, 9, 9, 0, 0, 0, 5];
+  const pen = new PenDisplay({ points: combinePoints(places), isClosePath });
+  expect(getDisplayPathString(pen, pen)).toBe(expected);
 });
 
 describe('a path', () => {

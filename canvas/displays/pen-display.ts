@@ -134,6 +134,7 @@ export class PenDisplay extends ContainerDisplay implements PenPath {
   /** Shows the path, with a segment to the pointer when one is given. */
   drawLine(pointer?: Point): void {
     this.lineGraphics.pointer = pointer;
+    this.lineGraphics.isClosePath = this.isClosePath;
     this.lineGraphics.draw();
     this.setupHitArea();
   }

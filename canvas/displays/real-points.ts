@@ -32,20 +32,20 @@ export function pointsInContainer(points: Point[], display: Container, container
   return points.map((point) => applyMatrix(matrix, point));
 }
 
-/** The outline as one list of points, each of them once unless the display's export asks for all. */
+/**
+ * The outline as one list of points. Unless the display's export asks for all, a point that repeats the one before is left out,
+ * and the end of a closed outline; a line that comes back to one of its points goes through it again.
+ */
 export function displayRealPoints(
   display: Display & { getOriginalPoints(): number[] },
   container?: Container,
 ): Point[][] {
   const points = pointsInContainer(combinePoints(display.getOriginalPoints()), display, container);
   if (!display.exportOption.removeSamePoint) return [points];
-  const seen = new Set<string>();
-  return [
-    points.filter(({ x, y }) => {
-      const key = `${x},${y}`;
-      return !seen.has(key) && seen.add(key);
-    }),
-  ];
+  const isSame = (one: Point, other?: Point) => one.x === other?.x && one.y === other.y;
+  const kept = points.filter((point, at) => !isSame(point, points[at - 1]));
+  if (display.isClosePath && kept.length > 1 && isSame(kept.at(-1)!, kept[0])) kept.pop();
+  return [kept];
 }
 
 export function addPointsToBounds<B extends Bounds>(

@@ -23,7 +23,7 @@ export function strokeKitPath(path: KitPath, options: KitStrokeOptions, keep: Ke
   const small = new Set(contours.filter(isSmall));
   if (small.size === 0) return strokeOf(path.copy());
   const loops = contours.flatMap((contour) => {
-    const own = contoursOf(strokeOf(kitPathFromCommands(contour)));
+    const own = contoursOf(strokeOf(kitPathFromCommands(clockwise(contour))));
     return small.has(contour) ? withoutInner(own) : own;
   });
   return keep(kitPathFromCommands(loops.flat()));
@@ -36,6 +36,22 @@ function contoursOf(path: KitPath): KitCommand[][] {
     contours.at(-1)?.push(command);
   }
   return contours;
+}
+
+/**
+ * The kit strokes a rectangle in the direction in which that runs, and all else clockwise: where the two overlapped, they
+ * would leave a hole.
+ */
+function clockwise(contour: KitCommand[]): KitCommand[] {
+  const points = contour.slice(0, -1);
+  if (contour.at(-1)![0] !== PathVerb.closePath || points.some(({ length }) => length !== 3)) return contour;
+  const doubledArea = points.reduce((sum, [, x, y], at) => {
+    const [, fromX, fromY] = points.at(at - 1)!;
+    return sum + fromX! * y! - x! * fromY!;
+  }, 0);
+  if (doubledArea >= 0) return contour;
+  const turned = points.reverse().map(([, x, y], at) => [at > 0 ? PathVerb.lineTo : PathVerb.moveTo, x!, y!]);
+  return [...turned, [PathVerb.closePath]];
 }
 
 const boxOf = (contour: KitCommand[]) =>

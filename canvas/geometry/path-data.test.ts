@@ -93,7 +93,7 @@ test.each([
 describe('contours', () => {
   test.each([
     ['M0,0M5,5L6,6', ['M5,5L6,6']],
-    ['M0,0L1,1ZL2,2L3,3', ['M0,0L1,1Z', 'L2,2L3,3']],
+    ['M5,5L6,6ZL7,7ZZL8,8M1,1L2,2', ['M5,5L6,6Z', 'M5,5L7,7Z', 'M5,5L8,8', 'M1,1L2,2']],
     ['M0,0', []],
   ])('%s', (text, expected) => {
     expect([...parsePathString(text).iterateContoursAsPathData()].map(String)).toEqual(expected);

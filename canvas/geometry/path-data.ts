@@ -230,10 +230,16 @@ export class PathData {
   /** Runs of at least two commands, from a move to a close or the next move. */
   *iterateContours(options?: PathDataOptions): Generator<PathCommand[]> {
     let contour: PathCommand[] = [];
+    let start: PathCommand | undefined;
     for (const command of this.iterateCommands(options)) {
       if (command.type === 'M') {
         if (contour.length >= 2) yield contour;
         contour = [];
+        start = command;
+      } else if (contour.length === 0) {
+        if (command.type === 'Z') continue;
+        // Drawing goes on after a close: at the start of the closed contour.
+        if (start) contour.push(start);
       }
       contour.push(command);
       if (command.type === 'Z' && contour.length >= 2) {

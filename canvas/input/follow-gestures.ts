@@ -17,6 +17,7 @@ export function followGestures(context: CanvasContext): () => void {
   let held: Container | undefined;
 
   const follow = (event: FederatedPointerEvent) => {
+    manager.forgetLost(event.nativeEvent as PointerEvent);
     if (manager.pointers.length === 0) held = event.target === surface.stage ? view : event.target;
     manager.processPointer(event as unknown as InteractionEvent, held);
   };

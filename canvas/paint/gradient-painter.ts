@@ -129,6 +129,8 @@ function drawRadial(
   const sorted = [...gradient.stops].sort((a, b) => a.offset - b.offset);
   addSpacedColorStops(fill, sorted, canvas);
   context.fillStyle = fill;
+  // All of the picture, however small the circle is: the matrix is for the colours alone.
+  context.rect(0, 0, canvas.width, canvas.height);
   context.setTransform(...matrix);
-  context.fillRect(-canvas.width, -canvas.height, 2 * canvas.width, 2 * canvas.height);
+  context.fill();
 }

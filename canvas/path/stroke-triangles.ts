@@ -34,7 +34,7 @@ export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: Str
   // Lines overlap where a stroke meets itself, which shows in a faint one. And a stroke on one side is cut off at the
   // outline: no line beside it would fit into corners and curves. Both cost ten times as much.
   const needsKit = isOneSided(paint) || !isPaintOpaque(paint);
-  if (!needsKit || countPoints(stroked.contours) > MOST_KIT_POINTS) {
+  if (!needsKit || isDense(stroked, matrix)) {
     return lineTriangles(stroked, matrix, millimetres);
   }
   if (!isPathKitReady()) return { ...lineTriangles(stroked, matrix, millimetres), isMakeshift: true };
@@ -49,6 +49,13 @@ export function strokeTriangles(stroked: StrokedPath, matrix: Matrix, paint: Str
 
 function isOneSided({ alignment }: StrokePaint): boolean {
   return alignment === 0 || alignment === 1;
+}
+
+/** As the canvas draws it: for the pictures of printers, curves are cut into many more lines. */
+function isDense({ path, contours }: StrokedPath, { a, b, c, d }: Matrix): boolean {
+  if (countPoints(contours) <= MOST_KIT_POINTS) return false;
+  const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));
+  return countPoints(outlineOf(path, CURVE_TOLERANCE / scale).contours) > MOST_KIT_POINTS;
 }
 
 function countPoints(contours: Contour[]): number {

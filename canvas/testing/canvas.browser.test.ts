@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { TextPicture } from '../commands/single-line-texts';
+import { BitmapSizeLimit } from '../displays/bitmap/texture-size';
+import type { Display } from '../displays/display';
 import { PaintedMesh } from '../displays/painted-mesh';
 import { KCanvas } from '../index';
 
@@ -81,6 +84,17 @@ test('two fingers zoom and leave the selection alone; what the first one had beg
   expect(canvas.canUndo).toBe(false);
 });
 
+test('a tap with two fingers is heard also after one left unseen, while the phone was asleep', () => {
+  const heard: string[] = [];
+  canvas.viewport.on('TWO_FINGER_TAP' as never, () => heard.push('tap'));
+  point('pointerdown', 20, 20);
+  for (const type of ['pointerdown', 'pointerup']) {
+    point(type, 50, 50, { pointerId: 2 });
+    point(type, 70, 50, { pointerId: 3, isPrimary: false });
+  }
+  expect(heard).toEqual(['tap']);
+});
+
 test('the nodes of a path are seen, and a finger moves them', () => {
   const record = { type: 'PATH', x: 20, y: 20, dPath: 'M0,0H40V40H0Z' };
   const [display] = canvas.addDisplayToContainerByJSON([record]);
@@ -96,6 +110,22 @@ test('the nodes of a path are seen, and a finger moves them', () => {
   canvas.onEsc();
   expect(colorAt(80, 75)).not.toEqual(NODE);
   expect(canvas.exportSelectedJSON()).toMatchObject([{ type: 'PATH', width: 60, height: 55 }]);
+});
+
+test('the lines of a text that is too long for one picture are as long as the text', () => {
+  BitmapSizeLimit.maxSize = 400;
+  onTestFinished(() => {
+    BitmapSizeLimit.maxSize = undefined;
+  });
+  const [text] = canvas.addDisplayToContainerByJSON([{ type: 'TEXT', text: 'HELLO', x: 10, y: 10 }]);
+  canvas.selected = [text!];
+  const [{ imageData, ...picture }] = canvas.textScreenShotToSingleLine() as [TextPicture];
+  const { width, height } = imageData!;
+  const path = `M${picture.padding},${picture.padding}L${width - picture.padding},${height - picture.padding}`;
+  const [line] = canvas.addSingleLineTextToVp([{ ...picture, path }]);
+  const rightOf = (display: Display) => canvas.getDisplayRealBounds(display).bottomRight.x;
+  expect(width).toBe(400);
+  expect(rightOf(line!)).toBeCloseTo(rightOf(text!), 0);
 });
 
 test('a picture that still loads is saved, and comes back with undo and redo, as large as it will be', async () => {

@@ -218,6 +218,17 @@ test('a font that arrives late completes the component and all that was computed
   expect(rectOfDisplays(component.resultDisplay).width).toBeGreaterThan(width);
 });
 
+test('a saved text in capitals shows where its font is missing', () => {
+  const style = { fontFamily: 'Noto', isUppercase: true, isWeld: false };
+  load({ template: [{ ...TAG.template[0]!, style, text: 'hello' }] });
+  const saved = JSON.stringify(driver.canvas.exportCanvasProjectJSON()).replaceAll('Noto', 'Gone');
+  driver = new CanvasDriver();
+  driver.canvas.importCanvasProjectJSON(JSON.parse(saved));
+  const [component] = driver.canvas.getViewportDisplayObjects('all') as KComponent[];
+  expect(component!.problems).toEqual([]);
+  expect(rectOfDisplays(component!.resultDisplay).width).toBeGreaterThan(9);
+});
+
 test('whatever is done to a part goes back and forth with its component, and is there after loading', () => {
   load({ template: [RECT, { ...RECT, id: 'other', offsetX: 60 }] });
   const { canvas } = driver;

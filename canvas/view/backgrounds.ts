@@ -40,6 +40,7 @@ export class Backgrounds extends Container {
   private readonly localBounds = new Graphics();
   private localSprite: BackgroundPicture | undefined;
   private maskSize: Size | undefined;
+  private latest: BackgroundOptions | undefined;
 
   constructor(private world: Size) {
     super({ label: 'bgContainer' });
@@ -80,12 +81,19 @@ export class Backgrounds extends Container {
     if (image) this.setImage(image);
     const { sprite, world } = this;
     if (!options || !sprite) return;
+    this.latest = options;
     const { align = 'topLeft', bgMaskSize, forceUpdate = false, offsetX, offsetY, ...attributes } = options;
+    const { width = sprite.pictureSize.width, height = sprite.pictureSize.height } = options;
+    if (!sprite.image.complete && !(width && height)) {
+      // Where it lies depends on its size, which is not known before it has loaded.
+      const place = () => !sprite.destroyed && this.latest === options && this.update(options);
+      sprite.image.addEventListener('load', place, { once: true });
+      return;
+    }
     this.centerSprite();
     this.maskSize = bgMaskSize;
     this.cut();
     sprite.isLive = forceUpdate;
-    const { width = sprite.pictureSize.width, height = sprite.pictureSize.height } = options;
     sprite.resizeTo({ width, height });
     sprite.parseJSON(attributes);
 

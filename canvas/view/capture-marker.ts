@@ -34,6 +34,7 @@ export class CaptureMarker extends Container {
   };
   /** The finger that moves the marker. */
   private finger: number | undefined;
+  private picking: object | undefined;
 
   constructor(private readonly view: CanvasViewport) {
     super({ label: 'captureMarker', visible: false, hitArea: EVERYWHERE });
@@ -60,8 +61,11 @@ export class CaptureMarker extends Container {
     this.maskWorld(options.gridInstance);
     this.eventMode = 'static';
     this.visible = true;
+    const picking = {};
+    this.picking = picking;
     return (isConfirmed = false) => {
-      if (!this.visible) return;
+      // Another one may have begun.
+      if (this.picking !== picking) return;
       this.unmaskWorld();
       if (isConfirmed) this.confirm();
       this.stop();
@@ -155,6 +159,7 @@ export class CaptureMarker extends Container {
   private stop(): void {
     this.unmaskWorld();
     this.finger = undefined;
+    this.picking = undefined;
     this.visible = false;
     this.eventMode = 'none';
     this.marker.clear();

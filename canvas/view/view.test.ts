@@ -87,6 +87,7 @@ test('the marker picks a position within its limits', () => {
   expect((picked[0] as { x: number }).x).toBeCloseTo(368);
 
   canvas.setupAssistantEle({ width: 20, height: 10, offsetX: -10 });
+  close(true);
   marker.emit('globalpointermove', event(50, 60, { pointerType: 'mouse' }));
   marker.emit('pointerdown', event(50, 60, { pointerType: 'mouse' }));
   expect((picked[1] as { x: number }).x).toBeCloseTo(40);

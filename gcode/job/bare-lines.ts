@@ -8,6 +8,8 @@ const UNKNOWN = /[^\sMLQCZ\d.,e+-]/;
 const DEGREES: Record<string, number> = { M: 1, L: 1, Q: 2, C: 3 };
 /** In place of a curve. */
 const CHORDS = 12;
+/** In mm: the points of drawings are rounded, and so never quite on a slanted line. */
+const NO_THICKNESS = 0.01;
 
 /**
  * A straight line has no area, and neither have letters that are drawn there and back, as those of some fonts. They would
@@ -26,36 +28,41 @@ export interface Letter {
 
 const contoursIn = (pathData: string) => pathData.split('M').slice(1);
 
-/** A font may have bare letters beside round ones, which have an area. What is no text, or has been welded, stays whole. */
-function partsOf(pathData: string, letters?: readonly Letter[]): string[] {
-  const contours = contoursIn(pathData).map((contour) => `M${contour}`);
-  const counts = (letters ?? []).map(({ dPath }) => contoursIn(dPath ?? '').length);
-  const isWhole = counts.reduce((sum, count) => sum + count, 0) !== contours.length;
-  return isWhole ? [pathData] : counts.map((count) => contours.splice(0, count).join(''));
+/**
+ * A font may have bare letters beside round ones, which have an area, and letters with a bare stem below a round dot. What is
+ * no text, or has been welded, stays whole.
+ */
+function partsOf(pathData: string, letters: readonly Letter[] = []): string[] {
+  const contours = contoursIn(pathData);
+  const count = letters.reduce((sum, { dPath = '' }) => sum + contoursIn(dPath).length, 0);
+  return count === contours.length ? contours.map((contour) => `M${contour}`) : [pathData];
 }
 
 function partWithWidth(pathData: string, width: number): string {
   const contours = contoursIn(pathData);
   // Most show it at once. Others may still be an eight.
-  const hasArea = contours.some((contour) => Math.abs(areaAround(numbersIn(contour))) > 1e-3);
+  const hasArea = contours.some((contour) => thicknessOf(numbersIn(contour)) > NO_THICKNESS);
   if (hasArea || UNKNOWN.test(pathData)) return pathData;
-  const strokes = contours.flatMap((contour) => strokesOf(`M${contour}`));
+  const strokes = contours.flatMap((contour) => straightened(strokesOf(`M${contour}`)));
   const bands = strokes.filter(isForth).flatMap((stroke) => band(stroke, width));
   return bands.length > 0 && areThereAndBack(strokes) ? bands.join('') : pathData;
 }
 
 const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);
 
-/** Twice the area within a line through the points. */
-function areaAround(numbers: readonly number[]): number {
-  let area = 0;
+/** Of the area within a line through the points, against how far they reach. */
+function thicknessOf(numbers: readonly number[]): number {
+  const [startX, startY] = [numbers[0]!, numbers[1]!];
+  let doubledArea = 0;
+  let reach = 0;
   let [x, y] = [numbers.at(-2)!, numbers.at(-1)!];
   for (let at = 0; at + 1 < numbers.length; at += 2) {
     const [toX, toY] = [numbers[at]!, numbers[at + 1]!];
-    area += x * toY - y * toX;
+    doubledArea += x * toY - y * toX;
+    reach = Math.max(reach, Math.hypot(toX - startX, toY - startY));
     [x, y] = [toX, toY];
   }
-  return area;
+  return reach && Math.abs(doubledArea) / reach;
 }
 
 /** With the one that closes the contour. */
@@ -73,6 +80,26 @@ function strokesOf(contour: string): Stroke[] {
     }
   }
   return strokes.length > 0 ? [...strokes, [at!, strokes[0]![0]!]] : [];
+}
+
+const distance = ([x, y]: Point, [toX, toY]: Point) => Math.hypot(toX - x, toY - y);
+
+/** Drawings have points and handles in the middle of straight lines: such a line goes from its one end to the other. */
+function straightened(strokes: Stroke[]): Stroke[] {
+  const nodes = strokes.map(([start]) => start!);
+  const farthestFrom = (from: Point) =>
+    nodes.reduce((best, node) => (distance(from, node) > distance(from, best) ? node : best), from);
+  if (!nodes[0]) return strokes;
+  const start = farthestFrom(nodes[0]);
+  const end = farthestFrom(start);
+  const length = distance(start, end);
+  const isBetween = (point: Point) => {
+    const beside = thicknessOf([...start, ...end, ...point]);
+    const beyond = Math.max(distance(start, point), distance(point, end)) - length;
+    return Math.max(beside, beyond) < NO_THICKNESS;
+  };
+  const whole: Stroke = [start, end];
+  return strokes.flat().every(isBetween) ? [whole, [end, start]] : strokes;
 }
 
 const backwards = (stroke: Stroke) => String([...stroke].reverse());

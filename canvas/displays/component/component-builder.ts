@@ -101,8 +101,9 @@ export class ComponentBuilder {
   private createText(record: TemplateItem): ComponentPart | undefined {
     const { text, fontData, style } = record as Partial<TextDisplay>;
     const own = { ...record };
+    const signs = signsOf((style?.isUppercase ? text?.toUpperCase() : text) ?? '');
     // The record's font data is that of another text.
-    if (fontData && ![...signsOf(text ?? '')].every((sign) => fontData.glyphData?.[sign])) {
+    if (fontData && ![...signs].every((sign) => fontData.glyphData?.[sign])) {
       delete own.fontData;
     }
     const display = createDisplayFn(DisplayType.TEXT, own) as TextDisplay | undefined;

@@ -15,7 +15,8 @@ const INTERVAL = 25;
 export type PointerSample = Pick<
   PointerEvent,
   'type' | 'pointerId' | 'pointerType' | 'button' | 'pageX' | 'pageY' | 'timeStamp'
->;
+> &
+  Partial<Pick<PointerEvent, 'isPrimary'>>;
 
 /** What the scene graph wraps around it. */
 export interface InteractionEvent {

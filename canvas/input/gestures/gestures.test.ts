@@ -23,9 +23,10 @@ function play(steps: Step[]): { heard: string[]; last?: GestureInput } {
     }
   }
   for (const [at, type, pointerId, pageX, pageY, button = 0] of steps) {
-    const pointer = { pointerId, pageX, pageY, button, pointerType: 'touch' };
+    const pointer = { pointerId, pageX, pageY, button, pointerType: 'touch', isPrimary: pointerId === 1 };
     const nativeEvent = { ...pointer, type: `pointer${type}`, timeStamp: 1000 + at };
     if (button > 0) nativeEvent.pointerType = 'mouse';
+    manager.forgetLost(nativeEvent);
     manager.processPointer({ nativeEvent }, target);
   }
   expect(manager.pointers).toEqual([]);
@@ -99,6 +100,9 @@ test('two fingers: a tap, and what their direction tells', () => {
   expect(
     heard([...twoFingers(together(20, 0, 4), 'cancel'), ...twoFingers(together(20, 0, 2))]),
   ).not.toContain('PAN');
+  // They left unseen, while the phone was asleep.
+  const lost = twoFingers(together(20, 20, 4)).slice(0, -2);
+  expect(heard([...lost, ...tap(5000)])).not.toContain('PINCH');
 });
 
 test('a finger that joins or leaves makes no jump', () => {

@@ -41,6 +41,16 @@ export class PointerManager {
     new PanRecognizer(),
   ];
 
+  /** The first finger of a new touch: whatever seems to be down still has left unseen, while the phone was asleep. */
+  forgetLost({ type, isPrimary, pointerType }: PointerSample): void {
+    if (type !== 'pointerdown' || !isPrimary) return;
+    for (const lost of this.pointers.filter((pointer) => pointer.pointerType === pointerType)) {
+      const { pointerId, button, pageX, pageY, timeStamp } = lost;
+      const nativeEvent = { type: 'pointercancel', pointerId, pointerType, button, pageX, pageY, timeStamp };
+      this.processPointer({ nativeEvent });
+    }
+  }
+
   /** Other buttons than the first one, and pointers that only pass by, make no gestures. */
   processPointer(interactionEvent: InteractionEvent, displayObject?: Container): void {
     const { nativeEvent: event } = interactionEvent;

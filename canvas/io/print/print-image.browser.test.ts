@@ -345,6 +345,19 @@ test.each([
   }
 });
 
+test.each(['pixi', 'svg-canvas', 'svg'] as const)(
+  'a thin line alone fills its picture (%s)',
+  async (mode) => {
+    for (const height of [0.4, 0.04]) {
+      canvas.removeElements('all');
+      canvas.addDisplayToContainerByJSON([{ type: 'RECT', isFill: true, x: 40, y: 20, width: 60, height }]);
+      const { canvas: picture } = await print({ objShot: { mode } });
+      expect(picture.height / 10 - height).toBeLessThan(0.1);
+      expect(colorsOf(picture, [[30, 0]])).not.toEqual(['-']);
+    }
+  },
+);
+
 test('a stroke has a corner where its path ends in its beginning, as letters do', async () => {
   canvas.removeElements('all');
   canvas.updateDisplayConfig({ viewType: 'print' });
@@ -364,6 +377,24 @@ test('a stroke has no hole around a dot that is smaller than the stroke is wide,
   for (const mode of ['pixi', 'svg-canvas', 'svg'] as const) {
     expect(colorsOf((await print({ objShot: { mode } })).canvas, [[35.3, 13.5]]), mode).toEqual(['red']);
   }
+});
+
+test('a faint stroke that crosses itself is as faint there in print as on the canvas', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stroke = { visible: true, width: 10, color: 0xff0000, alpha: 0.5 };
+  const circle = 'a16,16 0 1 1 32,0a16,16 0 1 1 -32,0Z';
+  canvas.addDisplayToContainerByJSON([
+    { ...PRINTED, dPath: `M0,16${circle}M16,16${circle}M8,16${circle}`, stroke },
+  ]);
+  // The first and the second one cross 24 mm to the right.
+  const points: [number, number][] = [
+    [1.76, 17.76],
+    [25.76, 3.9],
+  ];
+  const [alone, crossing] = colorsOf((await print({})).canvas, points);
+  expect(alone).toMatch(/^\d+,0,0,1/);
+  expect(crossing).toBe(alone);
 });
 
 test('a stroke outside leaves a dense shape as it is, however near its arms lie to each other', async () => {
@@ -386,6 +417,17 @@ test('a photo that goes while it is waited for is not left out of the print unno
   const printing = print({});
   canvas.removeElements(['photo']);
   await expect(printing).rejects.toThrow('changed');
+});
+
+test('a small round gradient paints the ends of a long shape, too', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stops = [0, 1].map((offset) => ({ offset, color: 0xff0000, alpha: 1 }));
+  const gradient = { type: 'radial', angle: 90, r: 0.02, ry: 0.05, stops } as const;
+  const fill = { visible: true, paintType: 'gradient', gradient } as const;
+  const bar = { type: 'RECT', x: 40, y: 20, width: 90, height: 4 };
+  canvas.addDisplayToContainerByJSON([{ ...bar, fill, stroke: { visible: false } }]);
+  expect(colorsOf((await print({})).canvas, [[1, 2]])).toEqual(['red']);
 });
 
 test('a gradient is as strong in print as on the canvas', async () => {

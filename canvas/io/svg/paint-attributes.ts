@@ -83,9 +83,11 @@ function printAttributes(display: Display, options: PaintAttributeOptions): Attr
 const opacityOf = (paint: Paint | undefined) => (isGradientPaint(paint) ? undefined : paint?.alpha);
 
 function laserAttributes(
-  { isFill, layerColor: color = '#000000' }: Display,
+  { isFill, layerColor }: Display,
   { fillStrokeExportMode, fillAlwaysAddStroke }: PaintAttributeOptions,
 ): Attributes {
+  // Parts of components may have an empty one.
+  const color = layerColor || '#000000';
   const isFilled = fillStrokeExportMode === 'as-fill' || (fillStrokeExportMode === 'as-is' && isFill);
   if (!isFilled) return { stroke: color, fill: 'none', 'vector-effect': 'non-scaling-stroke' };
   if (!fillAlwaysAddStroke) return { stroke: 'none', fill: color };

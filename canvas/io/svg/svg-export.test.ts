@@ -65,7 +65,7 @@ test('the laser view exports layers, and a failing display only loses itself', (
   const driver = new CanvasDriver();
   const shape = { type: 'RECT', width: 20, height: 10, layerColor: '#ff0000' };
   const records = ['a', 'b', 'c'].map((id, at) => ({ ...shape, id, x: 30 * at, y: 0, isFill: id === 'b' }));
-  driver.load(records);
+  driver.load([...records, { ...shape, x: 90, y: 0, layerColor: '' }]);
   const [broken] = driver.canvas.getViewportDisplayObjects(['c']);
   Object.assign(broken!, {
     getSVGShape() {
@@ -73,7 +73,8 @@ test('the laser view exports layers, and a failing display only loses itself', (
     },
   });
   const { data } = driver.canvas.exportSVG();
-  expect(data.match(/<rect/g)).toHaveLength(2);
+  expect(data.match(/<rect/g)).toHaveLength(3);
+  expect(data).toContain('stroke="#000000" fill="none"');
   expect(data).toContain('stroke="#ff0000" fill="none" vector-effect="non-scaling-stroke"');
   expect(data).toContain('stroke="none" fill="#ff0000"');
   driver.destroy();

@@ -72,7 +72,7 @@ export function planSvg(context: CanvasContext, options: SvgGenerationOptions): 
   const { autoEndEditMode = false, frame: frameOptions = {}, unit = 'mm', bitmapExtra } = options;
   if (autoEndEditMode) context.modes.finishCurMode();
   const displays = findDisplays(context, options);
-  const box = documentBox(context, displays, frameOptions.box);
+  const box = documentBox(context, displays, frameOptions);
   const frame = computeSvgFrame(box, frameOptions);
   const defsChildren: SvgElementRecord[] = [];
   const dataOptions = { relativeObj: context.view, ...options.getDataOptions, defsChildren };
@@ -99,19 +99,20 @@ function findDisplays(context: CanvasContext, options: SvgGenerationOptions): Di
 function documentBox(
   { view }: CanvasContext,
   displays: Display[],
-  box: 'content' | 'viewport' | Rect = 'content',
+  { box = 'content', scale = 1 }: NonNullable<SvgGenerationOptions['frame']>,
 ): Rect {
-  if (typeof box === 'object') return atLeastOne(box);
-  if (box === 'viewport') return atLeastOne({ x: 0, y: 0, width: view.worldWidth, height: view.worldHeight });
+  // A thin line alone: its print is as high as it says, but no browser paints less than a pixel.
+  if (typeof box === 'object') return atLeast(1 / Math.max(1, scale), box);
+  if (box === 'viewport') return atLeast(1, { x: 0, y: 0, width: view.worldWidth, height: view.worldHeight });
   const bounds = boundsToRect(calcObjsBounds(displays, { withStroke: true, relativeObj: view }));
-  return atLeastOne(Number.isFinite(bounds.x) ? bounds : { x: 0, y: 0, width: 0, height: 0 });
+  return atLeast(1, Number.isFinite(bounds.x) ? bounds : { x: 0, y: 0, width: 0, height: 0 });
 }
 
-const atLeastOne = ({ x, y, width, height }: Rect): Rect => ({
+const atLeast = (side: number, { x, y, width, height }: Rect): Rect => ({
   x,
   y,
-  width: Math.max(1, width),
-  height: Math.max(1, height),
+  width: Math.max(side, width),
+  height: Math.max(side, height),
 });
 
 function* svgParts(

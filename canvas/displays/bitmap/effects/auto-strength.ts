@@ -1,5 +1,5 @@
 import { ImageEnhancePresets } from './enhance-presets';
-import { grayChannel, type PixelImage, setGray } from './pixel-image';
+import { grayChannel, levelClear, type PixelImage, setGray } from './pixel-image';
 import { smoothChannel } from './smooth-channel';
 
 /** What the picture is engraved on, and with what. */
@@ -24,6 +24,7 @@ export function applyAutoStrength(image: PixelImage, { gamma, ...target }: AutoS
   const { data, width, height, reduction = 1 } = image;
   const { contrast, clarity, usm, baseGamma } = paramsFor(target);
   const gray = grayChannel(image);
+  levelClear(gray, image);
   const usedGamma = gamma ?? gammaFor(gray, baseGamma);
   for (let at = 0; at < gray.length; at++) {
     const spread = Math.min(255, Math.max(0, 127.5 + ((gray[at]! - 127.5) * contrast) / 100));

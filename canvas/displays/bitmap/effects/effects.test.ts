@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { simpleCmyk } from './cmyk';
-import { cmykHalftoneDots, separateCmykChannels } from './halftone';
+import { cmykHalftoneDots, grayHalftoneDots, separateCmykChannels } from './halftone';
 import { type ImageOperation, runImageOperations } from './image-effects';
 import { loadInkProfile } from './ink-profile';
 import { LiveEffects } from './live-effects';
@@ -89,6 +89,28 @@ test('the automatic strength tells the gamma that it took', () => {
   expect(strengths[1]!.gamma).toBeGreaterThan(0.1);
 });
 
+test.each<ImageOperation>([
+  { name: 'autoStrength', value: {} },
+  { name: 'sketch', value: {} },
+  { name: 'emboss', value: {} },
+  { name: 'sharpness', value: 0 },
+])('%j takes nothing from the background that a photo was cut out of', (operation) => {
+  const subject = Array.from({ length: 32 * 32 }, (_, at) => gray(at % 32 === 21 ? 60 : 110));
+  const cutOut = subject.map((color, at): Color => (at % 32 < 20 ? [0, 0, 0, 0] : color));
+  const [whole, part] = [subject, cutOut].map((colors) => {
+    const image = imageOf(32, colors);
+    runImageOperations(image, [operation]);
+    return spreadAt(image, 21);
+  });
+  expect(Math.abs(part! - whole!)).toBeLessThan(5);
+});
+
+test('the dots along the edge of a photo that was cut out are as large as the others', () => {
+  const cutOut = Array.from({ length: 64 * 64 }, (_, at): Color => (at % 64 < 28 ? [0, 0, 0, 0] : gray(220)));
+  const sizes = grayHalftoneDots(imageOf(64, cutOut), 10, 0)[0]!.map(({ radius }) => radius);
+  expect(Math.max(...sizes)).toBeCloseTo(Math.min(...sizes));
+});
+
 test('a region of one colour is cleared up to the line around it', () => {
   const image = imageOf(
     5,
@@ -141,7 +163,7 @@ test('dots of ink follow a printer: its black is no mere mix of colours, and pap
   expect(Math.min(magenta!, yellow!)).toBeGreaterThan(2 * Math.max(cyan!, black!));
   expect(dots([0, 0, 0])[3]).toBeGreaterThan(2);
   expect(Math.max(...dots([255, 255, 255]))).toBeLessThan(0.5);
-  expect(separateCmykChannels(imageOf(1, [[255, 0, 0, 255]])).map(({ data }) => data[0])).toEqual([
-    0, 255, 255, 0,
-  ]);
+  const inksOf = (color: Color) => separateCmykChannels(imageOf(1, [color])).map(({ data }) => data[0]);
+  expect(inksOf([255, 0, 0])).toEqual([0, 255, 255, 0]);
+  expect(inksOf([0, 0, 0, 0])).toEqual([0, 0, 0, 0]);
 });

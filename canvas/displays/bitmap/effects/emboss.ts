@@ -1,4 +1,4 @@
-import { grayChannel, type PixelEffect, setGray } from './pixel-image';
+import { grayChannel, levelClear, type PixelEffect, setGray } from './pixel-image';
 
 const LIGHT_ANGLE = (-50 * Math.PI) / 180;
 const LARGE_SIDE = 2048;
@@ -13,6 +13,7 @@ export const applyEmboss: PixelEffect<{ strength?: number }> = (image, { strengt
   const dy = Math.round((Math.sin(LIGHT_ANGLE) * depth) / 2);
   const opacity = Math.round(100 - ((strength - 1) * 50) / 19) / 100;
   const gray = grayChannel(image);
+  levelClear(gray, image);
   const inside = (value: number, length: number) => Math.min(length - 1, Math.max(0, value));
   for (let y = 0; y < height; y++) {
     const litRow = inside(y + dy, height) * width;

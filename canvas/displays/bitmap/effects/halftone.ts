@@ -53,12 +53,8 @@ export function cmykHalftoneDots(image: PixelImage, radius: number): Dot[][] {
 }
 
 /** A turned grid of dots over the picture, each as large as the mean ink around it asks for. */
-export function halftoneDotGrid(
-  { data, width, height }: PixelImage,
-  ink: Float32Array,
-  radius: number,
-  angle: number,
-): Dot[] {
+export function halftoneDotGrid(image: PixelImage, ink: Float32Array, radius: number, angle: number): Dot[] {
+  const { data, width, height } = image;
   const spacing = radius + 2;
   const reach = Math.floor((spacing - 1) / 2);
   const half = Math.hypot(width, height) / 2;
@@ -73,17 +69,17 @@ export function halftoneDotGrid(
       const row = Math.floor(y);
       if (column < 0 || row < 0 || column >= width || row >= height) continue;
       if (data[4 * (row * width + column) + 3] === 0) continue;
-      const size = 2 * radius * Math.cbrt(meanAround(ink, width, height, column, row, reach));
+      const size = 2 * radius * Math.cbrt(meanAround(image, ink, column, row, reach));
       if (size > 0) dots.push({ x, y, radius: size });
     }
   }
   return dots;
 }
 
+/** Of what can be seen: transparent pixels are mostly black. */
 function meanAround(
+  { data, width, height }: PixelImage,
   ink: Float32Array,
-  width: number,
-  height: number,
   column: number,
   row: number,
   reach: number,
@@ -92,7 +88,9 @@ function meanAround(
   let count = 0;
   for (let y = Math.max(0, row - reach); y <= Math.min(height - 1, row + reach); y++) {
     for (let x = Math.max(0, column - reach); x <= Math.min(width - 1, column + reach); x++) {
-      sum += ink[y * width + x]!;
+      const pixel = y * width + x;
+      if (data[4 * pixel + 3] === 0) continue;
+      sum += ink[pixel]!;
       count++;
     }
   }
@@ -120,7 +118,9 @@ export function separateCmykChannels(
     return channels;
   }
   for (let at = 0; at < data.length; at += 4) {
-    simpleCmyk(data[at]!, data[at + 1]!, data[at + 2]!).forEach((value, ink) => {
+    // What is transparent gets none.
+    const inks = data[at + 3] === 0 ? [0, 0, 0, 0] : simpleCmyk(data[at]!, data[at + 1]!, data[at + 2]!);
+    inks.forEach((value, ink) => {
       setGray(channels[ink]!.data, at, 255 * value);
     });
   }

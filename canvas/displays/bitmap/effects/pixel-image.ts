@@ -27,6 +27,23 @@ export function grayChannel({ data }: PixelImage): Float32Array {
   return gray;
 }
 
+/**
+ * For effects that look at what is around a pixel: transparent ones count as what the others are on average. Their own colour,
+ * mostly black, nobody sees.
+ */
+export function levelClear(channel: Float32Array, { data }: PixelImage): void {
+  let [sum, opaque] = [0, 0];
+  for (let pixel = 0; pixel < channel.length; pixel++) {
+    if (data[4 * pixel + 3] === 0) continue;
+    sum += channel[pixel]!;
+    opaque++;
+  }
+  if (opaque === channel.length || opaque === 0) return;
+  for (let pixel = 0; pixel < channel.length; pixel++) {
+    if (data[4 * pixel + 3] === 0) channel[pixel] = sum / opaque;
+  }
+}
+
 export function setGray(data: Uint8ClampedArray, at: number, value: number): void {
   data[at] = value;
   data[at + 1] = value;

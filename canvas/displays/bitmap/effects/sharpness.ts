@@ -1,5 +1,5 @@
 import { gaussianBlurChannel, unsharpMaskChannel } from './channel-blur';
-import type { PixelEffect, PixelImage } from './pixel-image';
+import { levelClear, type PixelEffect, type PixelImage } from './pixel-image';
 
 const NEUTRAL = 50;
 const SHARPENING = 60;
@@ -17,6 +17,7 @@ export const applySharpness: PixelEffect<number> = (image, value) => {
         2,
     );
   }
+  levelClear(lightness, image);
   // In a small copy it reaches as far in the picture, but over fewer pixels.
   const reach = (radius: number) => (reduction === 1 ? radius : Math.max(1, radius * reduction));
   if (value < NEUTRAL) {

@@ -1,10 +1,11 @@
-import { grayChannel, type PixelEffect, setGray } from './pixel-image';
+import { grayChannel, levelClear, type PixelEffect, setGray } from './pixel-image';
 import { smoothChannel } from './smooth-channel';
 
 /** A pencil drawing: only where the picture is darker than its surroundings something is left. From 1 to 20. */
 export const applySketch: PixelEffect<{ strength?: number }> = (image, { strength = 2 }) => {
   const { data, width, height } = image;
   const gray = grayChannel(image);
+  levelClear(gray, image);
   const surroundings = gray.slice();
   smoothChannel(surroundings, width, height, Math.round(11 + ((strength - 1) * 38) / 19) / 2);
   for (let pixel = 0; pixel < gray.length; pixel++) {
