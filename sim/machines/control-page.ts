@@ -53,7 +53,7 @@ export const controlPage = `<!doctype html>
     sessionFails: 'Fails to open sessions', silent: 'Hears and answers nothing',
     answerDelay: 'Answers after (ms)', answerTravel: 'Answers are under way for (ms)',
     orderDelay: 'Begins late (ms)', haltDelay: 'Stops late (ms)', settingsDelay: 'Tells new settings after (ms)',
-    transferDelay: 'Takes each piece of a file in (ms)',
+    transferDelay: 'Takes each piece of a file in (ms)', keepsConnections: 'Old firmware: leaves HTTP connections open',
     newFirmware: 'New firmware is out', damagedPackage: 'New firmware: arrives damaged',
     stalledDownload: 'New firmware: download stops half way', lostWhileBurning: 'New firmware: all links lost while it burns',
     keepsOldFirmware: 'New firmware: old version stays',

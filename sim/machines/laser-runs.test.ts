@@ -302,18 +302,22 @@ test.each<[string, (scene: Scene) => unknown]>([
     'is gone for a moment on their way',
     ({ ext, lose, attach }) => {
       const { uploadGcode } = ext.apis!;
-      vi.spyOn(ext.apis!, 'uploadGcode').mockImplementationOnce(async (request) => {
-        lose();
-        await attach();
-        return uploadGcode!(request);
+      return new Promise<void>((resolve) => {
+        vi.spyOn(ext.apis!, 'uploadGcode').mockImplementationOnce(async (request) => {
+          lose();
+          await attach();
+          return uploadGcode!(request).finally(resolve) as never;
+        });
       });
     },
   ],
 ])('marks whose link %s are not sent behind that', async (_, cut) => {
   const scene = await connect(machineOf('LR320', 'old'), SabloMaxExt as never);
   const { ext, machine } = scene;
-  cut(scene);
+  const isCut = cut(scene);
   await expect(ext.redBlueCalibration.startEngraving()).rejects.toBeDefined();
+  await isCut;
+  await sleep(200);
   expect([machine.job.phase, ext.runs.isUnderWay('marks')]).toEqual(['idle', false]);
 });
 
@@ -408,6 +412,10 @@ test('offsets that one phone has cleared to align the lights are missing in no j
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.redBlueCalibration.resetToReady();
   other.ext.programs.sent = { folder: 'job/' };
+  await expect(other.ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  // Nor behind a gap of its link, when the machine tells it that it was never aligned.
+  other.lose();
+  await other.attach();
   await expect(other.ext.processor.uploadGCodeCore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 
   // Nor do they come back in the middle of one, such as a job from a memory stick.

@@ -51,6 +51,8 @@ const initialSwitches = {
   settingsDelay: 0,
   /** How long it takes over each piece of a file. */
   transferDelay: 0,
+  /** Old firmware leaves its HTTP connections open for the next request. */
+  keepsConnections: false,
   /** The maker has published a newer firmware for it. */
   newFirmware: false,
   /** The published firmware arrives changed. */

@@ -15,6 +15,8 @@ const OLD_HTTP_PORT = 8080;
 const OLD_SOCKET_PORT = 8081;
 const OLD_FIRMWARE_PORT = 8087;
 const OLD_CAMERA_PORT = 8329;
+/** So long it leaves a connection open that nobody uses. */
+const KEPT_MS = 60_000;
 
 /** The old firmware puts a header in front of its messages, which nobody reads. */
 const HEADER = Buffer.alloc(10);
@@ -121,7 +123,7 @@ function createHttpServer(machine: Machine, served?: readonly string[]): Server 
       'access-control-allow-headers',
       request.headers['access-control-request-headers'] ?? '*',
     );
-    response.setHeader('connection', 'close');
+    if (!machine.switches.keepsConnections) response.setHeader('connection', 'close');
     if (request.method === 'OPTIONS') response.writeHead(204).end();
     else if (served && !served.includes(request.url!.split('?')[0]!)) response.writeHead(404).end();
     else if (request.url === '/dev/log')
@@ -136,7 +138,7 @@ function createHttpServer(machine: Machine, served?: readonly string[]): Server 
       response.end(JSON.stringify(reply));
     }
   }
-  return createServer((request, response) => {
+  return createServer({ keepAliveTimeout: KEPT_MS }, (request, response) => {
     handle(request, response).catch((error) => {
       // An app that breaks off in the middle of a program is no fault.
       if (!request.destroyed) console.error(`[${machine.name}]`, error);

@@ -1,7 +1,7 @@
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
-import { orderByPhone, type RequestInfo } from '../job/job-transfer';
+import { orderByPhone } from '../job/job-transfer';
 
 /** The machine holds the job until its own button is pressed. */
 const WAITING = { gcodeType: 'processing', fileType: 'txt', autoStart: 0 };
@@ -37,11 +37,9 @@ export async function armProgram(
     await delivery.orderJob(upload, '', () => apis.uploadGcodeConfig!({ data: WAITING }));
     return;
   }
-  const { baseUrl, url } = await apis.uploadGcode!<RequestInfo>({ method: 'info' });
-  const query = new URLSearchParams(Object.entries(WAITING).map(([name, value]) => [name, String(value)]));
   upload.throwIfCancelled();
   await orderByPhone(ext, upload, {
-    url: `${baseUrl}${url}?${query}`,
+    query: WAITING,
     path,
     options: { mode: 'text', content: program },
   });

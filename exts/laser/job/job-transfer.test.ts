@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import { LR360Ext } from '../../LR360/lr360-ext';
@@ -102,6 +103,24 @@ test('old firmware gets its job though it counts the frame ahead of it as one', 
   const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
   await sendJobByPhone(ext, job, { autoStart: 1 });
   expect(uploadGcode).toHaveBeenCalledOnce();
+});
+
+test('a job that has waited behind a stop goes where old firmware is by then', async () => {
+  const uploadGcode = vi.fn(async (_: { url: string }) => ({ code: 0 }));
+  const info = { baseUrl: 'http://10.0.0.2', url: '/upload' };
+  const ext = createFakeLaser(undefined, {
+    apis: { uploadGcode: async () => ({ ...info }) },
+    deviceContext: { uploadGcode },
+  });
+  const connector = { ...ext.connector!, isStopDue: true };
+  ext.connector = connector;
+  const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  const sent = sendJobByPhone(ext, job, {});
+  await sleep(50);
+  info.baseUrl = 'http://10.0.0.3';
+  connector.isStopDue = false;
+  await sent;
+  expect(uploadGcode.mock.calls[0]![0].url).toMatch(/^http:\/\/10.0.0.3\/upload\?/);
 });
 
 test.each([

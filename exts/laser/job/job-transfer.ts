@@ -91,22 +91,23 @@ export async function sendJobByPhone(
   options: TransferOptions,
 ): Promise<void> {
   const { autoStart = 0, isFullPath = false, onProgress } = options;
-  const { baseUrl, url, params } = await ext.apis!.uploadGcode!<RequestInfo>({ method: 'info' });
-  // The frame that it has been given for its button may pass for a job, too, but has no task.
-  if (ext.realtimeTaskId) assertStillFree(ext);
-  assertMayStart(ext, upload, options);
-  const query = { ...params, ...(taskId !== undefined && { taskId }), autoStart };
-  const address = `${baseUrl}${url}?${Object.entries(query)
-    .map((pair) => pair.join('='))
-    .join('&')}`;
-  logger.log('uploadGcode', path, address);
-  await orderByPhone(ext, upload, { url: address, path, taskId, onProgress, options: { isFullPath } });
+  const assertReady = () => {
+    // The frame that it has been given for its button may pass for a job, too, but has no task.
+    if (ext.realtimeTaskId) assertStillFree(ext);
+    assertMayStart(ext, upload, options);
+  };
+  const query = { ...(taskId !== undefined && { taskId }), autoStart };
+  logger.log('uploadGcode', path, query);
+  await orderByPhone(ext, upload, { query, path, taskId, assertReady, onProgress, options: { isFullPath } });
 }
 
 interface PhoneOrder {
-  url: string;
+  /** What the machine is to do with the file. */
+  query: Record<string, unknown>;
   path: string;
   taskId?: string;
+  /** Fails where the machine must not have it any more. */
+  assertReady?(): void;
   options?: object;
   onProgress?(progress: number): void;
 }
@@ -122,9 +123,15 @@ const isAtTask = ({ delivery, deviceInfo }: LaserWith<'delivery'>, taskId: strin
 export function orderByPhone(
   ext: LaserWith<'delivery'>,
   upload: UploadAttempt,
-  { url, path, taskId = '', options, onProgress }: PhoneOrder,
+  { query, path, taskId = '', assertReady, options, onProgress }: PhoneOrder,
 ): Promise<void> {
   return ext.delivery.transferJob(upload, taskId, async (onWhole) => {
+    // It may have waited for long behind a stop: the machine may have another address by now.
+    const { baseUrl, url: place, params } = await ext.apis!.uploadGcode!<RequestInfo>({ method: 'info' });
+    upload.throwIfCancelled();
+    assertReady?.();
+    const order = Object.entries({ ...params, ...query }).map((pair) => pair.join('='));
+    const url = `${baseUrl}${place}?${order.join('&')}`;
     const transfer = new PhoneTransfer(upload.signal, onWhole);
     const followed = {
       ...options,
@@ -144,7 +151,7 @@ export function orderByPhone(
   });
 }
 
-export interface RequestInfo {
+interface RequestInfo {
   baseUrl: string;
   url: string;
   params?: Record<string, unknown>;

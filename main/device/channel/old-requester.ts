@@ -1,33 +1,53 @@
+import { BusinessError, CheckKey } from '@/common/business-error';
+import type { HttpErrorCode } from '@/common/http-client';
 import { isOtherMachine } from '@/common/ids';
-import { hasPassed } from '@/common/timing';
+import { hasPassed, singleFlight, sleep, succeeds, withTimeout } from '@/common/timing';
 import { activityOf } from '@/ext-framework/contract/device-api';
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '../wire/connector-context';
 import { DisconnectReason } from '../wire/disconnect';
+import { DELIVERY_MS, lateStops } from '../wire/late-stops';
+import { DEFAULT_TIMEOUT } from '../wire/request-error';
 
 /** The machine answers the app's heartbeat every second. */
 const MAX_SILENCE = 2500;
+const ANSWER_MS = 5000;
+/** Between two looks whether the machine is there again. */
+const LOOK_MS = 500;
+/** How requests fail that the phone may still deliver. Of all others the connection has ended. */
+const GIVEN_UP: readonly HttpErrorCode[] = ['ECONNABORTED', 'ERR_CANCELED'];
 
 /**
  * The old protocol sends orders to an address, past the connection. While a dead connection still passes for alive,
  * the router may have given its address to another machine, which would burn the job.
  */
 export class OldRequester implements Requester {
+  private stops = 0;
+  /** Stops need the few connections that a browser keeps to a machine. */
+  private readonly findMachine = singleFlight((context: ConnectorContext) => context.getInfo());
+
   constructor(private readonly http: Requester) {}
 
   async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const { does, isUrgent } = entry;
+    const isOrder = activityOf(entry, record) !== undefined;
+    // That of a move, a feed or heat may be the same request with another action. What only asks there may count as one.
+    const isStop = !isOrder && (isUrgent || does !== undefined);
     const send = async () => {
-      const reply = await this.http.sendRequest(context, entry, record);
+      const sent = this.http.sendRequest(context, entry, record);
+      if (isStop) void this.followStop(context, sent);
+      const reply = await sent;
       // Some networks answer in any address's place with the page of their sign-in: a stop would pass for obeyed.
       const isPage = typeof reply === 'string' && /^\s*<(!doctype|html)/i.test(reply);
       if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
       return reply;
     };
-    const isInDoubt = (does || isUrgent) && hasPassed(MAX_SILENCE, context.heardAt);
+    if (isStop) this.stops++;
+    const isInDoubt = (isOrder || isStop) && hasPassed(MAX_SILENCE, context.heardAt);
     if (!isInDoubt) return send();
-    if (activityOf(entry, record)) return assertSameMachine(context).then(send);
-    // A stop can't wait for it. That of a move may be the same request with another action.
-    const [reply] = await Promise.all([send(), assertSameMachine(context)]);
+    if (isOrder) return this.assertWanted(context).then(send);
+    // A stop can't wait for the answer.
+    const [reply] = await Promise.all([send(), this.assertSameMachine(context)]);
     return reply;
   }
 
@@ -36,13 +56,63 @@ export class OldRequester implements Requester {
   }
 
   async assertAddress(context: ConnectorContext): Promise<void> {
-    if (hasPassed(MAX_SILENCE, context.heardAt)) await assertSameMachine(context);
+    if (hasPassed(MAX_SILENCE, context.heardAt)) await this.assertWanted(context);
   }
-}
 
-async function assertSameMachine({ ip, deviceInfo, getInfo, disconnect }: ConnectorContext): Promise<void> {
-  const found = await getInfo();
-  if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return;
-  disconnect(DisconnectReason.TransportError);
-  throw new Error(`another machine answers at ${ip}`);
+  /**
+   * What is sent into a gap of the network may arrive behind it, even if it was given up since: the machine would begin when
+   * nobody expects it.
+   */
+  private async assertWanted(context: ConnectorContext): Promise<void> {
+    const { stops } = this;
+    const start = Date.now();
+    const found = await this.assertSameMachine(context);
+    // The phone may have slept since: then nobody waits for it any more.
+    if (!found || hasPassed(ANSWER_MS, start)) {
+      throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'the machine has not answered in time');
+    }
+    if (stops !== this.stops) {
+      throw new BusinessError(CheckKey.COMMON_OPERATION_FAIL, 'a stop was sent before it');
+    }
+  }
+
+  private async assertSameMachine(context: ConnectorContext): Promise<DeviceInfo | undefined> {
+    const { ip, deviceInfo, disconnect } = context;
+    const found = await this.findMachine(context);
+    if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return found;
+    disconnect(DisconnectReason.TransportError);
+    throw new Error(`another machine answers at ${ip}`);
+  }
+
+  /**
+   * A stop that a gap has held back would end what has begun since, so that waits for it. Given up, it may still come: the phone
+   * tries at doubling intervals, so behind the gap that takes no longer than the gap itself.
+   */
+  private async followStop(context: ConnectorContext, sent: Promise<unknown>): Promise<void> {
+    const stop = {};
+    const start = Date.now();
+    let isOver = false;
+    const end = sent.then(
+      () => {
+        isOver = true;
+      },
+      (error) => {
+        isOver = !GIVEN_UP.includes(error?.code);
+      },
+    );
+    const mayCome = () => !isOver && !hasPassed(DELIVERY_MS, start);
+    // A busy machine may answer no other request either, but tells that it is there.
+    const isHeard = () => context.heardAt > start + LOOK_MS;
+    const measureSilence = async () => {
+      do await sleep(LOOK_MS);
+      while (mayCome() && !isHeard() && !(await this.findMachine(context)));
+      return Date.now() - start;
+    };
+    lateStops.set(stop, context.ip);
+    const silence = measureSilence();
+    // Some requests are never given up.
+    await succeeds(withTimeout(end, DEFAULT_TIMEOUT));
+    if (!isOver) await sleep(Math.min(2 * (await silence) + LOOK_MS, DELIVERY_MS) - (Date.now() - start));
+    lateStops.delete(stop);
+  }
 }

@@ -31,9 +31,9 @@ import type {
   Transport,
 } from '../wire/connector-context';
 import { APP_CLOSE_CODE, type CloseRecord, closeRecordOf, DisconnectReason } from '../wire/disconnect';
+import { isStopDue } from '../wire/late-stops';
 import type { ChannelMessage, MessageCodec } from '../wire/message-codec';
 import { RequestPipeline } from '../wire/request-pipeline';
-import { isStopDue } from '../wire/socket-requester';
 import type { SocketFactory } from '../wire/web-socket';
 import { createContext } from './create-context';
 import { isDeviceReport } from './device-reports';

@@ -2,6 +2,7 @@ import { BusinessError, CheckKey } from '@/common/business-error';
 import { hasPassed, startLimit, succeeds, TimeoutError, withTimeout } from '@/common/timing';
 import { activityOf } from '@/ext-framework/contract/device-api';
 import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from './connector-context';
+import { DELIVERY_MS, lateStops } from './late-stops';
 import { logCopy } from './log-copy';
 import type { ChannelMessage } from './message-codec';
 import { DEFAULT_TIMEOUT, RequestError } from './request-error';
@@ -12,13 +13,6 @@ const MAX_ID = 60_000;
 const MAX_SILENCE = 4000;
 const PING_TIMEOUT = 5000;
 const PING: RequestRecord = { url: '/user/ping', method: 'get', timeout: PING_TIMEOUT };
-
-/** So long a connection that was given up may still bring what a gap of the network has held back. */
-const DELIVERY_MS = 60_000;
-/** Those that may still bring a stop, with the machine's address. */
-const lost = new Map<SocketRequester, string>();
-
-export const isStopDue = (address: string): boolean => [...lost.values()].includes(address);
 
 const isQuestion = ({ method = 'get' }: RequestRecord): boolean => method.toLowerCase() === 'get';
 
@@ -112,13 +106,13 @@ export class SocketRequester implements Requester {
    */
   deliverChanges(context: ConnectorContext): Promise<void> | undefined {
     if (this.lastChange === undefined || !context.isOpen) return undefined;
-    lost.set(this, context.ip);
+    lateStops.set(this, context.ip);
     void this.askUntilArrival(context);
     return new Promise((resolve) => {
       const stopLimit = startLimit(DELIVERY_MS, () => this.onArrival());
       this.onArrival = () => {
         stopLimit();
-        lost.delete(this);
+        lateStops.delete(this);
         this.close();
         resolve();
       };
@@ -127,7 +121,7 @@ export class SocketRequester implements Requester {
 
   /** Not every firmware answers all that it takes, and one that was busy for long may have dropped it. */
   private async askUntilArrival(context: ConnectorContext): Promise<void> {
-    while (lost.has(this) && context.isOpen) await succeeds(this.send(context, PING));
+    while (lateStops.has(this) && context.isOpen) await succeeds(this.send(context, PING));
   }
 
   close(): void {

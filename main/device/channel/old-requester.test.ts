@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { ConnectorContext } from '../wire/connector-context';
+import { isStopDue } from '../wire/late-stops';
+import { OldRequester } from './old-requester';
+
+const IP = '10.0.0.2';
+const STOP = { isUrgent: true };
+/** What also begins a move, with another action. */
+const RELEASE = { does: () => undefined };
+const START = { does: 'make' } as const;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** A machine behind a gap of the network, which has been silent for a while. */
+function createLostMachine() {
+  const network = { isThere: false };
+  const sent: string[] = [];
+  const answer = async () => {
+    if (network.isThere) return {};
+    await sleep(10_000);
+    throw Object.assign(new Error('timeout'), { code: 'ECONNABORTED' });
+  };
+  const requester = new OldRequester({
+    sendRequest: (_, __, { url = '' }) => {
+      sent.push(url);
+      return answer();
+    },
+  });
+  const getInfo = async () => {
+    if (!network.isThere) await sleep(3000);
+    return network.isThere ? {} : undefined;
+  };
+  const context = { ip: IP, heardAt: Date.now() - 3000, getInfo } as unknown as ConnectorContext;
+  const give = (entry: object, url: string) =>
+    requester.sendRequest(context, entry, { url }).then(
+      () => 'done',
+      ({ code, message }) => code ?? message,
+    );
+  return { network, sent, give, context };
+}
+
+test('a stop that got no answer counts as due for as long behind the gap as that has lasted', async () => {
+  const { network, give } = createLostMachine();
+  const stopped = give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await stopped).toBe('ECONNABORTED');
+  network.isThere = true;
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(isStopDue(IP)).toBe(true);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(isStopDue(IP)).toBe(false);
+  await give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(isStopDue(IP)).toBe(false);
+});
+
+test('a stop that a busy machine has not answered is due no longer than it is waited for', async () => {
+  const { give, context } = createLostMachine();
+  Object.defineProperty(context, 'heardAt', { get: Date.now });
+  void give(RELEASE, '/stop');
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(isStopDue(IP)).toBe(true);
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(isStopDue(IP)).toBe(false);
+});
+
+test.each([
+  ['stopped', STOP],
+  ['let go', RELEASE],
+])('a machine that does not answer is told to begin nothing, nor what was %s meanwhile', async (_, stop) => {
+  const { network, sent, give } = createLostMachine();
+  const lost = give(START, '/start');
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await lost).toBe('COMMON_DISCONNECTED');
+  const stopped = give(START, '/start');
+  void give(stop, '/stop');
+  network.isThere = true;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(await stopped).toBe('COMMON_OPERATION_FAIL');
+  expect(sent).toEqual(['/stop']);
+  expect(await give(START, '/start')).toBe('done');
+});
