@@ -89,3 +89,26 @@ test('a frame of the focus calibration ends with the next connection after a los
   await expect.poll(() => sablo.job.phase, { timeout: 40_000 }).toBe('idle');
   expect(errors).toEqual([]);
 });
+
+test.each([
+  ['new', 'LR320SIM0001'],
+  ['old', 'LR320SIM0002'],
+])('a laser with %s firmware is stopped at its new address, which no cloud tells', async (_, sn) => {
+  const laser = machineOf(sn);
+  laser.times.job = 600_000;
+  await connect(sn);
+  await page.evaluate(() =>
+    QoApi.fileHelper.writeData('task/gcode.txt', 'G90\nG0X10Y10\nG1X60Y10S400F6000\n'),
+  );
+  await call('uploadGCodeWithCheck', { autoStart: 1, ignoreKeys: ['flammability'] });
+  await expect.poll(() => laser.job.phase).toBe('running');
+  laser.setSwitches({ lan: false, cloud: false });
+  await laser.ready;
+  await expect.poll(() => pushes('currentDeviceConnected').at(-1), { timeout: 40_000 }).toBe(false);
+  laser.moveTo(laser.address.replace(/\d+$/, (host) => `1${host.padStart(2, '0')}`));
+  laser.setSwitches({ lan: true });
+  await call('pm/cancelProcessing').catch(() => undefined);
+  await expect.poll(() => laser.job.phase, { timeout: 40_000 }).toBe('idle');
+  laser.setSwitches({ cloud: true });
+  expect(errors).toEqual([]);
+});

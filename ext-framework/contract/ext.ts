@@ -30,6 +30,8 @@ import type {
 export interface ExtConnector {
   readonly isLocalConnected: boolean;
   readonly isCloudConnected: boolean;
+  /** The cloud has nothing to tell of the machine, but may still pass requests on to it. */
+  readonly isBrokerLost?: boolean;
   /** True only while the cloud channel is up and the LAN channel is not. */
   readonly isMqttConnected: boolean;
   /** The LAN channel speaks the new protocol. */

@@ -195,6 +195,8 @@ export const connectionManager: ConnectionManager = new ConnectionManager({
   detectNewProtocol: async (address) =>
     usesNewProtocol(await oldDeviceHttp.getInfo(address, DETECTION_TIMEOUT)),
   oldDeviceHttp,
+  findAddress: (serialNumber, last) => lanSweep.findAddress(serialNumber, last),
+  findRow: (id) => onlineDeviceManager.findDevice(id),
   usbLink: onlineDeviceManager,
 });
 

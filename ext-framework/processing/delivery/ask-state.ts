@@ -12,7 +12,7 @@ const CLOUD_ANSWER_MS = 5000;
 
 export type AskedExt = Pick<
   DeviceExtBase,
-  'connector' | 'device' | 'deviceInfo' | 'initDeviceInfo' | 'off' | 'on' | 'updateDeviceInfo'
+  'connected' | 'connector' | 'device' | 'deviceInfo' | 'initDeviceInfo' | 'off' | 'on' | 'updateDeviceInfo'
 >;
 /** Brings the machine's state up to date, or fails. */
 export type AskState = () => Promise<unknown>;
@@ -40,11 +40,15 @@ async function askMachine(ext: AskedExt): Promise<void> {
   assertTold(currentStatus);
 }
 
-/** Asks the machine itself: the cloud's own record of it is what was heard last. */
+/** Asks the machine itself: the cloud's own record of it is what was heard last. Nothing is kept of the answer. */
+export async function readStageByCloud({ connector }: Pick<AskedExt, 'connector'>) {
+  const question = { name: 'runningStatus', url: '/device/runtime-infos', timeout: CLOUD_ANSWER_MS };
+  return stageOf(await connector!.requestByCloud!<RunningStatus>(question));
+}
+
 async function askByCloud(ext: AskedExt): Promise<void> {
-  const question = { name: 'runningStatus', url: '/device/runtime-infos' };
   await askTogether(ext, async () => {
-    const currentStatus = stageOf(await ext.connector!.requestByCloud!<RunningStatus>(question));
+    const currentStatus = await readStageByCloud(ext);
     assertTold(currentStatus);
     return { currentStatus };
   });
@@ -70,9 +74,14 @@ export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)
 export const isStateTold = (...asked: Parameters<typeof askState>): Promise<boolean> =>
   succeeds(askState(...asked));
 
+/** Only the cloud may still pass something on to it. */
+export const isUnheard = ({ connected, connector }: Pick<AskedExt, 'connected' | 'connector'>): boolean =>
+  !connected && connector?.isBrokerLost === true;
+
 /** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
   if (!mayBeRefusal(failure)) return false;
+  if (isUnheard(ext)) return endStages.includes((await readStageByCloud(ext).catch(() => '')) ?? '');
   // What is known may be from before the start. It has just answered, so a slow one is waited for.
   const isTold = await isStateTold(ext, ask, CLOUD_ANSWER_MS);
   return isTold && endStages.includes(ext.deviceInfo.currentStatus ?? '');

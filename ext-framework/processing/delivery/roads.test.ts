@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep, withTimeout } from '@/common/timing';
 import { createMachine, never, refusal, settled } from './fake-machine';
+import { isSeenToEnd } from './seen-end';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -47,6 +48,34 @@ test.each([
   await pass(2300);
   await cancelled;
   expect(heard).toEqual(expected);
+});
+
+const told = (mode: string) => async () => ({ curMode: { mode } });
+const refuse = async () => Promise.reject(refusal);
+
+test.each([
+  ['then tells that it rests', [told('P_IDLE')], 'done'],
+  ['then tells that it works', [told('Work')], 'device not connected'],
+  ['refuses it because it rests', [refuse, told('P_IDLE')], 'done'],
+  ['is not reached', [never], 'device not connected'],
+])('a machine of which the cloud has lost track is stopped, and %s', async (_, answers, outcome) => {
+  const cloudStop = () => (answers.length > 1 ? answers.shift()! : answers[0]!)();
+  const { ext, delivery, heard, report, pass } = createMachine({
+    cloudStop,
+    isStopped: () => isSeenToEnd(ext),
+  });
+  report('START_PROCESS', 'T1');
+  Object.assign(ext.connector!, { isLocalConnected: false, isCloudConnected: false, isBrokerLost: true });
+  ext.connected = false;
+  report('DISCONNECT', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(5000);
+  expect(await cancelled).toBe(outcome);
+  expect(heard[0]).toBe('cloud /new/stop');
+  // What it has answered would pass for live, also to whoever only asks.
+  void delivery.hearState();
+  await pass(5000);
+  expect(ext.deviceInfo.currentStatus).toBe('DISCONNECT');
 });
 
 test('a stop that was lost on the LAN does not end the next job when the cloud is there again', async () => {

@@ -10,6 +10,8 @@ import { isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 const LAN_SILENCE_MS = 1000;
 /** Between two looks whether the cloud is there again. */
 const LOOK_MS = 200;
+/** For so long somebody waits for a machine that nobody hears of: mostly his phone has no internet then. */
+const UNHEARD_MS = 5000;
 /** For so long a stop that may still come holds the next order. */
 const COPY_MS = 5000;
 
@@ -105,22 +107,30 @@ async function replyByEveryRoad<T>(
     onAsk?.(reply);
     return reply;
   };
-  return byEveryRoad(ext, askMachine, askCloud);
+  return byEveryRoad(ext, askMachine, askCloud, { isStop: onAsk !== undefined });
 }
+
+/** Whoever wants to stop a machine need not hear of it. What a lost one answers to a question would pass for live. */
+const isCloudOpen = ({ isCloudConnected, isLocalConnected, isBrokerLost }: ExtConnector, isStop: boolean) =>
+  isCloudConnected || (isBrokerLost && (isLocalConnected || isStop));
 
 /** Asks on the machine's own line and, when that keeps silent, through the cloud as well. */
 export async function byEveryRoad<T>(
   { connector }: Pick<DeviceExtBase, 'connector'>,
   askMachine: () => Promise<T>,
   askCloud: () => Promise<T>,
+  { isStop = false } = {},
 ): Promise<T> {
   if (!connector?.requestByCloud) return askMachine();
-  if (connector.isCloudConnected && !connector.isLocalConnected) return askCloud();
+  const isOpen = () => isCloudOpen(connector, isStop);
+  if (isOpen() && !connector.isLocalConnected) {
+    return connector.isCloudConnected ? askCloud() : withTimeout(askCloud, UNHEARD_MS);
+  }
   const own = askMachine();
   const isAnswered = own.then(() => true, isRefusal);
   // An answer that has waited while the phone slept comes first: by now the machine may have another job.
   if (await withTimeout(isAnswered, LAN_SILENCE_MS).catch(() => false)) return own;
-  const cloud = untilCloud(connector, own).then(askCloud);
+  const cloud = untilCloud(isOpen, own).then(askCloud);
   return Promise.any([own, cloud]).catch(({ errors }: AggregateError) => {
     throw errors.find(isRefusal) ?? errors.find(mayBeRefusal) ?? errors[0];
   });
@@ -130,9 +140,9 @@ export async function byEveryRoad<T>(
  * Where the phone has slept or changed its network, the cloud is there again long before a dead LAN is given up. Fails when
  * the machine's own line has come to its end first.
  */
-async function untilCloud(connector: ExtConnector, own: Promise<unknown>): Promise<void> {
+async function untilCloud(isOpen: () => boolean | undefined, own: Promise<unknown>): Promise<void> {
   const isOver = () => raiseCommonError(CommonError.DISCONNECTED);
-  while (!connector.isCloudConnected) await Promise.race([sleep(LOOK_MS), own.then(isOver)]);
+  while (!isOpen()) await Promise.race([sleep(LOOK_MS), own.then(isOver)]);
 }
 
 async function askOwn<T>(

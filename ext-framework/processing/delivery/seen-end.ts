@@ -1,11 +1,12 @@
-import { jobStages, unpausedStages } from '../../contract/job-stages';
+import { sleep } from '@/common/timing';
+import { FRAMING_STATES, jobStages, unpausedStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { ReportWait } from '../../core/reports/report-wait';
-import { type AskedExt, type AskState, askState } from './ask-state';
+import { type AskedExt, type AskState, askState, isUnheard, readStageByCloud } from './ask-state';
 
-type Reporting = AskedExt & Pick<DeviceExtBase, 'config' | 'connected'>;
+type Reporting = AskedExt & Pick<DeviceExtBase, 'config'>;
 
 interface Halted {
   isAtIt(ext: Reporting): boolean;
@@ -59,9 +60,24 @@ function isSeenToLeave(
   return wait.outcome;
 }
 
+/** Nobody hears its reports then. What it answers is not kept: it would pass for live afterwards. */
+async function isReadToEnd(ext: Reporting): Promise<boolean> {
+  const isAtRest = async () => {
+    const stage = await readStageByCloud(ext);
+    return stage !== undefined && !jobStages.includes(stage) && !FRAMING_STATES.includes(stage);
+  };
+  try {
+    if (await isAtRest()) return true;
+    await sleep(stopped.limit);
+    return await isAtRest();
+  } catch (error) {
+    throw new UnansweredError(error);
+  }
+}
+
 /** For a machine that has answered a stop: false when it goes on all the same. */
 export const isSeenToEnd = (ext: Reporting, ask?: AskState): Promise<boolean> =>
-  isSeenToLeave(ext, stopped, ask);
+  isUnheard(ext) ? isReadToEnd(ext) : isSeenToLeave(ext, stopped, ask);
 
 /** The same for a pause. Only what the machine has told since then counts. */
 export const isSeenToPause = (ext: Reporting, hasReported: boolean, ask?: AskState): Promise<boolean> =>

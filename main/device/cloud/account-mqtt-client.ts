@@ -51,6 +51,8 @@ export interface DeviceLayer {
 /** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
 export class AccountMqttClient extends BrokerConnection {
   private readonly deviceOnlineMap = new Map<string, boolean>();
+  /** Who was online when the broker was lost, until the next list. */
+  private readonly lostWithBroker = new Set<string>();
   /** What the cloud has told by itself, and when. */
   private readonly notices = new Map<string, { isOnline: boolean; time: number }>();
   /** Machines that speak though they pass for lost. */
@@ -87,6 +89,12 @@ export class AccountMqttClient extends BrokerConnection {
     return this.deviceOnlineMap.get(deviceId) === true;
   }
 
+  /** The machine was online until then, or is by a list since: the cloud may still pass requests on to it. */
+  isBrokerLost(deviceId: string): boolean {
+    if (this.mqttConnected || this.parityCloudBlockedDeviceIds.has(deviceId)) return false;
+    return this.lostWithBroker.has(deviceId) || this.deviceOnlineMap.get(deviceId) === true;
+  }
+
   updateConnectorOnline(deviceId: string, isOnline: boolean, close = WENT_OFFLINE): void {
     this.deviceOnlineMap.set(deviceId, isOnline);
     this.emit('deviceOnlineChanged', deviceId, this.getDeviceOnline(deviceId));
@@ -100,6 +108,7 @@ export class AccountMqttClient extends BrokerConnection {
   updateBindDeviceList(devices: readonly DeviceItem[]): void {
     if (this.cloudChannelBlocked) return;
     this.deviceOnlineMap.clear();
+    this.lostWithBroker.clear();
     this.firmwareBlockedDeviceIds.clear();
     for (const { id, deviceCode, firmwareVersion, isOnline } of devices) {
       if (isCloudFirmwareTooOld(deviceCode, firmwareVersion)) {
@@ -173,6 +182,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.notices.clear();
     const connecting = super.changeUser();
     this.deviceOnlineMap.clear();
+    this.lostWithBroker.clear();
     await connecting;
   }
 
@@ -182,7 +192,10 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   protected onDisconnected(): void {
-    for (const id of this.deviceOnlineMap.keys()) this.deviceOnlineMap.set(id, false);
+    for (const [id, isOnline] of this.deviceOnlineMap) {
+      if (isOnline) this.lostWithBroker.add(id);
+      this.deviceOnlineMap.set(id, false);
+    }
     this.updateAllConnectorOnline();
   }
 

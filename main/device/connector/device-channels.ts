@@ -9,8 +9,8 @@ import { createLogger } from '@/main/bridge/logger';
 import { ConnectorEvent, type ProtocolConnector } from '../channel/protocol-connector';
 import type { DeviceItem } from '../list/device-item';
 import type { RequestEntry, RequestRecord } from '../wire/connector-context';
+import { isStopDue } from '../wire/late-stops';
 import { RequestPipeline } from '../wire/request-pipeline';
-import { isStopDue } from '../wire/socket-requester';
 import { onlyMqttDeviceCodes } from './mqtt-only-models';
 
 /** The two channels to one machine as one: whoever sends a request need not know which of them is up. */
@@ -35,6 +35,10 @@ export class DeviceChannels
 
   get isCloudConnected(): boolean {
     return this.mqttConnector?.isConnected === true;
+  }
+
+  get isBrokerLost(): boolean {
+    return false;
   }
 
   get isConnected(): boolean {
@@ -126,7 +130,8 @@ export class DeviceChannels
   }
 
   async requestByCloud<T = unknown>(entry: ApiEntry, request?: DeviceRequest): Promise<T> {
-    if (!this.isCloudConnected) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
+    if (!this.isCloudConnected && !this.isBrokerLost)
+      throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
     return this.mqttConnector!.request<T>(entry, request);
   }
 

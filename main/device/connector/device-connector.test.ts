@@ -118,6 +118,21 @@ test('a reply reaches its caller, though the machine was lost and is back since 
   await expect(answer).resolves.toBe('stopped');
 });
 
+test('while only its broker is lost, the cloud still brings a stop to a machine that is online', async () => {
+  const { device, connector } = await createFakeDevice();
+  device.unplug();
+  await connector.connect();
+  device.cloud.links[0]!.drop();
+  const stop = () => connector.requestByCloud({ name: 'stop', url: '/stop' });
+  expect([connector.isConnected, connector.isBrokerLost, await stop()]).toEqual([false, true, 'reply']);
+  for (const isOnline of [true, false]) {
+    device.cloud.bound = [{ ...device.deviceItem, isOnline }];
+    await device.account.queryDeviceOnline();
+    expect(connector.isBrokerLost).toBe(isOnline);
+  }
+  await expect(stop()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+});
+
 test('a lost cloud channel is no reason to reconnect while the LAN is up', async () => {
   const { device, connector, takeLog } = await createFakeDevice();
   await connector.connect();

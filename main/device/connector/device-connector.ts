@@ -67,7 +67,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** He waits for it, and has had no connection before. */
   private isAwaited = false;
   /** By the machine in this network: only the user's next tap may ask again. */
-  private isRefused = false;
+  isRefused = false;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
 
@@ -92,6 +92,11 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** A machine that goes online in the cloud after its disconnect is connected by nobody. */
   override get isCloudConnected(): boolean {
     return this.stateHost.isCloudUp && super.isCloudConnected;
+  }
+
+  override get isBrokerLost(): boolean {
+    const { account } = this.options;
+    return this.isWanted() && this.mqttConnector !== undefined && account.isBrokerLost(this.deviceId);
   }
 
   get isFirmwareCloudBlocked(): boolean {

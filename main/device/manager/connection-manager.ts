@@ -1,17 +1,26 @@
 import { failureRecord } from '@/common/failure-text';
 import { isOtherMachine } from '@/common/ids';
+import { hasPassed } from '@/common/timing';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { createLogger } from '@/main/bridge/logger';
 import type { ConnectIntent } from '../connector/connect-intent';
 import type { ChannelSource, DeviceConnector } from '../connector/device-connector';
 import type { DeviceItem } from '../list/device-item';
 import { DisconnectReason } from '../wire/disconnect';
+import { moveStops } from '../wire/late-stops';
 import { ChannelPool, type ChannelServices } from './channel-pool';
 import { buildInitialDeviceInfo } from './initial-device-info';
 
 const logger = createLogger('[连接管理]');
 
+/** Between two searches for a machine that nobody has tapped: it may be off for hours. */
+const SEARCH_PAUSE_MS = 10_000;
+
 export interface ConnectionServices extends ChannelServices {
+  /** Where in the phone's network the machine answers now, other than at its last address. */
+  findAddress(serialNumber: string, last: string): Promise<string | undefined>;
+  /** In the device list, by cloud id. */
+  findRow(id: string): DeviceItem | undefined;
   createDeviceConnector(device: DeviceItem, channels: ChannelSource, intent?: ConnectIntent): DeviceConnector;
 }
 
@@ -28,11 +37,67 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
   private readonly deviceConnections = new Map<string, DeviceConnector>();
   /** The user waits for these, so only their machines may ask for the button. */
   private readonly awaited = new Set<DeviceConnector>();
+  /** When the network was last searched for a machine, by serial number. */
+  private readonly searches = new Map<string, number>();
+  /** The keys of machines at addresses that they have left for those where a search has found them. */
+  private readonly left = new Set<string>();
 
   /** Never fails: whether the machine is connected is for the caller to see. */
   async getOrCreateDeviceConnection(
     device: DeviceItem,
-    { userInitiated = true, intent }: DeviceConnectOptions = {},
+    options: DeviceConnectOptions = {},
+  ): Promise<DeviceConnector> {
+    const present = this.findConnector(device);
+    const isCopy = device !== this.services.findRow(device.id);
+    // Native screens may go on naming the last address, which would break the connection off. In a row it is news.
+    if (isCopy && present?.isLocalConnected && this.left.has(connectorKey(device))) device.ip = present.ip;
+    const { ip } = device;
+    // It takes no longer than to be sure that nobody answers.
+    const search = this.searchLan(device, options);
+    const connector = await this.connectDevice(device, options);
+    // When it is lost again, the next search is due at once.
+    if (connector.isConnected) this.searches.delete(device.sn);
+    const { isOnlyMqttDevice, isRefused } = connector;
+    const isMissed = () => !connector.isConnected && !isOnlyMqttDevice && !isRefused && this.isWanted(device);
+    const told = isMissed() && (await search);
+    // Another attempt may have found it first.
+    const address = device.ip === ip ? told : device.ip;
+    if (!address || !isMissed()) return connector;
+    this.moveDevice(device, address);
+    const found = await this.connectDevice(device, options);
+    // It may refuse the app, and is there all the same.
+    if (!found.isConnected && !device.isLocalOnline) this.moveDevice(device, ip);
+    return found;
+  }
+
+  private moveDevice(device: DeviceItem, newIp: string): void {
+    const { id, ip: oldIp } = device;
+    logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
+    moveStops(oldIp, newIp);
+    this.left.add(connectorKey(device));
+    this.left.delete(connectorKey({ id, ip: newIp }));
+    // Native screens connect a copy of the row.
+    for (const item of [device, this.services.findRow(id)]) if (item) item.ip = newIp;
+  }
+
+  /** Without the cloud nobody else tells that the router has given it another address, or that its cable is out. */
+  private async searchLan(
+    { sn, ip, usbIp, isBind }: DeviceItem,
+    { userInitiated = true }: DeviceConnectOptions,
+  ): Promise<string | undefined> {
+    const isDue = userInitiated || hasPassed(SEARCH_PAUSE_MS, this.searches.get(sn) ?? 0);
+    const isOnCable = ip !== '' && ip === usbIp;
+    const known = this.getConnectedConnection(ip);
+    // Another one may have its address by now.
+    const isThere = known?.isConnected && !isOtherMachine(sn, known.deviceInfo?.snCode);
+    if (!sn || !isBind || !isDue || isOnCable || isThere) return undefined;
+    this.searches.set(sn, Date.now());
+    return this.services.findAddress(sn, ip);
+  }
+
+  private async connectDevice(
+    device: DeviceItem,
+    { userInitiated = true, intent }: DeviceConnectOptions,
   ): Promise<DeviceConnector> {
     const known = this.findConnectorOf(device);
     if (known) {

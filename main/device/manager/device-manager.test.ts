@@ -708,6 +708,78 @@ test('two machines that exchange their addresses are led at their new ones', asy
   expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
 });
 
+test.each([false, true])(
+  'a machine is found at its new address without the cloud (another one has the old: %s)',
+  async (isTaken) => {
+    const machines = twoMachines();
+    const { manager, rows, tap, wait } = await createWorld(machines);
+    const ext = await tap({ ...rows[0]! });
+    const other = machines[B]!;
+    machines[A]!.unplug();
+    await wait(5000);
+    machines[B] = new FakeMachine('LR330', 'SNA');
+    if (isTaken) machines[A] = other;
+    await wait(15_000);
+    expect([manager.connected.value, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
+    expect([[...manager.connectedExts.keys()], rows[0]!.ip]).toEqual([[`${B}-1`], B]);
+    const { connector } = machines[B];
+    await tap({ ...rows[0]!, ip: A });
+    expect([connector?.isConnected, machines[B].connects]).toEqual([true, 1]);
+  },
+);
+
+test('two lasers at work that exchange their addresses are both found without the cloud', async () => {
+  const machines = twoMachines();
+  const { rows, tap, wait } = await createWorld(machines);
+  const exts = [await tap(rows[0]), await tap(rows[1])];
+  for (const ext of exts) Object.assign(ext, { hasJob: true });
+  for (const machine of Object.values(machines)) machine.unplug();
+  await wait(3000);
+  Object.assign(machines, { [A]: new FakeMachine('LR330', 'SNB'), [B]: new FakeMachine('LR330', 'SNA') });
+  await wait(20_000);
+  expect(exts.map((ext) => ext.connected && ext.deviceInfo.connectIdentity)).toEqual([B, A]);
+});
+
+test('a machine that refuses the app is not asked again at its other address', async () => {
+  const machines = { [A]: new FakeMachine('LR330', 'SNA'), [B]: new FakeMachine('LR330', 'SNA') };
+  const { tap, wait } = await createWorld(machines);
+  await tap();
+  for (const machine of Object.values(machines)) machine.needsButton = true;
+  machines[A].unplug();
+  machines[A].isPluggedIn = true;
+  await wait(60_000);
+  expect([machines[A].connects, machines[B].connects]).toEqual([2, 0]);
+});
+
+test('who taps a machine that is just being found at its new address gets it', async () => {
+  const machines = twoMachines();
+  const { world, manager, tap, wait } = await createWorld(machines);
+  const ext = await tap();
+  await wait(60_000);
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  world.findAddress = async () => {
+    await sleep(1000);
+    return B;
+  };
+  machines[A]!.unplug();
+  await wait(500);
+  const next = tap();
+  await wait(5000);
+  expect([await next, manager.connected.value, machines[B].connects]).toEqual([ext, true, 1]);
+});
+
+test('a machine that tells an address where nobody answers is found at its old one', async () => {
+  const machines = twoMachines();
+  const { world, manager, tap, wait } = await createWorld(machines);
+  await tap();
+  world.findAddress = async () => '10.0.0.3';
+  machines[A]!.unplug();
+  await wait(30_000);
+  machines[A]!.isPluggedIn = true;
+  await wait(5000);
+  expect(manager.connected.value).toBe(true);
+});
+
 test('a machine that changes its address while its extension starts fails no tap', async () => {
   const machines = twoMachines();
   const { world, rows, manager, tap, wait } = await createWorld(machines);

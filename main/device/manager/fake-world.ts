@@ -17,6 +17,7 @@ import { createFakeLan } from '../connector/fake-lan';
 import { ExtensionManager } from '../extensions/ext-manager';
 import { subscribeHost } from '../extensions/host-events';
 import type { DeviceItem } from '../list/device-item';
+import { ANDROID_USB_ADDRESSES } from '../list/usb-addresses';
 import { ConnectionManager } from './connection-manager';
 import { DeviceManager } from './device-manager';
 
@@ -173,6 +174,13 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
     readDevice: async () => {},
     readMore: async () => {},
     unattended: undefined as Promise<unknown> | undefined,
+    findAddress: async (serialNumber: string, last: string) =>
+      Object.keys(machines).find(
+        (ip) =>
+          ![last, ...ANDROID_USB_ADDRESSES].includes(ip) &&
+          machines[ip]!.sn === serialNumber &&
+          machines[ip]!.isPluggedIn,
+      ),
   };
   const rows = Object.entries(machines).map(
     ([ip, { extId, sn }], index) =>
@@ -210,6 +218,8 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
     createProtocolConnector: (address, options) => machines[address]!.createConnector(address, options),
     detectNewProtocol: async () => true,
     oldDeviceHttp: { getInfo: async () => undefined, getDeviceLogs: async () => undefined },
+    findAddress: (serialNumber, last) => world.findAddress(serialNumber, last),
+    findRow: (id) => list.allDevices.find((row) => row.id === id),
     usbLink: list,
   });
   const extensions = new ExtensionManager({

@@ -125,3 +125,22 @@ it('asks who is at an address, beside a search that goes on', async () => {
   expect(discovery.dispose).not.toHaveBeenCalled();
   sweep.stop();
 });
+
+it.each([
+  ['', { ip: '10.0.0.9', snCode: 'sna' }],
+  [', which says what it is only when it is asked', { ip: '10.0.0.9', type: 'UDP' }],
+])('finds the new address of a machine%s', async (_, answer) => {
+  machines.set('10.0.0.9', { ip: '10.0.0.9', sn: 'SNA' });
+  const others = [
+    { ip: '10.0.0.7', sn: 'SNB' },
+    { ip: '10.0.0.8', sn: 'SNA' },
+    { ip: '172.25.3.1', sn: 'SNA' },
+  ];
+  discovery.list.mockImplementationOnce(async () => {
+    for (const machine of [...others, answer]) discovery.emit('receiver', machine);
+  });
+  const search = sweep.findAddress('SNA', '10.0.0.8');
+  await vi.advanceTimersByTimeAsync(2000);
+  await expect(search).resolves.toBe('10.0.0.9');
+  expect(discovery.listenerCount('receiver')).toBe(0);
+});

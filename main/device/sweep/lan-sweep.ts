@@ -1,3 +1,5 @@
+import { createAbortHandle } from '@/common/abort-handle';
+import { isOtherMachine } from '@/common/ids';
 import type { AsyncQueue } from '@/common/queue';
 import { sleep } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
@@ -70,6 +72,8 @@ interface Search {
 /** Finds the machines on the phone's network, known to the cloud or not. Neither search ever fails. */
 export class LanSweep {
   private readonly discoveryQueue: DiscoveryQueue;
+  /** Questions that wait for answers beside a search. */
+  private questions = 0;
 
   constructor(private readonly services: SweepServices) {
     this.discoveryQueue = new DiscoveryQueue(services.discovery);
@@ -102,22 +106,42 @@ export class LanSweep {
   }
 
   /** The serial number of the machine at the address, if it answers. */
-  async readSerialNumber(address: string): Promise<string | undefined> {
+  readSerialNumber(address: string): Promise<string | undefined> {
+    // A machine may answer once more, by its address alone.
+    return this.ask(async ({ ip, sn }) => (ip === address ? sn : undefined));
+  }
+
+  /** Where a machine answers that is no longer found at its last address. */
+  findAddress(serialNumber: string, last: string): Promise<string | undefined> {
+    const { signal } = createAbortHandle();
+    return this.ask(async ({ ip, sn }) => {
+      if (!ip || ip === last || EXCLUDED_ADDRESSES.includes(ip)) return undefined;
+      const found = sn || (await this.services.probe(ip, signal))?.sn;
+      return found && !isOtherMachine(serialNumber, found) ? ip : undefined;
+    });
+  }
+
+  /** Calls the machines until the answer of one of them gives what is looked for. */
+  private async ask(
+    read: (device: DeviceReport) => Promise<string | undefined>,
+  ): Promise<string | undefined> {
     const { discovery } = this.services;
     let found: string | undefined;
-    const receive = (answer: unknown) => {
+    const receive = async (answer: unknown) => {
       const told = answer as Answer;
       const sn = serialNumberOf(told);
-      // A machine may answer once more, by its address alone.
-      if (told.ip === address && sn) found = String(sn);
+      const value = await read({ ip: told.ip, sn: sn && String(sn) });
+      found ??= value;
     };
+    this.questions++;
     discovery.on('receiver', receive);
     for (let sent = 0; sent < CALLS_TO_ONE && !found; sent++) {
       await discovery.list().catch((error) => logger.warn('UDP discovery failed', error));
       await sleep(ANSWER_WAIT);
     }
     discovery.off('receiver', receive);
-    if (!this.discoveryQueue.isRunning) discovery.dispose();
+    this.questions--;
+    if (!this.questions && !this.discoveryQueue.isRunning) discovery.dispose();
     return found;
   }
 
