@@ -27,6 +27,9 @@ export function createContext(
     get heardAt() {
       return connector.heardAt;
     },
+    get isTransferring() {
+      return connector.fileManager?.isTransferring === true;
+    },
     rawSend: (data) => transport.send(data),
     sendFrame: (record) => transport.send(codec.encode(connector.withSessionToken(record))),
     request: (entry, args) => connector.request(entry, args),

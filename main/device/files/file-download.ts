@@ -35,6 +35,8 @@ export class FileDownload extends FileTransfer {
     const offset = readOffset(packet);
     if (offset !== this.currentOffset || offset >= this.windowEndOffset) {
       this.logger.error('offset not match', offset, this.currentOffset);
+      // Behind a gap of the network a window comes twice, and over a slow link that takes a while.
+      if (offset < this.currentOffset) this.waitDataTimer.start(true);
       return;
     }
     this.timeoutTime = 0;
@@ -89,6 +91,7 @@ export class FileDownload extends FileTransfer {
     this.digest.update(data);
     this.received.push(data);
     this.currentOffset += data.length;
+    if (data.length) this.goOn();
     if (Math.floor(this.currentOffset / PIECE_SIZE) > this.pieces.length) {
       this.pieces.push(new Blob(this.received));
       this.received = [];

@@ -27,6 +27,10 @@ export class FileTransferManager {
     this.fileWsManager = new WSManager(connector, fileStreamUrl, createSocket);
   }
 
+  get isTransferring(): boolean {
+    return this.fileTransferMap.size > 0;
+  }
+
   generateChannel(): number {
     if (this.fileTransferMap.size >= MAX_TRANSFERS) throw new Error('channel is full');
     let channel: number;

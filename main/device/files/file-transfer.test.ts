@@ -155,6 +155,23 @@ test('a lost packet is asked for again; without an answer the download ends and 
   await machineHears({ code: FileTransferCode.Success }, { code: FileTransferCode.ReceiveDataTimeout });
 });
 
+test('data that comes twice is a sign of life', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.file = someBytes(2000);
+  const requests: Bytes[] = [];
+  machine.intercept = (packet) => packet.length > 1 && requests.push(packet) > 0;
+  const whole = download();
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  const channel = requests[0]![1]!;
+  const transfer = connector.fileManager!.getFileTransfer(channel)!;
+  for (const offset of [0, 0, 0, 0, 0, 1000]) {
+    vi.advanceTimersByTime(4000);
+    const data = machine.file.subarray(offset, offset + 1000);
+    transfer.receiveData(parseFrame(buildDataPacket(channel, offset, data)));
+  }
+  expect((await whole).size).toBe(2000);
+});
+
 test('the user cancels an upload: nothing more is sent and the machine is told', async () => {
   const canceler = new AbortController();
   const onUploadProgress = vi.fn(() => canceler.abort());
@@ -187,6 +204,30 @@ test('the machine may end a transfer and may ask for more than the file has', as
   expect(finishes()).toEqual([]);
 });
 
+test('a large file may take longer over a slow network than its time, unless it stands still', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await upload(new Blob([someBytes(10)]));
+  await vi.waitFor(() => expect(connector.fileManager!.fileWsManager.isSupportPing).toBe(true));
+  let pace = 1000;
+  const onUploadProgress = () => void vi.advanceTimersByTime(pace);
+  const file = new Blob([someBytes(10_000)]);
+  await upload(file, { timeout: 3000, onUploadProgress });
+  expect(machine.uploaded).toHaveLength(10_000);
+  pace = 3000;
+  await expect(upload(file, { timeout: 3000, onUploadProgress })).rejects.toMatchObject({
+    code: FileTransferCode.Timeout,
+  });
+});
+
+test('a photo also comes over a slow network', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.file = someBytes(10_000);
+  await download();
+  await vi.waitFor(() => expect(connector.fileManager!.fileWsManager.isSupportPing).toBe(true));
+  const onDownloadProgress = () => void vi.advanceTimersByTime(1000);
+  expect((await download({ timeout: 3000, onDownloadProgress })).size).toBe(10_000);
+});
+
 test('an upload gives the machine up only when all data has left', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.answers['/v1/filetransfer/upload'] = ({ data }) => ({ code: 0, data });
@@ -202,13 +243,33 @@ test('an upload gives the machine up only when all data has left', async () => {
   // The first of these answers may come together with that to the upload, which then is not handled yet.
   await afterAnswer();
   await afterAnswer();
+  vi.advanceTimersByTime(55_000);
+  buffered.mockReturnValue(0);
+  // The last of it has only just left the page.
   vi.advanceTimersByTime(30_000);
   await afterAnswer();
-  expect(buffered).toHaveBeenCalled();
   expect(ended).not.toHaveBeenCalled();
-  buffered.mockReturnValue(0);
-  vi.advanceTimersByTime(30_000);
+  vi.advanceTimersByTime(20_000);
   await given;
+});
+
+test('a stream whose pings wait behind a large file is only given up when nothing leaves any more', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  await upload(new Blob([someBytes(10)]));
+  const stream = connector.fileManager!.fileWsManager;
+  await vi.waitFor(() => expect(stream.isSupportPing).toBe(true));
+  let waiting = 1000;
+  fileStream.send = (frame) => {
+    waiting += (frame as Uint8Array).length;
+  };
+  Object.defineProperty(fileStream, 'bufferedAmount', { get: () => waiting });
+  for (let step = 0; step < 20; step++) {
+    vi.advanceTimersByTime(4000);
+    waiting -= 10;
+  }
+  expect(stream.isConnected).toBe(true);
+  vi.advanceTimersByTime(75_000);
+  expect(stream.isConnected).toBe(false);
 });
 
 test('a transfer ends with its connection, also while the file stream is just closing', async () => {

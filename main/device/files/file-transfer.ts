@@ -1,5 +1,5 @@
 import type { Logger } from '@/common/log';
-import { startLimit } from '@/common/timing';
+import { createRestartableTimeout, type RestartableTimeout } from '@/common/timing';
 import type { ApiEntry, ApiOperation } from '@/ext-framework/contract/device-api';
 import { createLogger } from '@/main/bridge/logger';
 import type { RequestRecord } from '../wire/connector-context';
@@ -52,6 +52,7 @@ export abstract class FileTransfer {
   protected readonly control: Record<string, ApiOperation>;
   private readonly manager: FileTransferManager;
   private settle: (result: unknown) => void = () => {};
+  private limit?: RestartableTimeout;
 
   constructor(
     protected readonly connector: TransferConnector,
@@ -76,7 +77,8 @@ export abstract class FileTransfer {
       this.end({ code: FileTransferCode.Disconnected, message: 'websocket disconnected' });
     };
     const onTimeout = () => this.end({ code: FileTransferCode.Timeout, message: 'timeout' });
-    const stopLimit = timeout ? startLimit(timeout, onTimeout) : undefined;
+    if (timeout) this.limit = createRestartableTimeout(onTimeout, timeout);
+    this.limit?.start();
     signal?.addEventListener('abort', onAbort);
     this.socket.on('disconnect', onDisconnect);
     if (signal?.aborted) onAbort();
@@ -84,7 +86,7 @@ export abstract class FileTransfer {
     try {
       return await result;
     } finally {
-      stopLimit?.();
+      this.limit?.stop();
       signal?.removeEventListener('abort', onAbort);
       this.socket.off('disconnect', onDisconnect);
     }
@@ -143,6 +145,11 @@ export abstract class FileTransfer {
     if (channel === this.channel) return true;
     this.end({ code: FileTransferCode.AppInternalError, message: 'channel not match' });
     return false;
+  }
+
+  /** The time is for a file that stands still: a large one may take longer over a slow network. */
+  protected goOn(): void {
+    if (!this.aborted) this.limit?.start(true);
   }
 
   /** Ends the transfer, unless it is over. A machine that holds the channel open hears `told`. */

@@ -10,7 +10,8 @@ import { FileTransferCode, type TransferResult } from './transfer-codes';
 import type { TransferConnector } from './transfer-connector';
 import type { WSManager } from './ws-manager';
 
-const REQUEST_WAIT = 30_000;
+const REQUEST_WAIT = 10_000;
+const MAX_REQUEST_WAITS = 5;
 /** Beyond this the socket has to catch up first, so that memory does not grow with the file. */
 const MAX_BUFFERED = 4 * 1024 * 1024;
 const CATCH_UP_MS = 4;
@@ -35,11 +36,15 @@ export class FileUpload extends FileTransfer {
   private cursor = new FileCursor(this.fileData);
   private isOpen = false;
   private isSending = false;
+  /** How much of the file was on its way so far. */
+  private reached = 0;
   /** The window that the machine asked for last, until it is sent. */
   private newWindowData: FileWindow | undefined;
+  private requestWaits = 0;
   private readonly waitRequestTimer = createRestartableTimeout(() => {
-    // Over a slow link the last window may still be on its way.
-    if (this.socket.bufferedAmount) this.waitRequestTimer.start();
+    // Over a slow link the last window may still be on its way, first here and then in the phone's network.
+    this.requestWaits = this.socket.bufferedAmount ? 0 : this.requestWaits + 1;
+    if (this.requestWaits < MAX_REQUEST_WAITS) this.waitRequestTimer.start();
     else this.end({ code: FileTransferCode.ReceiveDataTimeout, message: 'waitRequestTimer timeout' });
   }, REQUEST_WAIT);
 
@@ -50,6 +55,7 @@ export class FileUpload extends FileTransfer {
   override receiveData(packet: Uint8Array): void {
     if (packet[0] !== WINDOW_REQUEST) return;
     this.waitRequestTimer.stop();
+    this.requestWaits = 0;
     const offset = readOffset(packet);
     const end = Math.min(offset + readWindowLength(packet), this.fileData.size);
     this.logger.log('receiveData', offset, end - offset, end);
@@ -147,6 +153,9 @@ export class FileUpload extends FileTransfer {
   }
 
   private report(loaded: number, bytes: number): void {
+    // The machine may ask for the same part again and again.
+    if (loaded > this.reached) this.goOn();
+    this.reached = Math.max(this.reached, loaded);
     const total = this.fileData.size;
     const event = { loaded, total, progress: loaded / total, bytes, lengthComputable: true };
     this.record.onUploadProgress?.(event);

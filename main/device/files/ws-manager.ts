@@ -17,6 +17,8 @@ export class WSManager extends StreamSocket {
   isSupportPing = false;
   private pingTimeoutCount = 0;
   private testPings = 0;
+  /** What had left at the last missed pong, or when the machine was heard. */
+  private lastDeparted = 0;
   private stopPongLimit = () => {};
 
   constructor(
@@ -43,6 +45,7 @@ export class WSManager extends StreamSocket {
 
   protected override onPayload(payload: Bytes): void {
     this.pingTimeoutCount = 0;
+    this.lastDeparted = this.departed;
     if (payload[0] === PONG) this.onPong();
     else this.connector.fileManager?.getFileTransfer(payload[1]!)?.receiveData(payload);
   }
@@ -73,7 +76,10 @@ export class WSManager extends StreamSocket {
   }
 
   private onPongMissed(): void {
-    this.pingTimeoutCount++;
+    // Over a slow link the ping itself may still wait behind a large file.
+    const isOnItsWay = this.bufferedAmount > 0 && this.departed > this.lastDeparted;
+    this.lastDeparted = this.departed;
+    if (!isOnItsWay) this.pingTimeoutCount++;
     this.logger.log(`${this.prefix} ping: pingTimeoutCount`, this.pingTimeoutCount);
     if (this.pingTimeoutCount >= MAX_MISSED_PONGS) this.disconnect();
     else if (this.isSupportPing) return;

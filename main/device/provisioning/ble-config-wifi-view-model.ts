@@ -44,6 +44,8 @@ export class BleConfigWifiViewModel
 
   /** The machine has shown how it speaks since it was last given keys. */
   private hasAnswered = false;
+  /** Whose remembered password was asked for last. */
+  private chosenWifi = '';
   /** The native screens don't hear when the phone has told it. */
   private readiness: Promise<void> | undefined;
   private readonly startBleConfigWifiTimer = new Deadline();
@@ -271,10 +273,12 @@ export class BleConfigWifiViewModel
 
   private async getRememberPassword(wifiName: string): Promise<void> {
     const { passwords } = this.services;
+    this.chosenWifi = wifiName;
     const password = await passwords.find(wifiName).catch((error) => {
       logger.error('the remembered passwords can not be read', failureRecord(error));
       return undefined;
     });
+    if (wifiName !== this.chosenWifi) return;
     passwords.isWanted = password !== undefined;
     this.sendEffect({ getRememberPasswordSuccess: { rememberPassword: password !== undefined } });
     if (password) this.sendEffect({ getLastPasswordSuccess: { password } });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
-import { TimeoutError, withTimeout } from '@/common/timing';
+import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import type { ConnectorContext } from './connector-context';
 import { RequestHeartbeat } from './heartbeats';
 
@@ -44,3 +44,22 @@ test.each<[string, { isDead?: boolean; lastWord?: number; sleep?: number }, bool
     heartbeat.stop();
   },
 );
+
+test.each([
+  ['late behind a file stays', true, 10_000, false],
+  ['late without one is given up', false, 10_000, true],
+  ['far too late is given up, too', true, 20_000, true],
+])('a machine whose answers come %s', async (_, isTransferring, delay, isGivenUp) => {
+  const disconnect = vi.fn();
+  const context = {
+    isTransferring,
+    logger: { log() {}, error() {} },
+    request: ({ timeout }: { timeout: number }) => withTimeout(sleep(delay), timeout),
+    disconnect,
+  };
+  const heartbeat = new RequestHeartbeat();
+  heartbeat.start(context as unknown as ConnectorContext);
+  await vi.advanceTimersByTimeAsync(isGivenUp ? 15_000 : 120_000);
+  expect(disconnect).toHaveBeenCalledTimes(isGivenUp ? 1 : 0);
+  heartbeat.stop();
+});

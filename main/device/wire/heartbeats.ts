@@ -1,10 +1,12 @@
 import { randomKey } from '@/common/ids';
-import { createRestartableTimeout, hasPassed, IntervalTimer, succeeds } from '@/common/timing';
+import { createRestartableTimeout, hasPassed, IntervalTimer, succeeds, withTimeout } from '@/common/timing';
 import type { ConnectorContext, Heartbeat } from './connector-context';
 import { DisconnectReason } from './disconnect';
 
 const PING_INTERVAL = 3000;
 const PING_TIMEOUT = 5000;
+/** A file that fills a slow link holds up the answers, and would never arrive if each of its connections were given up. */
+const LATE_PING_TIMEOUT = 15_000;
 const MAX_FAILED_PINGS = 3;
 /** Together no shorter than three pings that fail: a busy machine or a short gap of the network ends nothing. */
 const DOUBT_MS = 5000;
@@ -57,23 +59,22 @@ export class RequestHeartbeat implements Heartbeat {
     }, DOUBT_MS);
   }
 
-  private ask(context: ConnectorContext, timeout = PING_TIMEOUT): Promise<unknown> {
+  private ask(context: ConnectorContext, timeout: number): Promise<unknown> {
     return context.request({ url: '/user/ping', noLog: true, timeout });
   }
 
   private async ping(): Promise<void> {
     const context = this.context!;
-    try {
-      await this.ask(context);
-      this.failCount = 0;
-    } catch {
-      if (this.context !== context) return;
-      this.failCount++;
-      context.logger.error('ping fail', this.failCount);
-      if (this.failCount < MAX_FAILED_PINGS) return;
-      context.logger.log(`心跳连续失败 ${MAX_FAILED_PINGS} 次，断开连接`);
-      context.disconnect(DisconnectReason.HeartbeatTimeout);
-    }
+    const timeout = context.isTransferring ? LATE_PING_TIMEOUT : PING_TIMEOUT;
+    const answer = this.ask(context, timeout).then(() => {
+      if (this.context === context) this.failCount = 0;
+    });
+    if ((await succeeds(withTimeout(answer, PING_TIMEOUT))) || this.context !== context) return;
+    this.failCount++;
+    context.logger.error('ping fail', this.failCount);
+    if (this.failCount < MAX_FAILED_PINGS) return;
+    context.logger.log(`心跳连续失败 ${MAX_FAILED_PINGS} 次，断开连接`);
+    context.disconnect(DisconnectReason.HeartbeatTimeout);
   }
 }
 

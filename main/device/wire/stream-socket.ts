@@ -30,6 +30,7 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
   private frameBuffer = new FrameBuffer(0);
   private opening: Promise<void> | undefined;
   private failOpening: ((error: Error) => void) | undefined;
+  private sent = 0;
 
   constructor(
     readonly url: string,
@@ -59,6 +60,11 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
     return this.websocket?.bufferedAmount ?? 0;
   }
 
+  /** How many have left so far: it grows on a slow link, and on a dead one it doesn't. */
+  protected get departed(): number {
+    return this.sent - this.bufferedAmount;
+  }
+
   async createConnection(): Promise<void> {
     if (this.isConnected) return;
     this.logger.log(`${this.prefix} createConnection`, this.url);
@@ -76,7 +82,9 @@ export abstract class StreamSocket extends EventEmitter<{ disconnect: [error: Er
 
   /** Drops the frame when the stream is down; whoever works on it hears of that by "disconnect". */
   send(frame: Bytes): void {
-    if (this.isConnected) this.websocket?.send(frame);
+    if (!this.isConnected) return;
+    this.sent += frame.length;
+    this.websocket?.send(frame);
   }
 
   protected sendPing(): void {

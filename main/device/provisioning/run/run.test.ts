@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BleConfigWifiViewModel } from '../ble-config-wifi-view-model';
 import { AccountDevices } from './account-devices';
 import { BleTokenInitializer } from './ble-token-initializer';
 import { isNear, isOfModel, strongestDevice } from './device-search';
+import { GetRememberPasswordEvent } from './events';
 import { checkBlePermissions, type PhoneSettings } from './readiness';
 import { RememberedPasswords } from './remembered-passwords';
 
@@ -154,4 +156,19 @@ it('moves passwords of earlier versions into the protected storage', async () =>
   passwords.isWanted = false;
   await passwords.update('Home', 'secret');
   expect([await passwords.find('Home'), await passwords.find('Work')]).toEqual([undefined, 'other']);
+});
+
+it('a password that the phone finds late is not that of the network that was chosen since', async () => {
+  const found: Record<string, (password?: string) => void> = {};
+  const find = (name: string) =>
+    new Promise((resolve) => {
+      found[name] = resolve;
+    });
+  const model = new BleConfigWifiViewModel({ cloud: {}, passwords: { find } } as never, false);
+  const asked = ['Home', 'Work'].map((name) => model.sendEvent(new GetRememberPasswordEvent(name)));
+  found.Work!();
+  found.Home!('secret');
+  await Promise.all(asked);
+  expect(model.uiEffect.getRememberPasswordSuccess).toEqual({ rememberPassword: false });
+  expect(model.uiEffect.getLastPasswordSuccess).toBeUndefined();
 });

@@ -187,6 +187,57 @@ test.each<[string, SampleDrawing, number, number]>([
     34,
   ],
   [
+    'a hatch with arcs that pass the angle 0, either way round',
+    {
+      entities: [1, 0].map(
+        (isCounterClockwise): SampleEntity => [
+          ...['HATCH', 8, '0', 10, 0, 20, 0, 91, 1, 92, 1, 93, 1],
+          ...[72, 2, 10, 0, 20, 0, 40, 2, 50, 270, 51, 90, 73, isCounterClockwise, 97, 0],
+        ],
+      ),
+    },
+    2,
+    4,
+  ],
+  [
+    'a hatch with a circle that ends at 0',
+    {
+      entities: [
+        [
+          'HATCH',
+          8,
+          '0',
+          10,
+          0,
+          20,
+          0,
+          91,
+          1,
+          92,
+          1,
+          93,
+          1,
+          72,
+          2,
+          10,
+          0,
+          20,
+          0,
+          40,
+          2,
+          50,
+          360,
+          51,
+          0,
+          73,
+          0,
+        ],
+      ],
+    },
+    4,
+    4,
+  ],
+  [
     'what is drawn as seen from behind: a polyline with a bulge, a block, a solid and a hatch',
     {
       blocks: { part: { entities: [line(0, 0, 2, 0)] } },

@@ -1,6 +1,6 @@
 import DxfParser from 'dxf-parser';
 import type { Point } from '@/canvas/geometry/types';
-import { bulgeArc, type EllipseArc, pointOnArc } from './arcs';
+import { bulgeArc, type EllipseArc, FULL_TURN, pointOnArc } from './arcs';
 import type { Drawing, Entity, HatchEdge, HatchEntity, Layer, Vertex } from './drawing';
 
 interface Group {
@@ -189,7 +189,10 @@ function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
     const [start, end] = [read(50), read(51)].map((degrees) => (degrees / 180) * Math.PI) as [number, number];
     const direction = read(73) === 0 ? -1 : 1;
     const minor = { x: -major.y * ratio, y: major.x * ratio };
-    addArc({ center, u: major, v: minor, start: direction * start, sweep: direction * (end - start) });
+    // Some programs begin anew at 0 where others count on beyond 360.
+    const isAnew = end < start && start - end < FULL_TURN;
+    const length = end - start + (isAnew ? FULL_TURN : 0);
+    addArc({ center, u: major, v: minor, start: direction * start, sweep: direction * length });
   };
 
   for (let left = at < 0 ? 0 : read(91); left > 0 && at < groups.length; left--) {
