@@ -318,6 +318,14 @@ test.each([
   expect(goto).not.toHaveBeenCalled();
 });
 
+test('the live picture of a machine that takes no stop ends', async () => {
+  const { ext } = create({ setCameraLive: () => Promise.reject(new Error('disconnected')) });
+  const closeMediaStream = vi.fn();
+  ext.connector = { closeMediaStream } as never;
+  await expect(ext.setCameraLive('near', 'stop')).rejects.toThrow('disconnected');
+  expect(closeMediaStream).toHaveBeenCalledOnce();
+});
+
 test('nobody outside has a place beyond the bed measured', async () => {
   const goto = vi.fn();
   const { ext } = create({ goto, getRunningStatus: () => ({ state: 'Idle' }) });

@@ -260,8 +260,11 @@ export class Cm420Ext extends Cm420Calls {
     return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));
   }
   async setCameraLive(name: string, action: 'start' | 'stop'): Promise<void> {
-    await this.apis!.setCameraLive!({ params: { name, action } });
-    await this.camera.streamLive(name, action).catch(() => undefined);
+    const tell = () => this.apis!.setCameraLive!({ params: { name, action } });
+    const stream = () => this.camera.streamLive(name, action).catch(() => undefined);
+    if (action === 'start') return tell().then(stream);
+    // A machine that is lost takes no stop, but its next connection would bring the picture back.
+    await Promise.all([tell(), stream()]);
   }
   setProcessThickness(thickness: number): void {
     this.updateDeviceInfo({ thickness: thickness > 0 ? thickness : undefined });

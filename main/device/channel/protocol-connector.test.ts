@@ -280,6 +280,24 @@ test('many connections leave no timer and no socket behind', async () => {
   await vi.waitFor(() => expect([timers.size, machine.openSockets]).toEqual([0, 0]));
 });
 
+test.each([
+  [DisconnectReason.HeartbeatTimeout, true],
+  [DisconnectReason.RemoteClose, true],
+  [DisconnectReason.UserInitiated, false],
+])('behind an end by "%s" a live picture goes on: %s', async (reason, goesOn) => {
+  const [old, next] = [createConnector().connector, createConnector().connector];
+  await old.connect();
+  await old.openMediaStream('near');
+  if (reason === DisconnectReason.RemoteClose) machine.dropAll();
+  else old.disconnect(reason);
+  await vi.waitFor(() => expect(machine.openSockets).toBe(0));
+  await next.connect();
+  const stream = old.releaseMediaStream();
+  expect(stream !== undefined).toBe(goesOn);
+  next.adoptMediaStream(stream);
+  await vi.waitFor(() => expect(machine.openSockets).toBe(goesOn ? 2 : 1));
+});
+
 test('pipelines that share a socket never take the reply of one another', async () => {
   const requester = new SocketRequester();
   const sent: number[] = [];

@@ -169,11 +169,13 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
         '[MqttConnector] 不支持主动断开，请通过 mqttClient.updateConnectorOnline(deviceId, false) 触发下线',
       );
     }
+    const close = closeRecordOf(reason);
     // The picture outlives a lost connection for the next connector, but not the wish to end it.
-    this.closeMediaStream();
+    if (close.code === APP_CLOSE_CODE) this.closeMediaStream();
+    else this.mediaWsManager?.disconnect();
     if (this.hasClosed) return;
     this.logger.log('设备断开连接', reason);
-    this.close(closeRecordOf(reason));
+    this.close(close);
   }
 
   notifyConnectionChanged(online: boolean, close: CloseRecord): void {
@@ -327,11 +329,13 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     return manager;
   }
 
-  /** Takes over the stream of the connector before this one, so that the picture outlives a reconnect. */
+  /** Goes on with the stream of the connector before this one, so that the picture outlives a reconnect. */
   adoptMediaStream(manager: MediaWSManager | undefined): void {
     if (!manager) return;
     if (this.mediaWsManager || !manager.isConnected) {
       manager.disconnect();
+      // The last picture would stand still, and pass for live.
+      if (!this.mediaWsManager) void this.openMediaStream(manager.camera);
       return;
     }
     this.mediaWsManager = manager;
