@@ -29,7 +29,7 @@ interface Renderer {
     display: object,
     scale: number,
     padding: number,
-  ): { imageData: ImageData } | undefined;
+  ): { imageData: ImageData; imageDataScale: number } | undefined;
 }
 
 /** Pictures of the selected texts, for a host that finds the lines in them. */
@@ -46,9 +46,11 @@ export function pictureTexts(context: CanvasContext): TextPicture[] {
     const side = Math.min(width, height);
     if (side > 0 && side < LEAST_SIDE) copy.scale.set(LEAST_SIDE / side);
     const painted = (scene.canvasAction as Renderer).getDisplayRenderData?.(copy, 1, PADDING);
-    const scale = { x: copy.scale.x, y: copy.scale.y };
+    // A long text may have been too large for one picture.
+    const { imageData, imageDataScale: fit = 1 } = painted ?? {};
+    const scale = { x: fit * copy.scale.x, y: fit * copy.scale.y };
     copy.destroy({ children: true });
-    return [{ imageData: painted?.imageData, id: text.id, scale, padding: PADDING }];
+    return [{ imageData, id: text.id, scale, padding: fit * PADDING }];
   });
 }
 

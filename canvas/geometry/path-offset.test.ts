@@ -15,6 +15,7 @@ test.each([
   ['a square grows', SQUARE, 2, true, 44 * 44],
   ['a square that only ends where it begins grows at this corner, too', 'M0,0H40V40H0V0', 2, true, 44 * 44],
   ['a square shrinks', SQUARE, -2, true, 36 * 36],
+  ['bars that overlap shrink as one', 'M0,0H40V10H0ZM15,5H25V40H15Z', -2, true, 36 * 6 + 6 * 30],
   ['a hole shrinks', RING, 2, true, 44 * 44 - 16 * 16],
   ['a hole is filled', RING, 2, false, 44 * 44],
   ['nothing changes', RING, 0, false, 1600 - 400],
@@ -36,6 +37,8 @@ test.each([
   ['a dot is gone when it shrinks', `${DOT}Z`, -10, 0],
   // Two circles of radius 3.1, whose centres lie 2 apart.
   ['an eight grows around both halves', `${DOT}a1,1 0 1 0 -2,0a1,1 0 1 0 2,0Z`, 2.1, 42.4],
+  // As in words that are mirrored: beside the dot of an "i", each letter is grown by itself.
+  ['bars grow together whichever way they run', 'M0,0H2V20H0ZM5,0V20H7V0ZM30,0h1v1h-1Z', 2, 11 * 24 + 5 * 5],
 ])('what is smaller than the offset: %s', (_, text, offset, area) => {
   const small = { data: parsePathString(text) };
   const { dPath, fillRule } = offsetPathSync(small, { offset, keepInner: true, usePotrace: false });

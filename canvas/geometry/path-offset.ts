@@ -136,7 +136,10 @@ function generateStrokeBySkia(
   const { width, height } = shapeSize(path);
   const zoom = Math.min(width, height) < SMALL_SHAPE ? SMALL_SHAPE_ZOOM : 1;
   return withKitPaths((keep) => {
-    const line = keep(toKitPath({ path })).transform(...toKitTransform(scaling(zoom)));
+    const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;
+    const line = keep(toKitPath({ path: { ...path, data } })).transform(...toKitTransform(scaling(zoom)));
+    // Contours that overlap have no edge inside of the area, which would be cut there.
+    if (offset < 0) line.simplify();
     const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) * zoom }, keep);
     if (!stroke.simplify()) {
       log.warn('The kit could not stroke a path:', path.data.toString());
@@ -147,16 +150,26 @@ function generateStrokeBySkia(
   });
 }
 
-/** Traced once for each path: a stroke serves both directions. */
 function* getPotraceStroke(
   path: PathObject,
   offset: number,
   getStrokePathByPotrace: ((text: string) => Later<PathData | undefined>) | undefined,
 ): Steps<BoolResult | undefined> {
-  const line = () => withoutTightCurves(path.data, 2 * Math.abs(offset)).toString();
-  path.strokePath ??= yield* settled(getStrokePathByPotrace?.(line()));
-  if (!path.strokePath) return undefined;
-  return { dPath: path.strokePath.toString(), fillRule: path.fillRule ?? FillRule.NONZERO };
+  const trace = (line: PathData) =>
+    settled(getStrokePathByPotrace?.(withoutTightCurves(line, 2 * Math.abs(offset)).toString()));
+  if (offset > 0) path.strokePath ??= yield* trace(path.data);
+  const stroke = offset > 0 ? path.strokePath : yield* trace(edgeOf(path));
+  return stroke && { dPath: stroke.toString(), fillRule: path.fillRule ?? FillRule.NONZERO };
+}
+
+/** Where the area ends: contours that overlap also run through its middle. */
+function edgeOf(path: PathObject): PathData {
+  return withKitPaths((keep) => {
+    const data = path.data.clone().trimOpenedContour();
+    const area = keep(toKitPath({ path: { ...path, data }, unMatrix: true }));
+    area.simplify();
+    return parsePathString(kitPathText(area));
+  });
 }
 
 function toResult(path: Parameters<typeof toFillRule>[0]): BoolResult {

@@ -19,13 +19,23 @@ test('a painted stroke is traced in the units of its path', () => {
   expect(pathArea(stroke.toString())).toBeCloseTo(24 * 24 - 16 * 16, 0);
 });
 
-test('both routes give the same outlines', () => {
-  const options = { dataSource: SQUARE, offset: 2, join: 'miter', dir: ['inner', 'external'] } as const;
+test.each([
+  ['a square', SQUARE, 16 * 16, 24 * 24],
+  ['bars that overlap', 'M0,0H40V10H0ZM15,5H25V40H15Z', 36 * 6 + 6 * 30, 44 * 14 + 14 * 30],
+  ['an open line, which has no area', 'M0,0H40', 0, 40 * 4],
+])('both routes give the same outlines: %s', (_, dataSource, inner, external) => {
   for (const usePotrace of [true, false]) {
-    const { outlinePath } = getOutlinePathSync({ ...options, dir: [...options.dir], usePotrace });
+    const { outlinePath } = getOutlinePathSync({
+      dataSource,
+      offset: 2,
+      join: 'miter',
+      cap: 'butt',
+      dir: ['inner', 'external'],
+      usePotrace,
+    });
     expect(outlinePath.map((text) => pathArea(text))).toEqual([
-      expect.closeTo(16 * 16, 0),
-      expect.closeTo(24 * 24, 0),
+      expect.closeTo(inner, 0),
+      expect.closeTo(external, 0),
     ]);
   }
 });

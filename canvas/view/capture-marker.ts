@@ -66,9 +66,9 @@ export class CaptureMarker extends Container {
     return (isConfirmed = false) => {
       // Another one may have begun.
       if (this.picking !== picking) return;
-      this.unmaskWorld();
-      if (isConfirmed) this.confirm();
       this.stop();
+      // Who hears of it may begin the next one at once.
+      if (isConfirmed) this.confirm();
     };
   }
 

@@ -91,6 +91,10 @@ test('the marker picks a position within its limits', () => {
   marker.emit('globalpointermove', event(50, 60, { pointerType: 'mouse' }));
   marker.emit('pointerdown', event(50, 60, { pointerType: 'mouse' }));
   expect((picked[1] as { x: number }).x).toBeCloseTo(40);
+
+  canvas.on('GET_POSITION', () => picked.length < 4 && canvas.setupAssistantEle({}));
+  canvas.setupAssistantEle({})(true);
+  expect(marker.visible).toBe(true);
 });
 
 test('a cleared layer keeps its place for what comes next, and nothing stays selected', () => {

@@ -33,8 +33,12 @@ const polyline = kind<SVGPolylineElement, LineDisplay | PathDisplay>(
   },
 );
 
+/** A box or an ellipse without height isn't even a line. */
+const isFlat = (...sides: SVGAnimatedLength[]) => sides.some(({ baseVal }) => !(baseVal.value > 0));
+
 const rect = kind<SVGRectElement, RectDisplay | PathDisplay>(
   (element, style) => {
+    if (isFlat(element.width, element.height)) return undefined;
     const { rx, ry } = readRectRadii(element, style);
     return rx === ry ? new RectDisplay() : new PathDisplay();
   },
@@ -61,7 +65,7 @@ export const ELEMENT_KINDS: Readonly<Record<string, ElementKind>> = {
     (display, element) => display.embedCircle(element),
   ),
   ellipse: kind<SVGEllipseElement, CircleDisplay>(
-    () => new CircleDisplay(),
+    ({ rx, ry }) => (isFlat(rx, ry) ? undefined : new CircleDisplay()),
     (display, element) => display.embedEllipse(element),
   ),
   line: kind<SVGLineElement, LineDisplay>(

@@ -26,9 +26,16 @@ function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
 const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][-+]?\d+)?`;
 const GAP = String.raw`(?:[\s,]+|(?=[-+.]))`;
 /** Capitals name a place: "H0" is a line to the edge of the drawing. */
-const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|[zZ])(?=\s*(?:[mM]|$))`;
+const NOWHERE = String.raw`(?:[hv]\s*0|l\s*0[\s,]+0|[zZ])`;
+/** Closed or not, nothing else is drawn there. */
+const END = String.raw`(?:\s*[zZ])?(?=\s*(?:[mM]|$))`;
 /** The parts of a path that have no length. */
-const DOTS = new RegExp(String.raw`([mM]\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}`, 'g');
+const DOTS = new RegExp(String.raw`([mM]\s*${NUMBER}${GAP}${NUMBER})\s*${NOWHERE}${END}`, 'g');
+/** The same with the place named twice. */
+const REPEATED = new RegExp(
+  String.raw`(M\s*(${NUMBER})${GAP}(${NUMBER}))\s*(?:L\s*\2${GAP}\3|H\s*\2|V\s*\3)${END}`,
+  'g',
+);
 
 /** Lines without length are dots when their ends are round or square. Nothing could follow them: they get a hint of length. */
 function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): void {
@@ -36,7 +43,8 @@ function lengthenDots(element: Element, { strokeWidth }: CSSStyleDeclaration): v
   if (element instanceof SVGPathElement) {
     const data = element.getAttribute('d') ?? '';
     // And back: what follows may count from there.
-    const drawn = data.replace(DOTS, `$1h${length}m${-length} 0`);
+    const dot = `$1h${length}m${-length} 0`;
+    const drawn = data.replace(DOTS, dot).replace(REPEATED, dot);
     if (drawn !== data) element.setAttribute('d', drawn);
   } else if (element instanceof SVGLineElement) {
     const [x1, y1, x2, y2] = [element.x1, element.y1, element.x2, element.y2].map(

@@ -247,6 +247,11 @@ test.each([
     [20, 10, 0, 0],
   ],
   [
+    'dots that name their place twice',
+    '<g stroke="red" stroke-linecap="round"><path d="M20,10L20,10M50 40H50M30-5V-5Z"/></g>',
+    [20, -5, 30, 45],
+  ],
+  [
     'lines to the edge, which are no dots',
     '<g stroke="red" stroke-linecap="round"><path d="M20 10H0M20 30L0 0M20 30V0"/></g>',
     [0, 0, 20, 30],
@@ -309,7 +314,7 @@ test('the drawing begins at the corner; what shows nothing is not there', async 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { displays, root } =
     await open(`<g display="none"><path ${BOX}/></g><g visibility="hidden"><path ${BOX}/>
-    <path visibility="visible" d="M50 60h10v10z"/></g><path d=""/><path fill="none" ${BOX}/><path fill="transparent" ${BOX}/><path fill-opacity="0" ${BOX}/>`);
+    <path visibility="visible" d="M50 60h10v10z"/></g><rect width="50" height="0" stroke="red"/><ellipse rx="50" ry="0" stroke="red"/><path d=""/><path fill="none" ${BOX}/><path fill="transparent" ${BOX}/><path fill-opacity="0" ${BOX}/>`);
   const valid = displays.filter((display) => display.isVaild());
   expect(valid).toHaveLength(1);
   expect([root.x, root.y]).toEqual([-50, -60]);

@@ -13,7 +13,7 @@ import { type AnchorList, type AnchorLists, toAnchorLists, toContour } from '../
 import { IDENTITY } from '../../geometry/matrix';
 import { contourCommands, PathContours } from '../../geometry/path-contours';
 import { PathData } from '../../geometry/path-data';
-import { pointDistance } from '../../geometry/points';
+import { pointsNear } from '../../geometry/points';
 import { findAttributes } from '../../history/redraw';
 import type { DisplayPatch } from '../../vocab/display-json';
 import { DisplayType } from '../../vocab/display-types';
@@ -24,9 +24,6 @@ const KEPT = [...HANDED_ON_KEYS, 'fillRule', 'customData', 'processId'] as const
 /** Decimals: fine enough for every machine. */
 const PRECISION = 8;
 
-/** Screen pixels: what is drawn so small was a slip. */
-const DOT = 5;
-
 /** The contours of the display where it lies in the world. */
 export function readContours({ services, view }: CanvasContext, display: Display | undefined): AnchorLists {
   const path = (display as OutlinedDisplay | undefined)?.toPathData?.();
@@ -35,10 +32,12 @@ export function readContours({ services, view }: CanvasContext, display: Display
   return toAnchorLists(contours.getPoints(), services.newId);
 }
 
-/** Whether a contour shows anything. */
-function isDrawn({ anchors }: AnchorList, zoom: number): boolean {
-  if (anchors.length < 2) return false;
-  return anchors.length > 2 || pointDistance(anchors[0]!.position, anchors[1]!.position) * zoom > DOT;
+/** Whether a contour has any length, however short: drawings have many small lines, and loops of a single anchor. */
+function isDrawn({ anchors, isClosed }: AnchorList): boolean {
+  if (anchors.length < 2 && !isClosed) return false;
+  return anchors.some(
+    ({ controlPoints, position }) => controlPoints || !pointsNear(position, anchors[0]!.position),
+  );
 }
 
 export const pathTextOf = (lists: AnchorLists): string =>
@@ -53,11 +52,11 @@ const keptOf = (display: Display): DisplayPatch => ({
 
 /** The path that the contours make, as it takes the place of the display or enters the current layer; nothing without contours. */
 function createPath(
-  { config, view }: CanvasContext,
+  { config }: CanvasContext,
   old: Display | undefined,
   lists: AnchorLists,
 ): Display | undefined {
-  const dPath = pathTextOf(lists.filter((list) => isDrawn(list, view.zoom)));
+  const dPath = pathTextOf(lists.filter(isDrawn));
   if (!dPath) return undefined;
   const own = old ? keptOf(old) : pickFields(config.displayConfig, ['layerTag', 'layerColor']);
   const path = createDisplayFn(DisplayType.PATH, { ...own, dPath });

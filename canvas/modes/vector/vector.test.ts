@@ -171,6 +171,25 @@ test.each(CASES)('$name, and undo and redo lead back and forth', ({ display, act
   expect(mode()).toBeNull();
 });
 
+test('a path keeps its short lines and its loops when another of its nodes is moved', () => {
+  const details = 'M10,10L11,10M20,20C10,30 30,30 20,20Z';
+  driver.load([{ ...DESIGN[0], id: 'whole', x: 0, y: 0, dPath: `M0,0L40,0L40,40Z${details}` }]);
+  edit('whole');
+  drag(40, 40, 60, 60);
+  driver.canvas.onEsc();
+  const [whole] = driver.records().filter(({ id }) => id === 'whole');
+  expect(whole).toMatchObject({ dPath: `M0,0L40,0L60,60L0,0Z${details}` });
+});
+
+test('a short line is gone when one of its ends is put on the other', () => {
+  const square = 'M0,0L40,0L40,40L0,0Z';
+  driver.load([{ ...DESIGN[0], id: 'whole', x: 0, y: 0, dPath: `${square}M20,10L21.1,11.3` }]);
+  edit('whole');
+  drag(21.1, 11.3, 20, 10);
+  driver.canvas.onEsc();
+  expect(driver.records().find(({ id }) => id === 'whole')).toMatchObject({ dPath: square });
+});
+
 test('looking at the nodes changes nothing: a rectangle stays one', () => {
   const start = driver.records();
   edit('rect');
