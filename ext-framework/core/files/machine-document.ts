@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 
 /** By these codes machines say that they have no such file. */
 const NO_SUCH_FILE: readonly unknown[] = [404, -7];
@@ -15,13 +16,14 @@ export function isMissingFile(failure: unknown): boolean {
 export async function readForChange(
   download: () => Promise<Blob | undefined>,
 ): Promise<PlainRecord | undefined> {
-  let file: Blob | undefined;
-  try {
-    file = await download();
-  } catch (error) {
-    if (isMissingFile(error)) return undefined;
-    throw error;
-  }
+  const file = await askTwice(async () => {
+    try {
+      return await download();
+    } catch (error) {
+      if (isMissingFile(error)) return undefined;
+      throw error;
+    }
+  });
   if (!file?.size) return undefined;
   const document: unknown = JSON.parse(await file.text());
   if (!isRecord(document)) throw new Error('the document of the machine is no record');

@@ -71,8 +71,7 @@ export function sensorExposure(ext: UvPrinter): Borrowed<string> {
     former: read,
     current: read,
     // A calibration tries dozens of them.
-    write: (exposure) =>
-      askTwice(() => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true })),
+    write: (exposure) => askTwice(() => ext.setDeviceConfig({ [EXPOSURE]: exposure }, { isBorrowed: true })),
   });
 }
 

@@ -1,8 +1,9 @@
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { unlessAborted } from '../motion/cancellation';
+import type { DeviceControl } from '../motion/device-control';
 import { haltHead } from '../motion/halt-head';
 import { isHeadAtWork } from '../motion/stop-by-mode';
-import type { MotionResult, UvPrinter } from '../uv-printer';
+import type { UvPrinter } from '../uv-printer';
 import { sayNotStopped } from './calibration-mode';
 import { DEVICE_BUSY, isPrinting } from './checks';
 import { CalibrationFailure, LID_KEY } from './failures';
@@ -66,7 +67,7 @@ export async function parkHeadIfPossible(ext: UvPrinter, signal: AbortSignal, ta
 }
 
 export type HomingPrinter = UvPrinter & {
-  readonly deviceControl: { homeAllAxes(): Promise<MotionResult> };
+  readonly deviceControl: Pick<DeviceControl, 'homeAllAxes'>;
 };
 
 /** The failure says why the axes are not home. */
@@ -77,6 +78,7 @@ export async function homeAllAxes(
 ): Promise<void> {
   signal.throwIfAborted();
   // An abort ends the printer's calibration mode, and with it what the head is at.
-  const { success, reason, errCode } = await unlessAborted(ext.deviceControl.homeAllAxes(), signal);
+  const homing = ext.deviceControl.homeAllAxes(signal, { isStopped: false });
+  const { success, reason, errCode } = await unlessAborted(homing, signal);
   if (!success) throw failureOf(String(reason || errCode || ''));
 }

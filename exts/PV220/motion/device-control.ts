@@ -49,13 +49,14 @@ export class DeviceControl extends ScanControl {
     if (fault) throw new MotionError('MOVE_RESULT_FAILED', null, `${topic}: ${fault}`);
   }
 
-  relativeMoveZ(deltaMm: number): Promise<void> {
-    return this.wrapMotionOperation('relativeMoveZ', () => this.moveBy('z', deltaMm));
+  relativeMoveZ(deltaMm: number, signal?: AbortSignal): Promise<void> {
+    return this.wrapMotionOperation('relativeMoveZ', () => this.moveBy('z', deltaMm, signal));
   }
 
-  private moveBy(axis: Axis, distance: number): Promise<void> {
+  private moveBy(axis: Axis, distance: number, signal?: AbortSignal): Promise<void> {
     const data = { coor: { [axis]: distance }, speed: AXIS_MOVE_SPEED[axis] };
-    return this.awaitMotionComplete(() => this.ext.apis!.motionRelativeMove({ data }));
+    const order = () => this.ext.apis!.motionRelativeMove({ data });
+    return this.awaitMotionComplete(order, undefined, undefined, signal);
   }
 
   async stepMove(axis: Axis, dir: Direction, distance = DEFAULT_STEP_DISTANCE): Promise<MotionResult> {
@@ -165,14 +166,14 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** An abort stops the head on its way. */
-  async homeAllAxes(signal?: AbortSignal): Promise<MotionResult> {
+  /** An abort stops the head on its way, unless that is left to the caller. */
+  async homeAllAxes(signal?: AbortSignal, { isStopped = true } = {}): Promise<MotionResult> {
     try {
       await this.home('ALL', signal);
       await pause(AFTER_HOMING_MS);
       return { success: true };
     } catch (error) {
-      if (signal?.aborted) await this.stopMotion();
+      if (signal?.aborted && isStopped) await this.stopMotion();
       return this.normalizeMotionError(error, 'device.pv220.all_axis_reset_failed');
     }
   }

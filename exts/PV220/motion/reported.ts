@@ -7,6 +7,8 @@ import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
 import { haltHead, headWorkOf } from './halt-head';
 
+/** So soon behind a cancel the printer reports the end of what it was at, in ms. */
+const LEFT_OFF_MS = 1000;
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
 export interface AwaitedReport {
@@ -44,9 +46,11 @@ export async function untilReported(
   const answer = (async () => send())();
   if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer, reported);
   const sent = answer.catch((error) => {
-    // Behind a gap of the network the printer still takes it up. Of most work its state doesn't tell that.
-    const mayBeAtWork = work === undefined || ext.deviceInfo.currentDeviceMode === work;
-    if (isNotTaken(error) || !(isReported || mayBeAtWork)) throw error;
+    // Over a link that holds, the printer has most likely got it. Of most work its state doesn't tell that.
+    const isAtWork = work ? ext.deviceInfo.currentDeviceMode === work : error?.code === 'timeout';
+    if (isNotTaken(error) || !(isReported || isAtWork)) throw error;
+    // If it hasn't, it reports nothing, and a wait that outlives its cancel would take the next order's report.
+    if (signal) void unlessAborted(reported, signal).catch(() => setTimeout(giveUp, LEFT_OFF_MS));
   });
   const ended = Promise.all([reported, sent]).then(([push]) => push ?? {});
   sent.catch(giveUp);

@@ -100,8 +100,8 @@ export class ScanControl {
     );
   }
 
-  moveToMeasureXPos(speed: number): Promise<void> {
-    return this.wrapMotionOperation('moveToMeasureXPos', () => moveToMeasureXPos(this.ext, speed));
+  moveToMeasureXPos(speed: number, signal?: AbortSignal): Promise<void> {
+    return this.wrapMotionOperation('moveToMeasureXPos', () => moveToMeasureXPos(this.ext, speed, signal));
   }
 
   /** Some firmware loses the place of its plate carriage. */

@@ -388,7 +388,8 @@ test.each([
   await ext.processManager.startTask();
   print();
   await ext.taskQueue.updateTaskData();
-  vi.useFakeTimers();
+  // On another clock than it began with, the print would take the change for a sleep of the phone.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   if (what === 'told') Object.assign(ext, { endedTaskId: 'T1' });
   const asked = vi.spyOn(ext.apis!, 'getDeviceTasks');

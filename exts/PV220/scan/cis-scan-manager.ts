@@ -163,7 +163,7 @@ export class CisScanManager extends PlateHeights {
     if (!isCorrected) return undefined;
     return () => {
       ext.logInfo(`${TAG} xy-axis calibration detected, lowering Z by 1mm before surface scan`);
-      return this.deviceControl.relativeMoveZ(CORRECTED_SCAN_DROP);
+      return this.deviceControl.relativeMoveZ(CORRECTED_SCAN_DROP, this.scanEngine.signal);
     };
   }
 

@@ -94,7 +94,7 @@ export class ScanEngine {
     this.guard = parts.guard ?? ((step) => step());
   }
 
-  private get signal(): AbortSignal | undefined {
+  get signal(): AbortSignal | undefined {
     return this.parts.getSignal?.();
   }
 
@@ -297,7 +297,7 @@ export class ScanEngine {
     await this.performAxisMove({ z: Z_ZERO }, LIMIT_SPEED_1200);
     await this.guard(() => this.control.checkBoardZeroDetection());
     await this.performAxisMove({ y: 0 }, LIMIT_SPEED_2400);
-    await this.guard(() => this.control.moveToMeasureXPos(MEASURE_X_SPEED));
+    await this.guard(() => this.control.moveToMeasureXPos(MEASURE_X_SPEED, this.signal));
     await this.pause();
   }
 }

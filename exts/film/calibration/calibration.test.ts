@@ -94,6 +94,15 @@ it.each([
   expect(results(messages)).toMatchObject([{ result: 'fail', errorCode }]);
 });
 
+it('goes on when the pictures of a step get lost on their way once', async () => {
+  const { calibration, messages, apis } = createCalibratedPrinter(measured());
+  const download = vi.fn(apis.getCalibPicture).mockRejectedValueOnce(new Error('timeout'));
+  apis.getCalibPicture = download;
+  await calibration.startAutoCalibrationForNative();
+  await settle();
+  expect(results(messages)).toMatchObject([{ result: 'success' }]);
+});
+
 it('ends as failed when the connection is lost', async () => {
   const { ext, calibration, messages, apis } = createCalibratedPrinter(measured());
   apis.workHead = async () => ({});

@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import type { CalibrationAnalysis } from '@/ext-framework/contract/algorithm-kit';
 import { parseJsonOr } from '../../printer-core/parse-json';
@@ -49,7 +50,8 @@ export async function fetchPictures(
   const { apis, fileHelper } = ext;
   let pictures: unknown;
   try {
-    pictures = await apis!.getCalibPicture!();
+    // What was printed for them would have to be printed again.
+    pictures = await askTwice(() => apis!.getCalibPicture!());
   } catch (error) {
     ext.logError('[PV210Calib] getCalibPicture reject', error);
     return failure(error, 'getCalibPicture rejected');

@@ -4,6 +4,8 @@ import { lastPart } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { PrintFile } from '../rip-files/file-names';
+import { toMachineState } from '../task-list/device-status';
+import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { HEAD_PASS, newPasses, passIndexOfFile } from './pass-files';
 import type { PrintRuns } from './print-runs';
@@ -26,7 +28,14 @@ export type PrintDataType = 'head' | 'pass_data';
 
 type ReceivingPrinter = Pick<
   FilmPrinter,
-  'apis' | 'clientId' | 'connected' | 'fileHelper' | 'showToast' | 'taskController' | 'useNewProtocol'
+  | 'apis'
+  | 'clientId'
+  | 'connected'
+  | 'fileHelper'
+  | 'reactiveData'
+  | 'showToast'
+  | 'taskController'
+  | 'useNewProtocol'
 >;
 
 /** Sends the data of a print, file by file as the phone makes them. */
@@ -78,14 +87,23 @@ export class PassTransfer {
       const result = await this.multiplyUploadPass(gcodeRootPath, taskId);
       if (result.code === 0) {
         this.clearUploadPDTimer();
-        ext.apis!.transferFinished({ params: { taskId, clientId: ext.clientId } }).catch((error) => {
-          this.logger.error('transferFinished', error);
-        });
+        this.tellEnd(taskId).catch((error) => this.logger.error('transferFinished', error));
       }
       return result;
     } finally {
       this.passDataMap.delete(taskId);
     }
+  }
+
+  /** A printer that doesn't hear of it gives the whole print up. One that was paused since might take it for "go on". */
+  private tellEnd(taskId: string): Promise<unknown> {
+    const { ext } = this;
+    const tell = () => ext.apis!.transferFinished({ params: { taskId, clientId: ext.clientId } });
+    return tell().catch((error) => {
+      const { id, currentStatus = '' } = shownPrintOf(ext);
+      if (id === taskId && toMachineState(currentStatus) === 'PAUSE_PROCESS') throw error;
+      return tell();
+    });
   }
 
   /** Waits for something that the phone still makes, and keeps the printer waiting too. */

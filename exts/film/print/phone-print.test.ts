@@ -141,6 +141,29 @@ test('one answer that the phone loses in the middle of a print wastes no film', 
   expect(apis.cancelTask).not.toHaveBeenCalled();
 });
 
+test.each(['startRIP', 'transferFinished'])(
+  'a printer whose answer to %s is lost does not wait for a print that it gets',
+  async (name) => {
+    const { run, ext } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
+    const { [name]: tell } = ext.apis as unknown as Record<string, (request: object) => Promise<unknown>>;
+    const told = vi.fn((request: object) => tell!(request)).mockRejectedValueOnce(new Error('timeout'));
+    Object.assign(ext.apis!, { [name]: told });
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(await run).toMatchObject({ code: 0 });
+    expect(told).toHaveBeenCalledTimes(2);
+  },
+);
+
+test('a print that was paused since its data were sent is not told of them once more', async () => {
+  const { run, ext, apis, record } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
+  apis.transferFinished!.mockImplementation(() => sleep(10_000).then(() => Promise.reject('timeout')));
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(await run).toMatchObject({ code: 0 });
+  new ShownPrint(ext, console).take({ ...record, currentStatus: 'PAUSED' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(apis.transferFinished).toHaveBeenCalledOnce();
+});
+
 test('without a head file the printer is kept waiting for two minutes', async () => {
   const { run, calls } = startPrinting(new Map());
   await vi.advanceTimersByTimeAsync(130_000);

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { hasPassed, sleep } from '@/common/timing';
+import { askTwice, hasPassed, sleep } from '@/common/timing';
 import { listFolder } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -52,7 +52,7 @@ export class PhoneRip {
       return failed('设备未连接');
     }
     try {
-      await ext.apis!.startRIP({ params: { taskId, clientId: ext.clientId } });
+      await askTwice(() => ext.apis!.startRIP({ params: { taskId, clientId: ext.clientId } }));
     } catch (error) {
       this.logger.error('startRIP', error);
       return failed('startRip error');

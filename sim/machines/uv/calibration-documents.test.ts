@@ -17,7 +17,7 @@ const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
 test("the readings of a print calibration are added to the printer's own file, or to none", async () => {
   const { ext, next } = await connect(openDoors);
   const before = await read('printerCali.json');
-  vi.spyOn(ext.apis!, 'getPrinterCaliFile').mockImplementationOnce(busy as never);
+  vi.spyOn(ext.apis!, 'getPrinterCaliFile').mockImplementation(busy as never);
   const ended = next('ext:printCali:result');
   expect(await ext.printCali.apply(3, -4)).toEqual({ accepted: true });
   expect(await ended).toMatchObject({ success: false, code: 'PRINT_FILE_READ_FAILED' });

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Ext } from '@/exts/PV220';
 import { LID_KEY, LINK_LOST_KEY } from '@/exts/PV220/calibration/failures';
 import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
+import { RequestError } from '@/main/device/wire/request-error';
 import { sleepPhone } from '../fast-clock';
 import { loseWork } from '../join-extension';
 import { MachineRefusal } from '../request';
@@ -136,6 +137,47 @@ test.each([
   await after(300);
   sleepPhone(seconds);
   expect(await ended).toMatchObject({ success: true });
+});
+
+test.each(Object.entries(calibrations))(
+  '%s calibration goes on behind lost answers, one to each kind of request',
+  async (_, { switches, messages, drive }) => {
+    // A turned screw is not turned once more.
+    const answered = new Set(['passthroughMCode']);
+    let isBegun = false;
+    const { ext, next } = await connect(switches, undefined, async ({ name }, _request, send) => {
+      const answer = await send();
+      if (!isBegun || answered.has(name)) return answer;
+      answered.add(name);
+      throw new RequestError('timeout', name);
+    });
+    const ended = next(`${messages}:result`);
+    expect(await drive(ext).start()).toEqual({ accepted: true });
+    isBegun = true;
+    expect(await ended).toMatchObject({ success: true });
+  },
+);
+
+test('a calibration whose way home the printer never gets can be cancelled and begun anew', async () => {
+  const { switches, messages, drive } = calibrations.print!;
+  const { ext, next } = await connect(switches);
+  const { start, cancel } = drive(ext);
+  const isLost = new Promise<void>((resolve) => {
+    vi.spyOn(ext.apis!, 'printHeadPositionCtrl').mockImplementationOnce(async () => {
+      await after(10_000);
+      resolve();
+      throw new RequestError('timeout', 'home');
+    });
+  });
+  for (const result of [{ code: 'CANCELLED' }, { success: true }]) {
+    const ended = next(`${messages}:result`);
+    expect(await start()).toEqual({ accepted: true });
+    await isLost;
+    await after(1000);
+    if (result.code) cancel();
+    expect(await ended).toMatchObject(result);
+    await after(1000);
+  }
 });
 
 test('a printer that is calibrated once more finds what it has found before', async () => {

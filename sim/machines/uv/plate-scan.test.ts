@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { EMPTY_PLATE_Z, OBSERVATION_MARGIN } from '@/exts/PV220/model/open-constants';
+import { RequestError } from '@/main/device/wire/request-error';
 import { decodePng } from '../../phone/kit/png';
 import type { Report } from '../machine';
 import { after, startTestPrinter } from './test-printer';
@@ -69,6 +70,30 @@ test('a cancelled scan ends at each of its steps, and no other one begins ahead 
   }
   expect(await manager.getBigBoardBgImg()).not.toBeNull();
 });
+
+test.each(['motionRelativeMove', 'scanStart'])(
+  'a scan whose %s the printer never gets can be cancelled at once, and the next one succeeds',
+  async (order) => {
+    await writeFile(machine.files.path(CALIBRATION_FILES, 'comCalibData.json'), '{"xyAxisCalibration":true}');
+    const { ext } = await connect({ plate: 2 });
+    const abort = new AbortController();
+    const scan = ext.cisScanManager.getSmallBoardBgImg({ signal: abort.signal });
+    await new Promise<void>((resolve) => {
+      vi.spyOn(ext.apis!, order as 'scanStart').mockImplementationOnce(async () => {
+        await after(10_000);
+        resolve();
+        throw new RequestError('timeout', order);
+      });
+    });
+    await after(1000);
+    const cancelledAt = Date.now();
+    abort.abort();
+    expect(await scan).toBeNull();
+    expect(Date.now() - cancelledAt).toBeLessThan(5000);
+    await after(1000);
+    expect(await ext.cisScanManager.getSmallBoardBgImg()).not.toBeNull();
+  },
+);
 
 test('a plate that another phone has begun to measure while the head went home is left to that', async () => {
   const { ext } = await connect({ plate: 2 });
