@@ -84,6 +84,22 @@ test('keeps a switch as it was wished last, however late it tells its state for 
   expect([machine.configs.flameAlarm, ext.deviceInfo.flameAlarm]).toEqual([true, true]);
 });
 
+test('a job goes on undisturbed and in sight though its machine tells once to be idle', async () => {
+  const { ext, machine } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  onTestFinished(startFastClock(10));
+  const rest = () =>
+    vi.spyOn(ext.deviceCommandPort, 'getMachineStatus').mockResolvedValueOnce({ mode: 'IDLE' });
+  const shown: unknown[] = [];
+  ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus && shown.push(news.currentStatus));
+  rest();
+  await expect(ext.factoryReset.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  rest();
+  await ext.events.onTransportChange();
+  expect([machine.job.phase, ...new Set(shown)]).toEqual(['running', 'START_PROCESS']);
+});
+
 test('takes jobs though its firmware knows neither purifiers nor counters', async () => {
   const { distort } = machineOf('QB7');
   onTestFinished(() => void Object.assign(machineOf('QB7'), { distort }));

@@ -5,6 +5,7 @@ import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { UnansweredError } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
+import type { JobDesign } from '../job/prepared-job';
 import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
 import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
@@ -15,6 +16,9 @@ const MACHINE_TIME_STEP_MS = 1000;
 
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
+  /** Of a design that was prepared while a job was at work. */
+  private nextEstimate?: { design?: JobDesign; seconds: number };
+
   /** Fails when the machine has the job already and does not give it up; the page then goes on showing it. */
   override async cancelUpload(): Promise<void> {
     await super.cancelUpload();
@@ -40,6 +44,30 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       if (mayHaveOwn()) throw new UnansweredError('the question for its task');
     }
     await delivery.cancelUpload();
+  }
+
+  /** While a job is at work its user may prepare the next one, whose time is not that of the job. */
+  override async getEstimatedTime(gcodePath?: string): Promise<number> {
+    const { programs } = this.ext;
+    const { prepared } = programs;
+    const seconds = await this.doEstimatedTime(gcodePath);
+    // After a new start of the app it is only looked up for the estimate.
+    const { design } = prepared ?? programs.prepared ?? {};
+    const { isProcessing, estimatedTimeSec } = this.state;
+    const hasTimedJob =
+      this.isLocalTask && (this.uploadInFlight || isProcessing) && Number(estimatedTimeSec) > 0;
+    const isOfNext = hasTimedJob && design !== programs.sent?.design;
+    this.nextEstimate = isOfNext ? { design, seconds } : undefined;
+    this.updateState({ lastError: null, ...(!isOfNext && { estimatedTimeSec: seconds }) });
+    return seconds;
+  }
+
+  override resetLifecycleState(): void {
+    super.resetLifecycleState();
+    const { nextEstimate } = this;
+    // The last job may be repeated in its place.
+    const isSent = nextEstimate?.design === this.ext.programs.sent?.design;
+    if (nextEstimate && isSent) this.known.estimatedTimeSec = nextEstimate.seconds;
   }
 
   override async startUploadingTask(

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { EventEmitter } from '@/common/events';
-import type { MachineState } from '../../contract/machine-state';
 import { UnansweredError } from '../../core/errors/order-failures';
 import { createFakeExt } from '../../core/fake-ext';
 import { MachineSilence } from './machine-silence';
@@ -68,25 +67,4 @@ test('a machine that has fallen silent without a link is asked as soon as there 
   ext.connected = true;
   ext.emit('connected');
   await vi.waitFor(() => expect(silence.isSilent.value).toBe(false));
-});
-
-test.each<[string, MachineState, string[], string[], boolean?]>([
-  ['has lost the report of a start', 'IDLE', ['Work'], ['IDLE', 'START_PROCESS']],
-  ['has lost the report of an end', 'START_PROCESS', ['P_IDLE'], ['START_PROCESS', 'IDLE']],
-  ['is asked between two steps of its job', 'START_PROCESS', ['P_IDLE', 'Work'], ['START_PROCESS']],
-  ['rests behind its job', 'FINISH_PROCESS', ['P_IDLE'], ['FINISH_PROCESS']],
-  ['calls a cancelled job done', 'CANCEL_PROCESS', ['P_WORK_DONE'], ['CANCEL_PROCESS']],
-  ['tells by the LAN', 'START_PROCESS', ['P_IDLE'], ['START_PROCESS'], true],
-])('what is shown of a machine that %s', async (_, currentStatus, modes, shown, isLocalConnected = false) => {
-  const ext = createFakeExt();
-  const job = new BaseProcessManager(ext);
-  const requestByCloud = async () => ({ curMode: { mode: modes.length > 1 ? modes.shift() : modes[0] } });
-  ext.connector = { isCloudConnected: true, isLocalConnected, requestByCloud } as never;
-  ext.connected = true;
-  ext.deviceInfo = { connected: true, currentStatus };
-  const stages = new Set<string>();
-  job.onStateChange(({ stage }) => void stages.add(stage));
-  ext.emit('connected');
-  await vi.advanceTimersByTimeAsync(100_000);
-  expect([...stages]).toEqual(shown);
 });

@@ -1,20 +1,14 @@
 import { type Ref, ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, withTimeout } from '@/common/timing';
-import { endStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { isRefusal, UnansweredError } from '../../core/errors/order-failures';
-import { currentProcessingState } from '../../core/job/processing-state';
 import { watchForAnswer } from '../delivery/answer-watch';
-import { type AskState, answerLimit, readStageByCloud } from '../delivery/ask-state';
+import { type AskState, answerLimit } from '../delivery/ask-state';
+import { type ReportingExt, watchForLostReports } from './lost-reports';
 
 /** Between two questions to a silent machine. */
 const RETRY_MS = 3000;
-/** Between two questions to one that only the cloud reaches. */
-const FROM_AFAR_MS = 30_000;
-/** For less a machine may tell to be idle between two steps of its job. */
-const REST_MS = 3000;
 
 /**
  * Whether a command has got no answer: until the machine tells its state again, nobody knows whether the job goes on.
@@ -23,10 +17,7 @@ export class MachineSilence {
   private readonly silent = ref(false);
 
   constructor(
-    private readonly ext: Pick<
-      DeviceExtBase,
-      'config' | 'connected' | 'connector' | 'deviceInfo' | 'logError' | 'off' | 'on'
-    >,
+    private readonly ext: ReportingExt & Pick<DeviceExtBase, 'logError'>,
     /** Brings the machine's state up to date. */
     private readonly ask: AskState,
   ) {
@@ -34,10 +25,8 @@ export class MachineSilence {
       if (news?.currentStatus) this.silent.value = false;
     });
     // It may be at the job of another phone, of which it tells nothing by itself.
-    ext.on('connected', () => {
-      void this.askUntilHeard();
-      void this.askFromAfar();
-    });
+    ext.on('connected', () => void this.askUntilHeard());
+    watchForLostReports(ext, () => this.askOnce());
   }
 
   get isSilent(): Readonly<Ref<boolean>> {
@@ -84,34 +73,6 @@ export class MachineSilence {
       if (this.silent.value) await sleep(RETRY_MS);
     }
   });
-
-  /** The cloud may lose a single report, such as that of a job's start or end, and the machine need not tell it again. */
-  private readonly askFromAfar = singleFlight(async () => {
-    const { ext } = this;
-    for (;;) {
-      await sleep(FROM_AFAR_MS);
-      if (!ext.connected) return;
-      if (isCloudOnlyLink(ext) && (await this.hasMissedReport())) await this.askOnce();
-    }
-  });
-
-  /** Pages leave a job as soon as its machine passes for idle, and would not come back to it with the next step. */
-  private async hasMissedReport(): Promise<boolean> {
-    const { ext } = this;
-    const isOver = (stage = '') => endStages.includes(stage);
-    try {
-      const stage = await readStageByCloud(ext);
-      const known = currentProcessingState(ext);
-      // How the last job has ended stays on the screen.
-      if (stage === known || (isOver(stage) && isOver(known))) return false;
-      if (stage !== 'IDLE') return true;
-      await sleep(REST_MS);
-      return (await readStageByCloud(ext)) === 'IDLE';
-    } catch (error) {
-      // Some lines know only a question of their own.
-      return isRefusal(error);
-    }
-  }
 
   private readonly askOnce = singleFlight(async () => {
     const { ext } = this;

@@ -287,6 +287,57 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
+it('a job keeps its time while the next one is prepared, also behind a new start of the app', async () => {
+  const open = () => {
+    const { ext, report } = createMachine();
+    const programs: Record<string, { design?: object } | undefined> = {};
+    Object.assign(ext, { delivery: { takeUp() {}, jobs: { mayBeThere: true }, taskAtWork: 'T1' }, programs });
+    const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+    const prepare = (seconds: number, job: { design?: object } = { design: {} }) => {
+      programs.prepared = job;
+      manager.doEstimatedTime = async () => seconds;
+    };
+    const send = (taskId: string) => {
+      programs.sent = { ...programs.prepared! };
+      manager.resetLifecycleState();
+      const { estimatedTimeSec } = manager.state;
+      const task = { taskId, instanceId: ext.instanceId, snCode: 'A1', isConnected: true };
+      return manager.startUploadingTask({ ...task, elapsedTimeMs: 0, estimatedTimeSec });
+    };
+    const shown = () => manager.state.estimatedTimeSec;
+    return { manager, report, prepare, send, shown };
+  };
+  const { manager, report, prepare, send, shown } = open();
+  prepare(7200);
+  await send('T1');
+  report('START_PROCESS');
+  await manager.getEstimatedTime();
+  prepare(60);
+  expect(await manager.getEstimatedTime()).toBe(60);
+  expect(shown()).toBe(7200);
+  manager.destroy();
+  await written();
+
+  const later = open();
+  later.report('START_PROCESS');
+  await later.manager.resumeLocalTask('A1');
+  later.prepare(60);
+  await later.manager.getEstimatedTime();
+  expect(later.shown()).toBe(7200);
+  later.report('FINISH_PROCESS');
+  await later.send('T2');
+  expect(later.shown()).toBe(60);
+
+  // A job that was made elsewhere has no design.
+  later.report('START_PROCESS');
+  later.prepare(90, {});
+  await later.manager.getEstimatedTime();
+  expect(later.shown()).toBe(60);
+  later.report('FINISH_PROCESS');
+  await later.send('T3');
+  expect(later.shown()).toBe(90);
+});
+
 it('a job that has begun or ended its pause while nobody watched has run as long as its machine tells', async () => {
   await createMachine().upload();
   vi.setSystemTime(START + 600_000);

@@ -3,6 +3,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { toState } from '../states';
+import { askStatus } from '../wire/device-checks';
 import type { AddonStatus, Lr310Ext } from './lr310-ext';
 
 /** What a Sablo does when it connects, leaves, changes its road or raises an alarm. */
@@ -95,7 +96,7 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     await this.attempt(`${phase}: load processing status`, async () => {
       const { currentStatus: before } = ext.deviceInfo;
       await ext.renewTask();
-      const { mode } = await ext.deviceCommandPort.getMachineStatus();
+      const { mode } = await askStatus(ext);
       const { currentStatus: now } = ext.deviceInfo;
       if (now !== before) {
         // What the machine has reported meanwhile is newer than its answer.

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import {
   CommonError,
@@ -8,8 +9,10 @@ import {
 import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
 import type { Lr310Ext } from '../device/lr310-ext';
-import { toState } from '../states';
+import { type MachineStatus, toState } from '../states';
 
+/** For less a machine may tell to be idle between two steps of its job. */
+const REST_MS = 2500;
 const IDLE_MODES = ['idle', 'finish_process', 'cancel_process', 'mode_change'];
 const ERROR_MODE = 'error';
 
@@ -29,11 +32,20 @@ export interface GateOptions {
 
 export const COMMON_GATE_CODES = { notConnected: CommonError.DISCONNECTED, deviceBusy: CommonError.BUSY };
 
-/** Asks the machine what it is at. */
+/** What the machine is at. By its first word a job that goes on could pass for ended. */
+export async function askStatus(ext: Lr310Ext): Promise<MachineStatus> {
+  const port = ext.deviceCommandPort;
+  const status = await port.getMachineStatus();
+  if (!isIdleMode(status.mode.toLowerCase()) || !isProcessingState(ext)) return status;
+  await sleep(REST_MS);
+  return port.getMachineStatus();
+}
+
+/** The same ahead of an action. */
 export async function readMachineMode(ext: Lr310Ext, tag: string) {
   const { currentStatus: before } = ext.deviceInfo;
   try {
-    const { mode } = await ext.deviceCommandPort.getMachineStatus();
+    const { mode } = await askStatus(ext);
     const isNews = isIdleMode(mode.toLowerCase()) && ext.deviceInfo.currentStatus === before;
     // The end of its job was not heard: a frame would pass for that.
     if (isNews && isProcessingState(ext)) ext.updateCurrentStatus(toState(mode));

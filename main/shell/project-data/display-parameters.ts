@@ -18,6 +18,7 @@ import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
 import { brushParamKeys, PlanType, type SavedParamSet } from './project-types';
 import { imageTypeOf, ownParameters, withLight } from './recommendation';
+import { limitSpeed, restoreSpeed } from './speed';
 
 // Changes of one display on the current canvas.
 
@@ -71,13 +72,14 @@ export function setMaterialType(
   if (!defaults) return;
   const entry = entryOf(display);
   const own = (values?: ProcessingParams) => ownParameters(table, display.processingType, values);
-  const chosen = own(data && withLight(data, type));
-  const values = overlay(defaults, own(valuesInEffect(entry)), chosen);
-  if ('speed' in chosen) delete entry.slowed;
+  // The choice may leave the speed open.
+  restoreSpeed(entry);
+  const values = overlay(defaults, own(valuesInEffect(entry)), own(data && withLight(data, type)));
   const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;
   entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
   entry.parameter = { ...entry.parameter, customize: values, ...(isPlan && { official: copyData(values) }) };
+  limitSpeed(records, records.formValues(), display);
 }
 
 export function saveParam(records: ProjectRecords, displayId: string, set: SavedParamSet): void {

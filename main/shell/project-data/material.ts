@@ -185,6 +185,8 @@ export function setLaser(
   for (const [type, entry] of entriesOf(display)) {
     const known = valuesInEffect(entry);
     if (!known.laser || known.laser === laser) continue;
+    // The other laser's plan may leave the speed open.
+    restoreSpeed(entry);
     if (entry.materialType === MaterialType.OFFICIAL && canvasData.material) {
       const options = { processingData, mode, planType: PlanType.OFFICIAL, laser };
       const { planType, data } = recommendForEntry(table, type, entry, options);

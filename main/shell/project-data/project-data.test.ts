@@ -210,6 +210,10 @@ describe('the device form', () => {
     ['the material was taken away', () => source.setMaterial({ id: 0 })],
     ['the values became the user’s own', () => source.setMaterialType('line', { type: 'customize' })],
     [
+      'a saved set without one was chosen',
+      () => source.setMaterialType('line', { type: 's1', data: { power: 5 } }),
+    ],
+    [
       'the project was opened',
       () => source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], ''),
     ],
@@ -223,6 +227,20 @@ describe('the device form', () => {
     expect(entry().parameter.customize!.speed).toBe(80);
     source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
     expect(entry().parameter.customize!.speed).toBe(200);
+  });
+
+  it('gives the speed back though a laser whose plan has none was chosen in a slower mode', () => {
+    const processingTypeList = source.getProcessingTypes({});
+    const plans = [
+      { planType: 'red', power: 30, laser: 'red' },
+      { planType: 'blue', power: 50, speed: 200, laser: 'blue' },
+    ];
+    source.setMaterial({ ...wood, processingData: { VECTOR_ENGRAVING: plans } });
+    source.setDeviceFormValues('mode', { value: 'LASER_CYLINDER', processingTypeList });
+    source.batchUpdateLaser('red');
+    expect(entry().parameter.official).toMatchObject({ power: 30, speed: 80 });
+    source.setDeviceFormValues('mode', { value: 'LASER_PLANE', processingTypeList });
+    expect(entry().parameter.official!.speed).toBe(200);
   });
 
   it('keeps a speed that was saved, or found by a test, in a slower mode', () => {

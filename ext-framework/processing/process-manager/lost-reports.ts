@@ -1,0 +1,66 @@
+import { singleFlight, sleep } from '@/common/timing';
+import { endStages, jobStages } from '../../contract/job-stages';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
+import { isRefusal } from '../../core/errors/order-failures';
+import { currentProcessingState } from '../../core/job/processing-state';
+import { type AskState, readStageByCloud } from '../delivery/ask-state';
+
+/** Between two questions to a machine that only the cloud reaches. */
+const FROM_AFAR_MS = 30_000;
+/** For less a machine may tell to be idle between two steps of its job. */
+const REST_MS = 3000;
+
+export type ReportingExt = Pick<
+  DeviceExtBase,
+  'config' | 'connected' | 'connector' | 'deviceInfo' | 'off' | 'on'
+>;
+
+/**
+ * Has the machine asked where its next report, such as that of a job's start or end, may be missing: it need not tell it
+ * again.
+ */
+export function watchForLostReports(ext: ReportingExt, ask: AskState): void {
+  let isAtJob = false;
+
+  /** Behind a short rest in the middle of its job it may report nothing more: the job would stay hidden. */
+  const followRest = async () => {
+    const wasAtJob = isAtJob;
+    const stage = () => currentProcessingState(ext) ?? '';
+    isAtJob = jobStages.includes(stage());
+    if (!wasAtJob || stage() !== 'IDLE') return;
+    await sleep(REST_MS);
+    if (stage() === 'IDLE') await ask();
+  };
+
+  /** The cloud may lose a single report. */
+  const askFromAfar = singleFlight(async () => {
+    for (;;) {
+      await sleep(FROM_AFAR_MS);
+      if (!ext.connected) return;
+      if (isCloudOnlyLink(ext) && (await hasMissedReport(ext))) await ask();
+    }
+  });
+
+  ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
+    if (news?.currentStatus) void followRest();
+  });
+  ext.on('connected', () => void askFromAfar());
+}
+
+/** Pages leave a job as soon as its machine passes for idle, and would not come back to it with the next step. */
+async function hasMissedReport(ext: ReportingExt): Promise<boolean> {
+  const isOver = (stage = '') => endStages.includes(stage);
+  try {
+    const stage = await readStageByCloud(ext);
+    const known = currentProcessingState(ext);
+    // How the last job has ended stays on the screen.
+    if (stage === known || (isOver(stage) && isOver(known))) return false;
+    if (stage !== 'IDLE') return true;
+    await sleep(REST_MS);
+    return (await readStageByCloud(ext)) === 'IDLE';
+  } catch (error) {
+    // Some lines know only a question of their own.
+    return isRefusal(error);
+  }
+}
