@@ -31,6 +31,14 @@ test('a slot that the press writes as a text can be chosen', () => {
   const known = { hotpress: { material: [{ index: '1' }, { index: '2' }] } } as unknown as ModeConfigs;
   const isRefused = (select: number) => meansFormerMaterial({ hotpress: { select } }, known, known);
   expect([2, 3].map(isRefused)).toEqual([false, true]);
+  expect(mirrorWrite(known, { hotpress: { select: 2 } })).toMatchObject({ hotpress: { select: 2 } });
+});
+
+test('nor does it matter for a slot that another material has taken', () => {
+  const texts = material.map((one) => ({ ...one, index: String(one.index) }));
+  const known = { hotpress: { select: '2', material: texts } } as unknown as ModeConfigs;
+  const mirrored = mirrorWrite(known, { hotpress: { material: [{ index: 2, id: 'c', Temp: 9 }] } });
+  expect(mirrored.hotpress).toMatchObject({ material: texts });
 });
 
 test('a written name has to be found again, in its slot or in a new one', () => {

@@ -12,6 +12,12 @@ import {
   materialsOf,
 } from './modes';
 
+/** A press may write its slots as texts. */
+const isIn =
+  (slot: unknown) =>
+  ({ index }: Material) =>
+    Number(index) === Number(slot);
+
 /** The modes as the machine has them after a write that it has taken; only those that have changed. */
 export function mirrorWrite(known: ModeConfigs, write: ConfigWrite): ModeConfigs {
   const modes = Object.keys(write).filter(isMode);
@@ -24,19 +30,20 @@ function mirrorMode(mode: Ew550Mode, known: ModeConfigs, write: ConfigWrite): Mo
   const config = { ...known[mode], ...rest };
   const material = materialsOf(known, mode);
   if (!material) return config;
-  const at = (slot: unknown) => material.findIndex(({ index }) => index === slot);
+  const at = (slot: unknown) => material.findIndex(isIn(slot));
   // The machine takes the choice of a slot that it doesn't have, and keeps to the one before.
   if (config.select !== undefined && at(config.select) < 0) config.select = known[mode]!.select;
   // What such a slot holds now only the machine can tell.
-  const retaken = new Set<unknown>();
+  const retaken: Material[] = [];
   for (const change of materialsOf(write, mode) ?? []) {
     const old = material[at(change.index)];
     if (!old) continue;
-    if (isOther(old, change)) retaken.add(change.index);
+    if (isOther(old, change)) retaken.push(change);
     else material[at(change.index)] = { ...old, ...change };
   }
   // The machine works with a copy of the chosen material.
-  const chosen = config.select && !retaken.has(config.select) ? material[at(config.select)] : undefined;
+  const chosen =
+    config.select && !retaken.some(isIn(config.select)) ? material[at(config.select)] : undefined;
   if (chosen && at(0) >= 0) material[at(0)] = { ...chosen, index: 0 };
   return { ...config, material };
 }
@@ -52,9 +59,8 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
   return Object.entries(write).some(([key, value]) => {
     const mode = isMode(key) ? key : deletionMode(key);
     if (!mode) return false;
-    // A press may write its slots as texts.
     const holder = (configs: ModeConfigs, slot: unknown) =>
-      slot ? materialsOf(configs, mode)?.find(({ index }) => Number(index) === Number(slot)) : undefined;
+      slot ? materialsOf(configs, mode)?.find(isIn(slot)) : undefined;
     const isReplaced = (slot: unknown, id?: string) => {
       const [was, is] = [holder(seen, slot), holder(known, slot)];
       return Boolean(was && is && isOther(was, is) && (id === undefined || isOther({ id }, is)));
@@ -63,7 +69,7 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
     const changes = materialsOf(write, mode) ?? [];
     if (changes.some(({ index, id }) => isReplaced(index, id))) return true;
     const select = write[mode]?.select;
-    const isWritten = changes.some(({ index }) => index === select);
+    const isWritten = changes.some(isIn(select));
     const isGone = select && materialsOf(known, mode) && !holder(known, select);
     // A new one may be written and chosen at once. One that was deleted could come back in another slot, unchosen.
     if (isGone) return !isWritten || Boolean(holder(seen, select));
@@ -75,7 +81,7 @@ export function meansFormerMaterial(write: ConfigWrite, seen: ModeConfigs, known
 export function countWhereAdded(known: ModeConfigs, write: ConfigWrite): [Ew550Mode, number][] {
   return ew550Modes.flatMap((mode): [Ew550Mode, number][] => {
     const materials = materialsOf(known, mode);
-    const isNew = ({ index }: Material) => !materials!.some((material) => material.index === index);
+    const isNew = ({ index }: Material) => !materials!.some(isIn(index));
     return materials && materialsOf(write, mode)?.some(isNew) ? [[mode, materials.length]] : [];
   });
 }

@@ -889,6 +889,24 @@ test.each([
   expect(machine.job.phase).toBe(phase);
 });
 
+test.each([
+  { end: 'is stopped', halt: () => machine.job.stop() },
+  { end: 'comes to its end', halt: () => machine.job.finish() },
+])('no light stays behind a frame that $end before its order is answered', async ({ halt }) => {
+  const { ext } = await connect();
+  const { setWalkBorderParam: order } = ext.apis!;
+  vi.spyOn(ext.apis!, 'setWalkBorderParam').mockImplementationOnce(async (request) => {
+    const answer = await order!(request);
+    await sleep(300);
+    halt();
+    await sleep(300);
+    return answer as never;
+  });
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  await vi.waitFor(() => expect(ext.frame.isRunning).toBe(false));
+  await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ aimingLaser: false }));
+});
+
 test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
   ['by itself', () => machine.job.finish()],
   [
@@ -1004,6 +1022,8 @@ test('it measures the material and works its Z axis free', async () => {
   const result = { code: 0, distance: 28.5, thickness: 3, diagnosis: { variant: 'ok', code: 0 } };
   expect(await ext.accurateMeasure({ x: 50, y: 60 })).toEqual(result);
   expect(ext.deviceInfo.thickness).toBe(3);
+  switchTo({ thickness: 3.2 });
+  expect(await ext.accurateMeasure({ x: 50, y: 60 })).toMatchObject({ thickness: 3.2 });
   // Photos of the bare bed would show everything beside its place.
   switchTo({ thickness: 0 });
   await ext.accurateMeasure({ x: 50, y: 60 });

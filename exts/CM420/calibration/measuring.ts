@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { round3 } from '@/gcode/job/element-values';
 import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { assertInReach, type Measurement, type Point } from '../device/motion';
@@ -41,8 +42,7 @@ async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
   if (!isInkjetHead(headOf(ext).type)) return distance;
   const { capStatus } = await ext.apis!.getPrinterCapStatus!<{ capStatus?: number }>();
   if (capStatus === undefined) throw new Error('the machine does not tell whether the ink cap is on');
-  // The sum of two decimals has a tail that nobody measured.
-  return capStatus === 0 ? Math.round((distance + CAP_HEIGHT) * 1000) / 1000 : distance;
+  return capStatus === 0 ? round3(distance + CAP_HEIGHT) : distance;
 }
 
 async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): Promise<MeasureResult> {
@@ -51,7 +51,8 @@ async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): 
   }
   const isValid = code === 0 && measured > 0;
   const distance = isValid ? await withoutCap(ext, measured) : measured;
-  const thickness = isValid ? Math.max(0, maxZDistance(ext) - distance) : 0;
+  // Unrounded, 3.2 mm would be told as 3.1999999999999993.
+  const thickness = isValid ? Math.max(0, round3(maxZDistance(ext) - distance)) : 0;
   const mode = isInkjetHead(headOf(ext).type) ? 'printer' : 'normal';
   return { code, distance, thickness, diagnosis: code === 0 ? diagnose(distance, mode) : OK };
 }

@@ -9,6 +9,7 @@ import type { Cm420Ext } from '../device/cm420-ext';
 import { isInReach, type Point } from '../device/motion';
 import { assertInLan, checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
+import { stageOfWorkState } from '../states';
 
 /** For less a machine may tell to be idle in the middle of a frame. */
 const REST_MS = 3000;
@@ -126,6 +127,14 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
     await ext.delivery.orderFrame(frame, () => ext.apis!.setWalkBorderParam!({ data }));
     this.session.start();
     this.applyWalkBorderWeakLaser('enable');
+    if (!ext.delivery.frames.mayRun) this.followUnanswered();
+  }
+
+  /** It may have ended before its order was answered. */
+  private followUnanswered(): void {
+    const { currentStatus, status } = this.ext.deviceInfo;
+    this.follow(currentStatus as MachineState | undefined);
+    this.follow(stageOfWorkState(status?.workStatus));
   }
 
   override get isRunning(): boolean {

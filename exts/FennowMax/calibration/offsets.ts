@@ -48,7 +48,7 @@ export function interpolateCalibOffset(
 ): { X: number; Y: number } {
   // Paper on the bed is 0 high.
   const height = Number(focalLen ?? Number.NaN);
-  if (!first || !second || Number.isNaN(height) || first.Z === second.Z) return { X: 0, Y: 0 };
+  if (!first || !second || Number.isNaN(height)) return { X: 0, Y: 0 };
   const rise = second.Z - first.Z;
   // The native screens store also what was measured twice on the same plate: that has no slope.
   const share = Math.abs(rise) < LEAST_RISE ? 0 : (height - first.Z) / rise;

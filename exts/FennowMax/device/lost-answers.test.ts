@@ -57,6 +57,35 @@ test('a machine that does not tell whether its head has to be homed homes it fir
   expect(await ext.moves.checkResetInterrupt()).toBe(true);
 });
 
+test('moves and jobs do not wait for a homing whose end was not heard', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  let isHoming = true;
+  Object.assign(ext.apis!, { isHomingZ: async () => isHoming });
+  await ext.resetHome();
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(ext.runs.isUnderWay()).toBe(true);
+  isHoming = false;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(ext.runs.isUnderWay()).toBe(false);
+  expect(ext.deviceInfo.loadingResetHomeButton).toBe(false);
+});
+
+test('what a machine answers late about one homing does not end the next', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  let answer!: (isHoming: boolean) => void;
+  Object.assign(ext.apis!, { isHomingZ: () => new Promise((resolve) => (answer = resolve)) });
+  await ext.resetHome();
+  const asked = ext.moves.checkHoming();
+  ext.resetOriginHomeStatus();
+  await ext.resetHome();
+  answer(false);
+  await asked;
+  expect(ext.runs.isUnderWay()).toBe(true);
+  expect(ext.deviceInfo.loadingResetHomeButton).toBe(true);
+});
+
 test('a head that changes while the machine answers is not taken for the one before', async () => {
   const answers: ((head: object) => void)[] = [];
   const { ext } = create(() => new Promise((resolve) => void answers.push(resolve)));

@@ -9,6 +9,8 @@ import { headOffsets } from '../heads/head-table';
 
 /** mm/min */
 const MOVE_SPEED = 8400;
+/** When the machine is asked whether it still homes. */
+const ASK_HOMING_MS = [20_000, 35_000, 50_000];
 /** The head stands so far beside the bed at most: then its laser or its probe is over the edge. */
 const BESIDE = Math.abs(headOffsets.laser_to_redCross.x);
 
@@ -24,6 +26,9 @@ export interface Position {
 
 /** Moves the head, and homes it when its place is not known. */
 export class HeadMoves {
+  /** The last one that was ordered: what the machine was asked before says nothing of it. */
+  private homing = {};
+
   constructor(private readonly ext: PartExt<'config' | 'connected' | 'off' | 'on' | 'once' | 'runs'>) {}
 
   private async move(action: string, { canOpenGap = false, ...place }: Position): Promise<unknown> {
@@ -87,6 +92,7 @@ export class HeadMoves {
   /** Answers once it has begun. */
   async home(within?: MachineRun): Promise<void> {
     const run = this.ext.runs.begin(MOVE, { second: 'beside', within });
+    this.homing = {};
     this.ext.updateDeviceInfo({ loadingResetHomeButton: true });
     void this.whenHomed().then(() => run.end());
     try {
@@ -99,18 +105,21 @@ export class HeadMoves {
     }
   }
 
-  /** The end of the homing is reported, and so is what interrupts it. */
+  /** The end of the homing is reported, and so is what interrupts it. With the report lost, moves and jobs would wait. */
   private async whenHomed(): Promise<void> {
-    const { ext } = this;
+    const { ext, homing } = this;
     const condition = () => !ext.deviceInfo.loadingResetHomeButton;
-    await waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition }).promise.catch(() => undefined);
+    const question = { at: ASK_HOMING_MS, ask: () => this.checkHoming(homing).then(() => undefined) };
+    await waitEvent(ext, 'UPDATE_DEVICE_INFO', { condition, question }).promise.catch(() => undefined);
   }
 
   /** A machine that was without power for a moment tells no end of it. */
-  async checkHoming(): Promise<void> {
+  async checkHoming(homing = this.homing): Promise<void> {
     const { ext } = this;
-    if (!ext.deviceInfo.loadingResetHomeButton || (await this.homingStatus())) return;
-    ext.updateDeviceInfo({ loadingResetHomeButton: false });
+    const isMeant = () => ext.deviceInfo.loadingResetHomeButton && homing === this.homing;
+    if (isMeant() && !(await this.homingStatus()) && isMeant()) {
+      ext.updateDeviceInfo({ loadingResetHomeButton: false });
+    }
   }
 
   resetOriginHomeStatus(): void {

@@ -129,7 +129,9 @@ test('the laser’s offset follows its height, also beyond the calibrated ones',
   ]);
   expect(laserOffset([], 7)).toEqual({ x: 29, y: 0 });
   // Of one plate that was measured twice, the slope would lead 50 mm beside the place.
-  expect(laserOffset([points[0]!, { X: 0.8, Y: -1, Z: 2.1 }], 20)).toEqual({ x: 29.5, y: -1 });
+  for (const Z of [2, 2.1]) {
+    expect(laserOffset([points[0]!, { X: 0.8, Y: -1, Z }], 20)).toEqual({ x: 29.5, y: -1 });
+  }
 });
 
 test('the calibration program is written as the machine reads it', () => {
