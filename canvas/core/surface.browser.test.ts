@@ -152,6 +152,50 @@ test('canvases that share a graphics context give a job their own pictures, also
   second.destroy();
 });
 
+test('of canvases that share an element, the one that shows has its size and its pointers', async () => {
+  const view = document.createElement('canvas');
+  page.replaceChildren(view);
+  const square = { type: 'RECT', x: 10, y: 10, width: 50, height: 50, isFill: true };
+  const openCanvas = async () => {
+    const appConfig = { view, resizeTo: page, resolution: 1 };
+    const opened = new KCanvas({
+      appConfig,
+      viewportConfig: { worldWidth: 100, worldHeight: 100 },
+      shareContext: true,
+    });
+    await opened.ready;
+    opened.addDisplayToContainerByJSON([square], { autoSelected: false });
+    return opened;
+  };
+  const [first, second] = [await openCanvas(), await openCanvas()];
+  first.start();
+  first.stop();
+  second.start();
+  page.style.width = '300px';
+  await expect.poll(() => second.viewport.screenWidth).toBe(300);
+
+  const { left, top } = view.getBoundingClientRect();
+  const tap = (one: KCanvas) => {
+    const { x, y } = one.viewport.toScreen({ x: 30, y: 30 });
+    const at = { clientX: left + x, clientY: top + y, pointerId: 1, isPrimary: true, bubbles: true };
+    for (const type of ['pointerdown', 'pointerup']) view.dispatchEvent(new PointerEvent(type, at));
+    return [first.selected.length, second.selected.length];
+  };
+  expect(tap(second)).toEqual([0, 1]);
+  second.stop();
+  first.start();
+  expect(first.viewport.screenWidth).toBe(300);
+  expect(tap(first)).toEqual([1, 1]);
+
+  // What the host has taken off its size lasts.
+  first.resizeCanvas({ lw: 0, rw: 50, th: 0, bh: 0 });
+  first.stop();
+  first.start();
+  expect(first.viewport.screenWidth).toBe(250);
+  first.destroy();
+  second.destroy();
+});
+
 test('hidden and shown, resized and turned: one goes on looking at the same place', async () => {
   const { viewport } = canvas;
   const resizeTo = async (width: number, height: number) => {

@@ -71,6 +71,8 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   private loseContext: { restoreContext(): void } | null = null;
   private restoreTimer: ReturnType<typeof setTimeout> | undefined;
   private observer: ResizeObserver | undefined;
+  /** Follows the last change of the page that came while another canvas drew. */
+  private missed: (() => void) | undefined;
   private isDestroyed = false;
   /** Of the page, which may differ from the resolution that the host wants. */
   private ratio = pixelRatio();
@@ -153,9 +155,10 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   /** The element whose size the surface follows from now on. */
   followSize(element: HTMLElement): void {
     this.observer?.disconnect();
+    const follow = () => this.follow({ width: element.clientWidth, height: element.clientHeight });
     this.observer = new ResizeObserver(() => {
-      if (this.isShared && !this.isRendering) return;
-      this.follow({ width: element.clientWidth, height: element.clientHeight });
+      this.missed = follow;
+      if (!this.isShared || this.isRendering) this.catchUp();
     });
     this.observer.observe(element);
   }
@@ -165,6 +168,12 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     if (size.width <= 0 || size.height <= 0) return;
     this.followPixelRatio();
     if (size.width !== this.size.width || size.height !== this.size.height) this.resize(size);
+  }
+
+  private catchUp(): void {
+    const { missed } = this;
+    this.missed = undefined;
+    missed?.();
   }
 
   followPixelRatio(): void {
@@ -186,7 +195,11 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     this.started = true;
     const { canvas, renderer } = this;
     if (!canvas || !renderer) return;
-    if (this.isShared) drawing.set(canvas, this);
+    if (this.isShared) {
+      drawing.set(canvas, this);
+      // Only that: the host may have made the canvas smaller than its page.
+      this.catchUp();
+    }
     this.ticker.start();
     // The scene graph finds nothing under a pointer before the first frame.
     this.render();

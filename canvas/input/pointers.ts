@@ -4,7 +4,6 @@ import type { PointerInput, PointerPhase } from '../core/pointer-input';
 import type { Point } from '../geometry/types';
 
 const NO_KEYS = { shiftKey: false, ctrlKey: false, altKey: false, metaKey: false };
-const EVERYWHERE = { contains: () => true };
 
 type PointerType = PointerInput['pointerType'];
 
@@ -32,9 +31,11 @@ export class Pointers {
     private readonly claim: PointerClaim,
     private readonly onInput: (input: PointerInput) => void,
   ) {
-    const { canvas, stage } = context.surface;
+    const { surface } = context;
+    const { canvas, stage } = surface;
     stage.eventMode = 'static';
-    stage.hitArea = EVERYWHERE;
+    // Everywhere, unless it is another canvas that shows: what nobody sees must not move along.
+    stage.hitArea = { contains: () => surface.isRendering };
     // On their way down to the target, where nothing has stopped them yet.
     stage.on('pointerdowncapture', (event) => {
       this.capture(event.nativeEvent as PointerEvent);

@@ -9,6 +9,9 @@ import type { Matrix, Rect } from '../geometry/types';
 
 /** What some displays do while they are transformed, and when it is over. */
 type Transformed = Display & {
+  /** Of a rectangle; false while its radius still has to follow the scale. */
+  isFitRadius?: boolean;
+  radius?: number;
   transformUpdate?(): void;
   transformCommit?(kind: string): void;
   /** The gradient editor that lies over the display. */
@@ -42,17 +45,21 @@ interface Placed {
   startX: number;
   startY: number;
   startBox: Rect;
+  /** Of round corners: a step may leave too little room for it, and the next one more again. */
+  radius: number | undefined;
 }
 
 function startOf(display: Display): Omit<Placed, 'display' | 'parent'> {
   display.updateLocalTransform();
   const { a, b, c, d, tx, ty } = display.localTransform;
   const { x, y, width, height } = display.getLocalBounds();
+  const { isFitRadius, radius }: Transformed = display;
   return {
     start: { a, b, c, d, tx, ty },
     startX: display.x,
     startY: display.y,
     startBox: { x, y, width, height },
+    radius: isFitRadius ? radius : undefined,
   };
 }
 
@@ -113,13 +120,14 @@ export class DragTransform {
     }
   }
 
-  private transform({ display, start, startBox }: Placed, step: Matrix): void {
+  private transform({ display, start, startBox, radius }: Placed, step: Matrix): void {
     const moved = multiplyMatrices(step, start);
     const { x, y, width, height } = display.getLocalBounds();
     const isSameBox = width === startBox.width && height === startBox.height;
     // A rectangle takes its scale into its size at each step: its coordinates are no longer those of the start.
     const resized = isSameBox ? IDENTITY : boxToBox({ x, y, width, height }, startBox);
     setTransformFromMatrix(display, multiplyMatrices(moved, resized));
+    if (radius !== undefined) display.radius = radius;
     if (this.kind !== 'rotate' || display.scaleLine) display.transformUpdate?.();
   }
 

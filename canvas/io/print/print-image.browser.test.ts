@@ -442,13 +442,18 @@ test('a gradient is as strong in print as on the canvas', async () => {
   }
 });
 
+function plainPhoto(color: string, width: number, height: number): string {
+  const photo = Object.assign(document.createElement('canvas'), { width, height });
+  const painter = photo.getContext('2d')!;
+  painter.fillStyle = color;
+  painter.fillRect(0, 0, width, height);
+  return photo.toDataURL();
+}
+
 test('a large photo is printed and burnt in dots that one can see', async () => {
   canvas.removeElements('all');
-  const photo = Object.assign(document.createElement('canvas'), { width: 2400, height: 300 });
-  const painter = photo.getContext('2d')!;
-  painter.fillStyle = '#808080';
-  painter.fillRect(0, 0, 2400, 300);
-  const record = { type: 'BITMAP', base64: photo.toDataURL(), x: 0, y: 0, width: 160, height: 20 };
+  const base64 = plainPhoto('#808080', 2400, 300);
+  const record = { type: 'BITMAP', base64, x: 0, y: 0, width: 160, height: 20 };
   const [picture] = canvas.addDisplayToContainerByJSON([{ ...record, filterList: ['dot'] }]);
   await picture!.asyncRenderComputeTask();
   const dotsIn = ({ data, width, height }: ImageData) => {
@@ -470,11 +475,8 @@ test('a large photo is printed and burnt in dots that one can see', async () => 
 
 test('a picture that is shown as dots is printed as dots', async () => {
   canvas.removeElements('all');
-  const photo = Object.assign(document.createElement('canvas'), { width: 200, height: 100 });
-  const painter = photo.getContext('2d')!;
-  painter.fillStyle = 'rgb(160, 120, 100)';
-  painter.fillRect(0, 0, 200, 100);
-  const record = { type: 'BITMAP', base64: photo.toDataURL(), x: 0, y: 0, filterList: ['dot'] };
+  const base64 = plainPhoto('rgb(160, 120, 100)', 200, 100);
+  const record = { type: 'BITMAP', base64, x: 0, y: 0, filterList: ['dot'] };
   const [picture] = canvas.addDisplayToContainerByJSON([record]);
   await picture!.asyncRenderComputeTask();
   for (const mode of ['pixi', 'svg-canvas', 'svg', 'svg-canvas-new'] as const) {

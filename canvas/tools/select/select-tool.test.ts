@@ -73,6 +73,12 @@ test('a cancelled resize brings back what shrinking has cost', () => {
   expect(driver.canvas.canUndo).toBe(false);
 });
 
+test('round corners outlast a drag that was too small for them on its way', () => {
+  driver.load([rect('a', 100, 50, 40, 30, { radius: 12 })]).canvas.selectSpecDisplays(['a']);
+  driver.press(140, 80).move(105, 55).frame().move(150, 90).release();
+  expect(driver.records()).toMatchObject([{ width: 50, height: 40, radius: 12 }]);
+});
+
 test('the rotator turns the selection and snaps to eighths of a turn, with Shift to steps of 15 degrees', () => {
   const { canvas } = driver.load([rect('a', 100, 100, 40, 40)]);
   canvas.selectSpecDisplays(['a']);
