@@ -11,6 +11,11 @@ const line = (x1: number, y1: number, x2: number, y2: number): SampleEntity => [
   ...['LINE', 8, '0', 10, x1, 20, y1, 11, x2, 21, y2],
 ];
 
+const arcHatch = (start: number, end: number, isCounterClockwise: number): SampleEntity => [
+  ...['HATCH', 8, '0', 10, 0, 20, 0, 91, 1, 92, 1, 93, 1],
+  ...[72, 2, 10, 0, 20, 0, 40, 2, 50, start, 51, end, 73, isCounterClockwise, 97, 0],
+];
+
 /** Width, height, and what places the drawing in them. */
 function frameOf(svg: string) {
   const [, width, height, transform] = svg.match(/width="(.*?)mm" height="(.*?)mm"><g transform="(.*?)"/)!;
@@ -188,55 +193,11 @@ test.each<[string, SampleDrawing, number, number]>([
   ],
   [
     'a hatch with arcs that pass the angle 0, either way round',
-    {
-      entities: [1, 0].map(
-        (isCounterClockwise): SampleEntity => [
-          ...['HATCH', 8, '0', 10, 0, 20, 0, 91, 1, 92, 1, 93, 1],
-          ...[72, 2, 10, 0, 20, 0, 40, 2, 50, 270, 51, 90, 73, isCounterClockwise, 97, 0],
-        ],
-      ),
-    },
+    { entities: [arcHatch(270, 90, 1), arcHatch(270, 90, 0)] },
     2,
     4,
   ],
-  [
-    'a hatch with a circle that ends at 0',
-    {
-      entities: [
-        [
-          'HATCH',
-          8,
-          '0',
-          10,
-          0,
-          20,
-          0,
-          91,
-          1,
-          92,
-          1,
-          93,
-          1,
-          72,
-          2,
-          10,
-          0,
-          20,
-          0,
-          40,
-          2,
-          50,
-          360,
-          51,
-          0,
-          73,
-          0,
-        ],
-      ],
-    },
-    4,
-    4,
-  ],
+  ['a hatch with a circle that ends at 0', { entities: [arcHatch(360, 0, 0)] }, 4, 4],
   [
     'what is drawn as seen from behind: a polyline with a bulge, a block, a solid and a hatch',
     {
