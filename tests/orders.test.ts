@@ -61,17 +61,24 @@ test(
 );
 
 test.each([
-  ['PV220', 'startHeating', { target_temp1: 30, target_temp2: 0 }, { target_temp1: 25, target_temp2: 25 }],
-  ['PV230', 'setRoaster', { action: 'setTemp', value: 120 }, { action: 'setTemp', value: 0 }],
-  ['LR390', 'controlLaserHead', { value: 120 }, { value: 0 }],
+  [
+    'PV220',
+    'startHeating',
+    'heat',
+    { target_temp1: 30, target_temp2: 0 },
+    { target_temp1: 25, target_temp2: 25 },
+  ],
+  ['PV230', 'setRoaster', 'heat', { action: 'setTemp', value: 120 }, { action: 'setTemp', value: 0 }],
+  ['LR390', 'controlLaserHead', 'heat', { value: 120 }, { value: 0 }],
+  ['LR390', 'setPowerResume', 'make', { action: 'start' }, { action: 'cancel' }],
 ])(
-  'what burns or heats at a %s begins only while that answers, and ends at any time',
-  async (id, name, heat, cool) => {
+  'what burns or heats at a %s (%s) begins only while that answers, and ends at any time',
+  async (id, name, activity, start, end) => {
     const ext = await createExt(`/exts/${id}/index.ts`);
     for (const useNewProtocol of [true, false]) {
       ext.useNewProtocol = useNewProtocol;
       const entry = ext.networkProtocols!.findLast((row) => row.name === name)!;
-      expect([heat, cool].map((data) => activityOf(entry, { data }))).toEqual(['heat', undefined]);
+      expect([start, end].map((data) => activityOf(entry, { data }))).toEqual([activity, undefined]);
     }
   },
   LOADING_MS,

@@ -288,6 +288,22 @@ test.each(cases)(
   },
 );
 
+test('marks whose machine is idle for a moment between two steps can still be stopped', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights } = ext;
+  await steps['the engraving'](ext);
+  const ask = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValue(new Error('busy'));
+  sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  // Its next step is never reported, and the first question is lost.
+  await sleep(5000);
+  ask.mockRestore();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  expect([lights.engraving.state.value, sablo.configs.flameAlarm]).toEqual(['armed', false]);
+  await lights.abandon();
+  expect(sablo.job.phase).toBe('idle');
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;
@@ -610,6 +626,8 @@ async function connectBehindHeldFrame() {
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FRAME_WORKING'));
   sablo.setSwitches({ lidOpen: true });
   await vi.waitFor(() => expect(ext.delivery.frames.isHeld).toBe(true));
+  // The user moves his material.
+  await sleep(4000);
   sablo.setSwitches({ lidOpen: false });
   return ext;
 }

@@ -27,7 +27,10 @@ test.each<[string, MachineState, string[], string[], boolean?]>([
   expect([...stages]).toEqual(shown);
 });
 
-test('a job whose machine tells once to be idle between two steps is shown again', async () => {
+test.each<[string, MachineState]>([
+  ['job', 'START_PROCESS'],
+  ['frame', 'FRAME_WORKING'],
+])('a %s whose machine tells once to be idle between two steps is shown again', async (_, stage) => {
   const ext = createFakeExt();
   const job = new BaseProcessManager(ext);
   const show = (currentStatus: MachineState) => {
@@ -35,9 +38,10 @@ test('a job whose machine tells once to be idle between two steps is shown again
     return ext.deviceInfo;
   };
   ext.connected = true;
-  ext.initDeviceInfo = async () => show('START_PROCESS');
-  show('START_PROCESS');
+  // The first answer is lost.
+  ext.initDeviceInfo = vi.fn(async () => show(stage)).mockRejectedValueOnce(new Error('no answer'));
+  show(stage);
   show('IDLE');
-  await vi.advanceTimersByTimeAsync(3000);
-  expect(job.state.stage).toBe('START_PROCESS');
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(job.state.stage).toBe(stage);
 });

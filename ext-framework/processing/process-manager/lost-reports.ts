@@ -3,8 +3,8 @@ import { endStages, jobStages } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { isRefusal } from '../../core/errors/order-failures';
-import { currentProcessingState } from '../../core/job/processing-state';
-import { type AskState, readStageByCloud } from '../delivery/ask-state';
+import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
+import { readStageByCloud } from '../delivery/ask-state';
 
 /** Between two questions to a machine that only the cloud reaches. */
 const FROM_AFAR_MS = 30_000;
@@ -14,23 +14,24 @@ const REST_MS = 3000;
 export type ReportingExt = Pick<
   DeviceExtBase,
   'config' | 'connected' | 'connector' | 'deviceInfo' | 'off' | 'on'
->;
+> & { readonly delivery?: { readonly frames?: { readonly isHeld: boolean } } };
 
 /**
  * Has the machine asked where its next report, such as that of a job's start or end, may be missing: it need not tell it
- * again.
+ * again. `ask` answers whether that has settled it.
  */
-export function watchForLostReports(ext: ReportingExt, ask: AskState): void {
+export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolean>): void {
   let isAtJob = false;
 
   /** Behind a short rest in the middle of its job it may report nothing more: the job would stay hidden. */
   const followRest = async () => {
     const wasAtJob = isAtJob;
     const stage = () => currentProcessingState(ext) ?? '';
-    isAtJob = jobStages.includes(stage());
-    if (!wasAtJob || stage() !== 'IDLE') return;
-    await sleep(REST_MS);
-    if (stage() === 'IDLE') await ask();
+    isAtJob = jobStages.includes(stage()) || isFramingState(ext);
+    // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
+    if (!wasAtJob || stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
+    do await sleep(REST_MS);
+    while (ext.connected && stage() === 'IDLE' && !(await ask()));
   };
 
   /** The cloud may lose a single report. */

@@ -74,15 +74,18 @@ export class MachineSilence {
     }
   });
 
+  /** False when it may answer the next time. */
   private readonly askOnce = singleFlight(async () => {
     const { ext } = this;
-    if (!ext.connected) return;
+    if (!ext.connected) return false;
     try {
       await withTimeout(this.ask, answerLimit(ext));
       // Not every state that it tells is news.
       this.silent.value = false;
+      return true;
     } catch (error) {
       ext.logError('no state after a stop', failureText(error));
+      return isRefusal(error);
     }
   });
 }

@@ -134,6 +134,8 @@ export const readInfo =
 
 /** What tells the height of the head, and stops it, has the same name. */
 export const moveFocus = byAction({ goTo: 'move', auto_start: 'move' });
+/** So it is with what takes an interrupted job up again, and drops it. */
+export const resumeJob = byAction({ start: 'make' });
 
 /** Of the blue laser, which is a pointer up to this power. With more it burns what it stands still above. */
 export const MAX_POINTER_POWER = 50;

@@ -18,6 +18,7 @@ import {
   readPurifier,
   readState,
   readStatistics,
+  resumeJob,
 } from './answers';
 import { newConfigKeys, userConfig } from './config-keys';
 import type { LaserEntry } from './requests';
@@ -214,7 +215,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
     transformResult: readMotionDelays,
   },
   { name: 'getPowerResume', url: '/processing/powerResume', timeout: 6000 },
-  put('setPowerResume', '/processing/powerResume', { timeout: 6000 }),
+  put('setPowerResume', '/processing/powerResume', { timeout: 6000, does: resumeJob }),
   post('command', '/cnc/cmd', { does: 'move' }),
   put('modeSwitch', '/device/mode', { transformRequest: sendStateAsMode }),
   {

@@ -15,6 +15,7 @@ import {
   readPurifier,
   readState,
   readStatistics,
+  resumeJob,
   sendGcodeAlone,
 } from './answers';
 import { oldConfigKeys, userConfig } from './config-keys';
@@ -176,7 +177,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
     transformResult: readMotionDelays,
   },
   { name: 'getPowerResume', url: '/processing/powerResume', timeout: 6000 },
-  { name: 'setPowerResume', url: '/processing/powerResume', timeout: 6000 },
+  { name: 'setPowerResume', url: '/processing/powerResume', timeout: 6000, does: resumeJob },
   { name: 'command', url: '/cmd', does: 'move' },
   { name: 'ircutControl', url: 'camera', port: CAMERA_PORT },
   { name: 'modeSwitch', type: 'post', url: '/device/modeSwitch', port: 8080 },

@@ -18,6 +18,8 @@ type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
 /** A phone that wakes hears all at once of what has come about since. */
 const NEWS_MS = 100;
+/** For less a machine may tell to be idle between two steps of its marks. */
+const REST_MS = 3000;
 
 interface EngravingOptions {
   /** Where the phone keeps the program. */
@@ -38,6 +40,8 @@ export class Engraving {
   private marks?: MachineRun;
   /** Of the marks that were started last. */
   private wish = new AbortController();
+  /** The machine's last one between two steps of its marks. */
+  private rest?: object;
   /** The machine may still have them: the link was lost, or their cancel has failed. */
   isLeft = false;
 
@@ -159,6 +163,7 @@ export class Engraving {
   private follow(): void {
     const { ext } = this;
     this.stopWatching?.();
+    this.rest = undefined;
     const stops = [
       watch(
         () => ext.deviceInfo.currentStatus ?? '',
@@ -168,7 +173,9 @@ export class Engraving {
           // What waits from now on is another's.
           if (status === 'START_PROCESS') this.marks?.keep('calibrationMarks');
           if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
-          else if (jobStages.includes(before) && endStages.includes(status)) void this.endQuietly('none');
+          else if (!jobStages.includes(before)) return;
+          else if (status === 'IDLE') void this.endAtRest();
+          else if (endStages.includes(status)) void this.endQuietly('none');
         },
         { flush: 'sync' },
       ),
@@ -188,6 +195,24 @@ export class Engraving {
     this.stopWatching = () => {
       for (const stop of stops) stop();
     };
+  }
+
+  /** Nobody could stop marks that go on behind a moment's rest. */
+  private async endAtRest(): Promise<void> {
+    const { ext } = this;
+    const rest = {};
+    this.rest = rest;
+    const isOver = () => {
+      const isAtRest = endStages.includes(ext.deviceInfo.currentStatus ?? '');
+      // Marks belong to no task: behind them another phone's job may have begun.
+      return this.isUnderWay && this.rest === rest && (isAtRest || ext.delivery.taskAtWork !== '');
+    };
+    do {
+      await sleep(REST_MS);
+      if (!isOver()) return;
+      // The report of its next step may be lost, and an answer, too.
+    } while (!(await ext.delivery.hearState()));
+    if (isOver()) await this.endQuietly('none');
   }
 
   /** Marks that the machine has kept would go on behind the closed lid. */
