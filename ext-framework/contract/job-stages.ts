@@ -104,3 +104,6 @@ export const restStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'MO
 
 /** The machine traces the outline of a job, or is about to. */
 export const FRAMING_STATES = stages('FRAME_READY', 'FRAME_WORKING');
+
+/** For less a machine may tell to be idle between two steps of its work. */
+export const STEP_REST_MS = 3000;

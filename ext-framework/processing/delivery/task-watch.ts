@@ -1,5 +1,5 @@
 import { pause, startLimit, succeeds } from '@/common/timing';
-import { dueStages, endStages, workingStages } from '../../contract/job-stages';
+import { dueStages, endStages, STEP_REST_MS, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -10,8 +10,6 @@ import { type UnwantedWork, UnwantedWorks } from './unwanted-work';
 
 /** Between two attempts to end unwanted work. */
 const RETRY_MS = 3000;
-/** For less a machine may report itself idle between the steps of a job. */
-const REST_MS = 3000;
 /** So long after its state the task of a new job may be told. */
 const NAME_MS = 1000;
 
@@ -194,7 +192,7 @@ export class TaskWatch {
       if (endStages.includes(state)) this.noteStop();
       return;
     }
-    this.stopRest ??= startLimit(REST_MS, () => {
+    this.stopRest ??= startLimit(STEP_REST_MS, () => {
       this.stopRest = undefined;
       this.noteStop();
     });

@@ -1,5 +1,5 @@
 import { singleFlight, sleep } from '@/common/timing';
-import { endStages, jobStages } from '../../contract/job-stages';
+import { endStages, jobStages, STEP_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { isRefusal } from '../../core/errors/order-failures';
@@ -8,8 +8,6 @@ import { readStageByCloud } from '../delivery/ask-state';
 
 /** Between two questions to a machine that only the cloud reaches. */
 const FROM_AFAR_MS = 30_000;
-/** For less a machine may tell to be idle between two steps of its job. */
-const REST_MS = 3000;
 
 export type ReportingExt = Pick<
   DeviceExtBase,
@@ -30,7 +28,7 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
     isAtJob = jobStages.includes(stage()) || isFramingState(ext);
     // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
     if (!wasAtJob || stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
-    do await sleep(REST_MS);
+    do await sleep(STEP_REST_MS);
     while (ext.connected && stage() === 'IDLE' && !(await ask()));
   };
 
@@ -58,7 +56,7 @@ async function hasMissedReport(ext: ReportingExt): Promise<boolean> {
     // How the last job has ended stays on the screen.
     if (stage === known || (isOver(stage) && isOver(known))) return false;
     if (stage !== 'IDLE') return true;
-    await sleep(REST_MS);
+    await sleep(STEP_REST_MS);
     return (await readStageByCloud(ext)) === 'IDLE';
   } catch (error) {
     // Some lines know only a question of their own.

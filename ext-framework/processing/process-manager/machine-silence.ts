@@ -84,7 +84,7 @@ export class MachineSilence {
       this.silent.value = false;
       return true;
     } catch (error) {
-      ext.logError('no state after a stop', failureText(error));
+      ext.logError('the machine tells no state', failureText(error));
       return isRefusal(error);
     }
   });

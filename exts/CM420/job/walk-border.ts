@@ -1,4 +1,5 @@
 import { startLimit } from '@/common/timing';
+import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { COORDINATE, cornersOf } from '@/ext-framework/core/checks/program-corners';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
@@ -10,9 +11,6 @@ import { isInReach, type Point } from '../device/motion';
 import { assertInLan, checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 import { stageOfWorkState } from '../states';
-
-/** For less a machine may tell to be idle in the middle of a frame. */
-const REST_MS = 3000;
 
 type WeakLaserAnswer = 'enable' | 'disable' | undefined;
 
@@ -66,7 +64,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   /** Not every frame ends with a word of its own. */
   private followRest(event: MachineState): void {
     if (event === 'IDLE' && this.aiming) {
-      this.stopRest ??= startLimit(REST_MS, () => {
+      this.stopRest ??= startLimit(STEP_REST_MS, () => {
         this.stopRest = undefined;
         if (!this.ext.delivery.frames.isDue) this.follow('CANCEL_PROCESS');
       });

@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue';
 import { sleep } from '@/common/timing';
-import { endStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { endStages, jobStages, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
@@ -18,8 +18,6 @@ type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
 /** A phone that wakes hears all at once of what has come about since. */
 const NEWS_MS = 100;
-/** For less a machine may tell to be idle between two steps of its marks. */
-const REST_MS = 3000;
 
 interface EngravingOptions {
   /** Where the phone keeps the program. */
@@ -208,7 +206,7 @@ export class Engraving {
       return this.isUnderWay && this.rest === rest && (isAtRest || ext.delivery.taskAtWork !== '');
     };
     do {
-      await sleep(REST_MS);
+      await sleep(STEP_REST_MS);
       if (!isOver()) return;
       // The report of its next step may be lost, and an answer, too.
     } while (!(await ext.delivery.hearState()));
