@@ -27,7 +27,7 @@ export type OnShare = (share: number) => void;
 
 /** `firmware` of every extension. Models derive from it and replace single steps. */
 export class FirmwareService extends FirmwareChecks {
-  /** Limits of each file's download; absent: ten minutes in all. */
+  /** Limits of each file's download; absent: ten minutes without progress. */
   downloadGuardOptions?: DownloadGuardOptions;
   /** Else a file that is not the published one is only logged. */
   rejectOnMd5Mismatch = true;
@@ -88,7 +88,7 @@ export class FirmwareService extends FirmwareChecks {
     outerSignal?: AbortSignal,
     fileSize?: number,
   ): Promise<Blob> {
-    const plain = { stallMs: PLAIN_DOWNLOAD_MS, absoluteMaxMs: PLAIN_DOWNLOAD_MS };
+    const plain = { stallMs: PLAIN_DOWNLOAD_MS };
     const total = this.upgradeSource?.totalSize ?? 0;
     return downloadFirmware(
       { url, md5, fileSize },

@@ -338,6 +338,18 @@ describe('an update', () => {
 
   const [OLD, NEW] = ['40.52.020.00.ht0', '40.52.021.00.ht0'];
   test.each([
+    { minutes: 20, end: 'success' },
+    { minutes: 600, end: 'failed' },
+  ])('of a machine that says for $minutes minutes that it installs: $end', async ({ minutes, end }) => {
+    offered = [mainPackage()];
+    const versions = [...Array.from({ length: minutes * 12 }, () => OLD), NEW];
+    const updateFirmwareBurn = async () => made.ext.updateDeviceInfo({ currentStatus: 'UPGRADE' });
+    const made: ReturnType<typeof createMachine> = createMachine({ versions, apis: { updateFirmwareBurn } });
+    made.ext.connected = true;
+    expect(await install(made)).toMatchObject({ step: end });
+  });
+
+  test.each([
     { listed: [OLD, NEW], renewsBoards: false, end: ['success', 80] },
     { listed: [OLD, NEW], renewsBoards: true, end: ['success', 575] },
     { listed: [OLD, OLD], renewsBoards: false, end: ['failed', 575] },
@@ -463,6 +475,24 @@ describe('an update', () => {
     Object.assign(made.ext, { connected: true, useNewProtocol });
     expect(await install(made)).toMatchObject({ step: 'failed', error: 'update' });
     expect(updateFirmwareBurn).not.toHaveBeenCalled();
+  });
+
+  test('comes over a slow network, too', async () => {
+    offered = [mainPackage()];
+    const { fetch } = globalThis;
+    vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+      if (init.body) return fetch(address, init);
+      const pieces = ['new ', 'firm', 'ware'].map((piece) => new TextEncoder().encode(piece));
+      const pull = async (stream: ReadableStreamDefaultController) => {
+        await sleep(400_000);
+        init.signal!.throwIfAborted();
+        const piece = pieces.shift();
+        if (piece) stream.enqueue(piece);
+        else stream.close();
+      };
+      return new Response(new ReadableStream({ pull }));
+    });
+    expect(await install(createMachine())).toMatchObject({ step: 'success' });
   });
 
   test('whose download stands still ends, and so does one that loses the machine', async () => {

@@ -18,6 +18,9 @@ export interface UpdateStatus {
 
 const { CHANGE_LOG, DOWNLOAD, UPLOAD, UPDATING, SUCCESS, FAILED } = FirmwareUpdateStep;
 
+/** So often the time begins anew for a machine that says at its end that it still installs: it must not be switched off. */
+const MORE_ROUNDS = 2;
+
 /** The update of one machine, whoever has started it: pages and native screens follow the same one. */
 export class UpdateRun {
   readonly status: UpdateStatus = shallowReactive({ step: CHANGE_LOG, progress: 0, error: '' });
@@ -99,7 +102,7 @@ export class UpdateRun {
    * Only the machine's own word counts: it must tell the new version, or have told the cloud when it lets the phone in no
    * more. While the phone sleeps nobody asks it, so that time doesn't count.
    */
-  async verify(): Promise<void> {
+  async verify(moreRounds = MORE_ROUNDS): Promise<void> {
     const { firmware } = this;
     const { limitMs } = firmware.way;
     let fail!: () => void;
@@ -110,8 +113,11 @@ export class UpdateRun {
     try {
       await Promise.race([this.askForVersion(() => time.elapsed < limitMs), late]);
     } catch (error) {
+      const { connected } = firmware.ext;
       // By now its boards are through as well.
-      if (firmware.ext.connected || !(await firmware.isToldByCloud())) throw error;
+      if (!connected && (await firmware.isToldByCloud())) return;
+      if (!connected || !moreRounds || !(await this.isInstalling())) throw error;
+      await this.verify(moreRounds - 1);
     } finally {
       time.end();
     }

@@ -107,7 +107,10 @@ export class Ew550Firmware extends FirmwareService {
     const ends: (() => void)[] = [];
     let waitForPress = () => {};
     const installed = new Promise<true>((resolve, reject) => {
-      const limit = measureAwake(way.limitMs, () => reject(new Error('the press does not end its update')));
+      const startLimit = () =>
+        measureAwake(way.limitMs, () => reject(new Error('the press does not end its update')));
+      let limit = startLimit();
+      let furthest = 0;
       let absence: AwakeTime | undefined;
       waitForPress = () => {
         absence?.end();
@@ -117,8 +120,17 @@ export class Ew550Firmware extends FirmwareService {
       };
       const follow = ({ eventType, payload }: ExtMessage) => {
         if (eventType !== 'ext:update:firmware') return;
-        const { status, progress } = payload as { status: UpgradeProgress['status']; progress: number };
+        const { status, progress, currentCount } = payload as Omit<UpgradeProgress, 'progressPercent'> & {
+          progress: number;
+        };
         absence?.end();
+        // It fetches the package itself, over a Wi-Fi that may be slow. One that begins again and again gets nowhere.
+        const reached = 100 * (currentCount || 1) + progress;
+        if (reached > furthest) {
+          limit.end();
+          limit = startLimit();
+          furthest = reached;
+        }
         onProgress(progress / 100);
         if (status === 'success') resolve(true);
         if (status === 'fail') reject(new Error('the press has not installed its firmware'));
@@ -130,7 +142,7 @@ export class Ew550Firmware extends FirmwareService {
         { flush: 'sync' },
       );
       ends.push(
-        limit.end,
+        () => limit.end(),
         () => absence?.end(),
         () => ext.off('EXTENSION_MESSAGE', follow),
         stopWatching,

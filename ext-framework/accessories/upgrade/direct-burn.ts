@@ -1,6 +1,7 @@
 import type { AwakeTime } from '@/common/sleep-watch';
 import { abortOnDisconnect } from '../../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isRefusal } from '../../core/errors/order-failures';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog, accLogError } from '../accessory-log';
 import type { Clock } from '../clock';
@@ -16,7 +17,8 @@ import {
 
 const WARMUP_MS = 5000;
 const POLL_MS = 5000;
-const MAX_POLLS = 60;
+/** While it burns, no job may begin. One that stands still is given up sooner. */
+const LIMIT_MS = 600_000;
 const STALL_MS = 30_000;
 
 interface DeviceProgress {
@@ -67,7 +69,7 @@ export async function burnAccessoryFirmwareDirect(
   assertStillFree(ext);
   burn.onOrder?.();
   void orderBurning(ext, strategy, burnParameters(id, filename));
-  const time = clock.measureAwake(MAX_POLLS * POLL_MS);
+  const time = clock.measureAwake(LIMIT_MS);
   return followBurning(ext, burn, { strategy, baseline, clock, time }).finally(() => time.end());
 }
 
@@ -77,7 +79,7 @@ export async function followOrderedBurning(
   burn: AccessoryBurn,
   { mode, clock }: { mode: AccessoryBurnMode; clock: Clock },
 ): Promise<boolean> {
-  const time = clock.measureAwake(MAX_POLLS * POLL_MS);
+  const time = clock.measureAwake(LIMIT_MS);
   const strategy = accessoryBurnStrategies[mode];
   return followBurning(ext, burn, { strategy, baseline: Number.NaN, clock, time }).finally(() => time.end());
 }
@@ -129,7 +131,7 @@ async function followBurning(
   }
 
   let reason: string | undefined;
-  for (let times = 0; times < MAX_POLLS; times++) {
+  for (let times = 0; time.elapsed < LIMIT_MS; times++) {
     await clock.sleep(POLL_MS);
     reason = obstacle();
     if (reason) break;
@@ -156,6 +158,8 @@ async function followBurning(
       }
     } catch (error) {
       accLog(ext, logTag, 'progress read failed, keep polling', error);
+      // Behind a gap of the network it burns on, and not every machine tells the cloud how far it is.
+      if (!isRefusal(error)) changedAt = time.elapsed;
     }
   }
   accLogError(ext, logTag, `not finished => ${reason ?? 'poll-limit'}`, { baseline, isBurning });

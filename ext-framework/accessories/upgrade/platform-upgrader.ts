@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
 import { hearWhatWaits } from '@/common/sleep-watch';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { isNotTaken } from '../../core/errors/order-failures';
+import { isNotTaken, isRefusal } from '../../core/errors/order-failures';
 import { assertStillFree } from '../../processing/delivery/assert-still-free';
 import { accLog } from '../accessory-log';
 import type { Clock } from '../clock';
@@ -82,8 +82,9 @@ export class PlatformAccessoryUpgrader {
   async waitUpgradeFinish(id: number, { file, offset, total, onProgress }: AccessoryBurn): Promise<boolean> {
     const { ext, clock } = this;
     const time = clock.measureAwake(LIMIT_MS);
-    let lastProgress = 0;
-    let hasProgress = false;
+    /** From when on its next report is due. */
+    let dueSince = 0;
+    let last: number | undefined;
     let ending: { result: boolean; reason: string } | undefined;
     let wake = () => {};
     const strikes = new OfflineStrikes((text) => accLog(ext, TAG, text));
@@ -100,21 +101,26 @@ export class PlatformAccessoryUpgrader {
     async function poll(): Promise<void> {
       const { elapsed } = time;
       if (!ext.connected) return end(false, 'host-disconnected');
-      if (!hasProgress && elapsed > FIRST_PROGRESS_MS) return end(false, 'no-first-progress');
-      if (elapsed - lastProgress > STALL_MS) return end(false, 'progress-stall');
+      const silence = elapsed - dueSince;
+      if (last === undefined && silence > FIRST_PROGRESS_MS) return end(false, 'no-first-progress');
+      if (silence > STALL_MS) return end(false, 'progress-stall');
       if (elapsed > LIMIT_MS) return end(false, 'wallclock-timeout');
       try {
         const list = await ext.apis!.getAccessoriesListViaPlatform?.<PlatformAccessories>({});
         if (strikes.isGone(platformAccessoryOnline(list, id))) end(false, 'accessory-offline');
       } catch (error) {
         accLog(ext, TAG, 'poll query failed', error);
+        // A gap of the network also holds back its reports.
+        if (!isRefusal(error)) dueSince = time.elapsed;
       }
     }
 
     report(0);
     this.progressListener = ({ progress, devId = '-' }) => {
-      lastProgress = time.elapsed;
-      hasProgress = true;
+      dueSince = time.elapsed;
+      // One that is gone may leave its last report, which the machine repeats.
+      if (progress !== last) strikes.forgive();
+      last = progress;
       accLog(ext, TAG, `progress => progress:${progress}, devId:${devId}`);
       report(progress);
       if (progress >= 1) end(true, 'progress-complete');

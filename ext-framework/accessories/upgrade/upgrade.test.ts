@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FirmwareFile } from '../../contract/firmware';
 import { createFakeExt } from '../../core/fake-ext';
 import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
@@ -145,6 +145,16 @@ test('a machine with an accessory platform reports how far it is', async () => {
   expect(progress).toEqual([0, 0.25, 0.5]);
 });
 
+test('an accessory that its machine calls lost while it burns, and that gets on, burns to its end', async () => {
+  const { clock, apis, burn, hooks } = createMachine(platform);
+  const shares = [0.1, 0.3, 0.5, 0.7, 1];
+  clock.onTick = () => hooks.feedProgress({ progress: shares.shift() });
+  apis.getAccessoriesListViaPlatform.mockImplementation(async () => ({
+    1: { dev_id: 69, status: shares.length > 3 },
+  }));
+  expect(await burn()).toBe(true);
+});
+
 test.each([
   ['is refused', { code: 7 }, false],
   ['gets no answer', new Error('timeout'), true],
@@ -158,6 +168,7 @@ test.each([
 test.each([
   ['nothing is reported', [true], [], 18_000],
   ['the accessory leaves', [true, false], [0.1], 9000],
+  ['the accessory leaves, and its last report is repeated', [true, false], Array(300).fill(0.1), 9000],
   ['the reports end', [true], [0.1], 36_000],
 ])('a platform’s update ends when %s', async (_, states, reports, ms) => {
   const { clock, apis, burn, hooks } = createMachine(platform);
@@ -182,6 +193,41 @@ test.each([
     hooks.feedProgress({ progress: reports.shift() });
   };
   expect(await burn()).toBe(true);
+});
+
+test('a slow purifier is followed to its end', async () => {
+  const shares = Array.from({ length: 90 }, (_, index) => index / 90);
+  expect(await createMachine({}, [1, ...shares, 1]).burn()).toBe(true);
+});
+
+test.each([
+  ['the machine is asked', {}],
+  ['the machine reports', platform],
+])('a burning goes on behind a gap of the network, where %s how far it is', async (_, config) => {
+  const { clock, apis, burn, hooks } = createMachine(config, [1, 0.2, 0.4, 1]);
+  let isGap = false;
+  for (const ask of [apis.updateFirmWareProgress, apis.getAccessoriesListViaPlatform]) {
+    const answer = ask.getMockImplementation()!;
+    ask.mockImplementation((async () => (isGap ? Promise.reject(new Error('timeout')) : answer())) as never);
+  }
+  clock.onTick = (now) => {
+    isGap = now > 12_000 && now < 60_000;
+    if (!isGap) hooks.feedProgress({ progress: now < 60_000 ? 0.2 : 1 });
+  };
+  expect(await burn()).toBe(true);
+});
+
+test.each([
+  ['keeps silent', new Error('timeout'), 10_000, 630_000],
+  ['refuses to tell', { code: 7 }, 0, 45_000],
+])('the machine is free again if it %s how far a burning is', async (_, failure, silence, most) => {
+  const { clock, apis, burn } = createMachine();
+  apis.updateFirmWareProgress.mockImplementation(async () => {
+    await clock.sleep(silence);
+    throw failure;
+  });
+  expect(await burn()).toBe(false);
+  expect(clock.now()).toBeLessThanOrEqual(most);
 });
 
 function offer({ ext }: ReturnType<typeof createMachine>, change: Partial<FirmwareFile> = {}) {
@@ -299,4 +345,24 @@ test('a purifier that an earlier connection has left burning is followed, and th
   expect(upgrade.status()).toMatchObject({ step: 'success' });
   ext.emit('connected');
   expect(lock.isHeld).toBe(false);
+});
+
+test('a burning whose end nobody tells doesn’t hold each further connection', async () => {
+  const { ext, clock, burn } = createMachine({}, [1, 0.2]);
+  const { lock } = ext.firmware!;
+  keepNotes(ext);
+  clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
+  const ordered = Date.now();
+  await burn();
+  const held = [];
+  const now = vi.spyOn(Date, 'now');
+  onTestFinished(() => now.mockRestore());
+  for (const minutes of [6, 12]) {
+    now.mockReturnValue(ordered + minutes * 60_000);
+    ext.connected = true;
+    ext.emit('connected');
+    held.push(lock.isHeld);
+    await vi.waitFor(() => expect(lock.isHeld).toBe(false));
+  }
+  expect(held).toEqual([true, false]);
 });

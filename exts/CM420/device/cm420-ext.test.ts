@@ -398,7 +398,7 @@ describe('a firmware update', () => {
 
   test.each([
     { state: 'Idle', waits: 25_000, more: 15_000 },
-    { state: 'Upgrade', waits: 300_000, more: 350_000 },
+    { state: 'Upgrade', waits: 300_000, more: 1_700_000 },
   ])('with the old version in the state $state fails after $waits ms', async ({ state, waits, more }) => {
     const { steps, started } = begin('1.0.0', state);
     await started;
