@@ -1,5 +1,6 @@
 import { defineAsyncComponent, type ShallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { pickFields } from '@/common/plain-data';
 import type { PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
@@ -122,16 +123,25 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     return deviceInfo;
   }
 
-  override updateMqttDeviceInfo({ deviceInfo, configInfo = {}, statusInfo }: CloudFrames): void {
+  override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudFrames): void {
     if (deviceInfo) this.recordFontSupportDeclaration(deviceInfo);
     // By what the press has told since, a slot may hold another material.
     const known: PlainRecord = { ...this.deviceInfo };
-    const isStillSo = ([name]: [string, unknown]) => known[name] === this.knownBefore[name];
-    super.updateMqttDeviceInfo({
-      configInfo: Object.fromEntries(Object.entries(configInfo).filter(isStillSo)),
-      statusInfo: statusInfo && this.withKnownState(statusInfo as Ew550Status),
-      deviceInfo: { ...deviceInfo, deviceCode: deviceInfo?.deviceCode || this.id },
-    });
+    const keepNewer = (frame: object = {}, always?: string) => {
+      const isNewest = ([name]: [string, unknown]) =>
+        name === always || known[name] === this.knownBefore[name];
+      return Object.fromEntries(Object.entries(frame).filter(isNewest));
+    };
+    const taken = {
+      configInfo: keepNewer(configInfo),
+      // A report of the firmware leaves the version as it was.
+      deviceInfo: { ...keepNewer(deviceInfo, 'firmware'), deviceCode: deviceInfo?.deviceCode || this.id },
+    };
+    const status = statusInfo && this.withKnownState(statusInfo as Ew550Status);
+    super.updateMqttDeviceInfo({ ...taken, statusInfo: status });
+    // It may be the late answer to an older question: that to the next one is newer.
+    const names = Object.keys({ ...taken.configInfo, ...taken.deviceInfo });
+    Object.assign(this.knownBefore, pickFields({ ...this.deviceInfo }, names));
   }
 
   deviceMqttMsgParsing(message?: Ew550Report): void {

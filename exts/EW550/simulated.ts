@@ -101,6 +101,7 @@ function pressWays(machine: Machine): MachineWays {
       FONT: '/device/font',
       VACUUM_DISTANCE: '/device/vacuum-distance-calibration',
     },
+    hasOwnCallsOnly: true,
     calls: {
       new: {
         ...font.calls,

@@ -71,4 +71,7 @@ const calls: MachineCalls = {
 };
 
 /** The instruction channel of the new protocol, which the cloud uses as well. */
-export const newCallsOf = ({ ways }: Machine): MachineCalls => ({ ...calls, ...ways.calls?.new });
+export const newCallsOf = ({ ways }: Machine): MachineCalls => ({
+  ...(!ways.hasOwnCallsOnly && calls),
+  ...ways.calls?.new,
+});

@@ -40,6 +40,8 @@ export interface MachineWays {
   renewPart?(part: string, version: string): void;
   /** By protocol; the cloud uses the calls of the new one. */
   calls?: { new?: MachineCalls; old?: MachineCalls };
+  /** It knows none of the calls that are usual with the new protocol. */
+  hasOwnCallsOnly?: boolean;
   /** The side of the bed that its head reaches, in mm. */
   reach?: number;
   /** Where its head stands, in mm from the zero of the axis. */

@@ -239,6 +239,31 @@ describe('who is online', () => {
     expect(await isOnlineAfter(10_000)).toBe(true);
   });
 
+  test.each([
+    ['EW550', 'POST /v1/device/machineInfo'],
+    ['CM420', 'GET /v1/platform/device/machine-info'],
+  ])('so is a %s that answers by a message alone', async (deviceCode, question) => {
+    const { account, cloud, link } = await startConnected();
+    let isThere = true;
+    cloud.bound = [{ id: '7', deviceCode, isOnline: false }];
+    cloud.requestDevice.mockImplementation(async ({ method, path, transactionId }) => {
+      const code = `${method} ${path}` === question ? 0 : 404;
+      if (isThere && !code) setTimeout(() => link.say('7', { type: 'response', transactionId, code }), 1000);
+      return { code: 0 };
+    });
+    await account.queryDeviceOnline();
+    link.say('7', online(0));
+    await vi.advanceTimersByTimeAsync(12_000);
+    expect(account.getDeviceOnline('7')).toBe(true);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(account.getDeviceOnline('7')).toBe(true);
+    isThere = false;
+    // Somebody sets the phone's clock.
+    vi.setSystemTime(Date.now() - 3_600_000);
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect([account.getDeviceOnline('7'), vi.getTimerCount()]).toEqual([false, 0]);
+  });
+
   test('a machine that speaks is looked for when a list has lacked it', async () => {
     const { account, cloud, link } = await startConnected();
     account.updateBindDeviceList([]);

@@ -1,9 +1,10 @@
 import { isRecord } from '@/common/records';
-import { singleFlight, startLimit } from '@/common/timing';
+import { pause, singleFlight, startLimit } from '@/common/timing';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
 import type { DeviceItem } from '../list/device-item';
+import { modelOf } from '../models';
 import type { RequestRecord } from '../wire/connector-context';
 import { APP_CLOSE_CODE, type CloseRecord, DROP_CLOSE_CODE } from '../wire/disconnect';
 import { logCopy } from '../wire/log-copy';
@@ -58,6 +59,10 @@ export class AccountMqttClient extends BrokerConnection {
   /** Machines that speak though they pass for lost. */
   private readonly doubted = new Set<string>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
+  /** How many signs of life each machine has given by messages: some answer by them alone. */
+  private readonly signsOfLife = new Map<string, number>();
+  /** Machines that only the cloud reaches know another question. */
+  private readonly cloudOnlyIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
   /** The design app reaches machines over the LAN alone. */
@@ -111,6 +116,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.lostWithBroker.clear();
     this.firmwareBlockedDeviceIds.clear();
     for (const { id, deviceCode, firmwareVersion, isOnline } of devices) {
+      if (modelOf(deviceCode)?.link?.isCloudOnly) this.cloudOnlyIds.add(id);
       if (isCloudFirmwareTooOld(deviceCode, firmwareVersion)) {
         this.firmwareBlockedDeviceIds.add(id);
         const device = { deviceId: id, deviceCode, firmwareVersion };
@@ -213,6 +219,9 @@ export class AccountMqttClient extends BrokerConnection {
 
   private takeMachineMessage(deviceId: string, message: ChannelMessage): void {
     this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
+    if (message.transactionId === SIGN_OF_LIFE_ID) {
+      this.signsOfLife.set(deviceId, (this.signsOfLife.get(deviceId) ?? 0) + 1);
+    }
     const { userChanges } = this;
     // Behind a new connection to the broker the list may only be on its way, and with it whose firmware is too old.
     const isLost = () =>
@@ -274,14 +283,26 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   private async isAnswering(deviceId: string): Promise<boolean> {
-    const ask = async (url: string) => {
-      const question = { reqId: SIGN_OF_LIFE_ID, url, timeout: ANSWER_MS };
+    const signs = this.signsOfLife.get(deviceId);
+    const hasAnswered = () => this.signsOfLife.get(deviceId) !== signs;
+    const ask = async (url: string, method = 'GET') => {
+      const question = { reqId: SIGN_OF_LIFE_ID, url, method, timeout: ANSWER_MS };
       const reply = await this.sendRequest(deviceId, question).catch(() => undefined);
       // The cloud wraps the machine's reply into its own, which alone says nothing of the machine.
       return isRecord(reply) && isRecord(reply.data) && reply.data.code === 0;
     };
+    if (this.cloudOnlyIds.has(deviceId)) {
+      for (let tries = 2; tries > 0 && !hasAnswered(); tries--) {
+        void ask('/device/machineInfo', 'POST');
+        await pause(ANSWER_MS / 2);
+      }
+      return hasAnswered();
+    }
     // Not every machine knows both.
-    return (await ask('/device/machineInfo')) || ask('/platform/device/machine-info');
+    if ((await ask('/device/machineInfo')) || (await ask('/platform/device/machine-info'))) return true;
+    // Its message may come behind the cloud's reply.
+    if (!hasAnswered()) await pause(ANSWER_MS / 2);
+    return hasAnswered();
   }
 
   private async handleDeviceBind(device: BoundDevice): Promise<void> {

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { DisconnectReason } from '../wire/disconnect';
-import type { ChannelMessage } from '../wire/message-codec';
 import { createFakeDevice } from './fake-channels';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -43,7 +42,8 @@ test('stays on the cloud while the LAN is away, and goes back as soon as the mac
     code: 'COMMON_CLOUD_ONLY',
     message: 'cloud only connection not supported',
   });
-  expect(device.cloud.requestDevice).toHaveBeenCalledOnce();
+  const paths = device.cloud.requestDevice.mock.calls.map(([{ path }]) => path);
+  expect(paths.filter((path) => path === '/v1/x')).toHaveLength(1);
 
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   takeLog();
@@ -51,6 +51,20 @@ test('stays on the cloud while the LAN is away, and goes back as soon as the mac
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   expect(takeLog()).toEqual(['lan 10.0.0.7', 'status true true']);
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test('a LAN that comes back in the middle of a disconnect and the next tap is told of', async () => {
+  const { device, connector, takeLog } = await createFakeDevice();
+  device.unplug();
+  await connector.connect();
+  device.lanAddresses.add('10.0.0.7');
+  device.admit = () => sleep(1000);
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  connector.disconnect(DisconnectReason.UserInitiated);
+  device.isPingLost = true;
+  await connector.connect();
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.isLocalConnected, takeLog().at(-1)]).toEqual([true, 'status true true']);
 });
 
 test.each([
@@ -113,7 +127,8 @@ test('a reply reaches its caller, though the machine was lost and is back since 
   await vi.advanceTimersByTimeAsync(0);
   device.setCloud(false);
   device.setCloud(true);
-  const [[{ transactionId }]] = device.cloud.requestDevice.mock.calls as unknown as [[ChannelMessage]];
+  const [request] = device.cloud.requestDevice.mock.calls.find(([{ path }]) => path === '/v1/stop')!;
+  const { transactionId } = request;
   device.report({ type: 'response', transactionId, code: 0, data: 'stopped' });
   await expect(answer).resolves.toBe('stopped');
 });
@@ -253,10 +268,12 @@ test('follows the machine to a new address; until then the cloud brings its repo
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   expect([connector.ip, connector.isLocalConnected, device.lan.size]).toEqual(['10.0.0.9', true, 1]);
   await expect(sendJob!({ method: 'info' })).resolves.toMatchObject({ baseUrl: 'http://10.0.0.9' });
-  device.report(report);
+  // A list may be late.
+  device.deviceItem.ip = '10.0.0.7';
+  for (let told = 0; told < 2; told++) device.report(report);
   expect(takeLog()).not.toContain('cloud report');
 
-  // The list of the machines may be ahead of it.
+  // Or ahead of the machine.
   report.data.info.ip['wlan0-ip'] = device.deviceItem.ip = '10.0.0.11';
   device.report(report);
   expect(connector.isLocalConnected).toBe(false);
@@ -275,6 +292,14 @@ test('a machine that tells its Wi-Fi address stays on its cable, and is found th
   device.unplug(USB);
   await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
   expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
+});
+
+test('a machine on Ethernet that tells its Wi-Fi address as well stays connected', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  const info = { ip: { 'wlan0-ip': '192.168.9.4', 'eth0-0-ip': '10.0.0.7' } };
+  device.report({ url: '/device/info', data: { level: 'notice', info } });
+  expect([connector.isLocalConnected, device.deviceItem.ip]).toEqual([true, '10.0.0.7']);
 });
 
 test('finds a machine at its new address also when the cloud has not told that it was away', async () => {

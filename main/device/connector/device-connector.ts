@@ -1,8 +1,8 @@
 import { markRaw } from 'vue';
 import { failureRecord } from '@/common/failure-text';
 import { isOtherMachine } from '@/common/ids';
-import { succeeds, withTimeout } from '@/common/timing';
-import { isAuthBlockedError } from '../auth/auth-state';
+import { startLimit, succeeds, withTimeout } from '@/common/timing';
+import { type AuthBlockedCode, isAuthBlockedError } from '../auth/auth-state';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { DeviceItem } from '../list/device-item';
@@ -19,6 +19,10 @@ import { reportedAddress } from './reported-address';
 /** After so long without a word from the LAN the cloud has to do. */
 const LAN_SILENCE_MS = 5000;
 
+/** Another phone waits for the machine's button, or the machine is busy: that says nothing of this one, and passes. */
+const PASSING_REFUSALS: readonly AuthBlockedCode[] = [409, 503];
+const REFUSAL_MS = 20_000;
+
 /** Where a device connector gets its channels; machines at one address share one. */
 export interface ChannelSource {
   /** Gives the connected one for the address, or connects one. */
@@ -27,6 +31,8 @@ export interface ChannelSource {
   /** Whether something has taken the connection that is being made there. It may wait for the machine's button. */
   isAnswering(address: string): boolean;
   getOrCreateMqttConnection(device: DeviceItem): ProtocolConnector;
+  /** Native screens connect a copy of the machine's row, and both have to know its new address. */
+  moveDevice(device: DeviceItem, newIp: string): void;
 }
 
 export interface DeviceConnectorOptions {
@@ -68,6 +74,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private isAwaited = false;
   /** By the machine in this network: only the user's next tap may ask again. */
   isRefused = false;
+  /** A refusal that passes must not take a later one along that doesn't. */
+  private keepRefusal = () => {};
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
 
@@ -165,6 +173,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (this.isConnected !== wasConnected) this.handleConnect();
     this.notifyStatus();
     this.recoveryWatch.ensure();
+    // By an old address he would get the machine through the cloud alone, which carries no jobs.
+    if (userInitiated) void this.askAddress();
   }
 
   /** Ends the LAN channel. The cloud channel is the account's, and goes with it. */
@@ -269,12 +279,22 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       this.logger.error('当前设备 ws 连接失败', failureRecord(error));
       // What was refused to the app in the background, the user may get by the machine's button.
       if (!isAuthBlockedError(error) || userConnects !== this.userConnects) return;
+      this.keepRefusal();
       // Whoever follows a job through the cloud must not lose it by coming home.
       this.isRefused = !this.isAwaited && Boolean(id);
-      if (this.isRefused) return;
+      if (this.isRefused) {
+        if (PASSING_REFUSALS.includes(error.code))
+          this.keepRefusal = startLimit(REFUSAL_MS, () => this.forgetRefusal());
+        return;
+      }
       this.dispatch({ type: 'AUTH_BLOCKED' });
       if (id) account.markCloudBlockedByParity(id);
     }
+  }
+
+  private forgetRefusal(): void {
+    this.isRefused = false;
+    this.recoveryWatch.ensure();
   }
 
   /** The router may have given the address to another machine, which must not get this one's commands. */
@@ -390,14 +410,14 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private followAddress(message: ChannelMessage): void {
     const { deviceItem } = this.config;
-    const newIp = reportedAddress(message);
-    const { id, ip: oldIp, usbIp } = deviceItem;
+    const newIp = reportedAddress(message, this.isLocalConnected ? this.ip : undefined);
+    const { ip: oldIp, usbIp } = deviceItem;
     const isOnCable = this.isLocalConnected && this.ip === usbIp;
     if (!newIp || isOnCable) return;
     if (newIp !== oldIp) {
-      this.logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
-      deviceItem.ip = newIp;
-      this.staleLocalWsAfterIpChange = true;
+      this.options.channels.moveDevice(deviceItem, newIp);
+      // A late list may have put an old one in the place of that where the channel is.
+      this.staleLocalWsAfterIpChange = this.ip !== newIp;
     }
     // The device list may have told the address before.
     if (!this.isLocalConnected || this.ip === newIp) return;

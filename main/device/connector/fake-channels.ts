@@ -75,6 +75,9 @@ export async function createFakeDevice(item: Partial<DeviceItem> = {}) {
           created.once(ConnectorEvent.DISCONNECTED, () => device.lan.delete(address));
           return created;
         },
+        moveDevice(row, newIp) {
+          row.ip = newIp;
+        },
         getOrCreateMqttConnection(row) {
           const known = cloudConnectors.get(row.id);
           if (known) return known;

@@ -48,9 +48,11 @@ export class LocalRecoveryWatch {
     } catch (error) {
       connection.logger.error('[局域网恢复守望] 探测异常', error);
     }
+    const { isLocalConnected } = connection;
+    // Also when another watch has taken over, which would find nothing to do.
+    if (isLocalConnected) connection.onLocalRecovered();
     if (timer !== this.timer) return;
-    if (!connection.isLocalConnected) return this.arm();
-    connection.onLocalRecovered();
-    this.stop('本地通道已补建');
+    if (isLocalConnected) this.stop('本地通道已补建');
+    else this.arm();
   }
 }

@@ -183,7 +183,7 @@ export class ConnectFlow {
   ): Promise<Ext> {
     const { connections, registry } = this.options;
     const userInitiated = ticket.reason === 'tap';
-    const present = registry.connectedExts.get(registrationKey(device));
+    const present = registry.find(registrationKey(device));
     const isInUse = present?.connected && !present.isVisited;
     logger.log('开始连接', { instanceId: expected, id: device.id, ip: device.ip });
     let connector: DeviceConnector | undefined;
@@ -263,7 +263,9 @@ export class ConnectFlow {
   /** The extension that drives the device already. What else is registered there is out of date. */
   private findServedExt(key: string, connector: DeviceConnector): Ext | undefined {
     const { extensions, registry } = this.options;
-    const ext = registry.connectedExts.get(key);
+    const known = registry.find(key);
+    // Its connection may have followed it to this address by itself.
+    const ext = known?.connector === connector ? known : registry.connectedExts.get(key);
     if (!ext) return undefined;
     const { instanceId } = connector;
     if (!extensions.isSameInstance(ext.instanceId, instanceId)) {
@@ -277,7 +279,7 @@ export class ConnectFlow {
     } else {
       logger.warn('复用会话连接态失真，改走完整连接流程', { connectKey: key, instanceId });
     }
-    registry.remove(key);
+    registry.remove(key, ext);
     return undefined;
   }
 

@@ -39,8 +39,6 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
   private readonly awaited = new Set<DeviceConnector>();
   /** When the network was last searched for a machine, by serial number. */
   private readonly searches = new Map<string, number>();
-  /** The keys of machines at addresses that they have left for those where a search has found them. */
-  private readonly left = new Set<string>();
 
   /** Never fails: whether the machine is connected is for the caller to see. */
   async getOrCreateDeviceConnection(
@@ -48,9 +46,9 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     options: DeviceConnectOptions = {},
   ): Promise<DeviceConnector> {
     const present = this.findConnector(device);
-    const isCopy = device !== this.services.findRow(device.id);
-    // Native screens may go on naming the last address, which would break the connection off. In a row it is news.
-    if (isCopy && present?.isLocalConnected && this.left.has(connectorKey(device))) device.ip = present.ip;
+    // Native screens connect a copy of the row, and may go on naming an old address, which would break the connection off.
+    const isKnown = [this.services.findRow(device.id)?.ip, device.usbIp].includes(device.ip);
+    if (present?.isLocalConnected && !(device.ip && isKnown)) device.ip = present.ip;
     const { ip } = device;
     // It takes no longer than to be sure that nobody answers.
     const search = this.searchLan(device, options);
@@ -74,9 +72,6 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     const { id, ip: oldIp } = device;
     logger.log('[局域网检测] 更新设备 IP', { id, oldIp, newIp });
     moveStops(oldIp, newIp);
-    this.left.add(connectorKey(device));
-    this.left.delete(connectorKey({ id, ip: newIp }));
-    // Native screens connect a copy of the row.
     for (const item of [device, this.services.findRow(id)]) if (item) item.ip = newIp;
   }
 
@@ -173,10 +168,20 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
    * orders the next one must not get.
    */
   private findConnectorOf(device: DeviceItem): DeviceConnector | undefined {
-    const known = this.getDeviceConnection(device);
+    const known = this.getDeviceConnection(device) ?? this.takeMoved(device);
     if (!known || !isOtherMachine(known.config.deviceItem.sn, device.sn)) return known;
     this.release(known);
     return undefined;
+  }
+
+  /** It has followed its machine to this address by itself, and may be bringing it a job. */
+  private takeMoved(device: DeviceItem): DeviceConnector | undefined {
+    const isThere = ({ isLocalConnected, ip }: DeviceConnector) => isLocalConnected && ip === device.ip;
+    const [oldKey, connector] = this.connectorsOf(device.id).find(([, known]) => isThere(known)) ?? [];
+    if (!oldKey || !connector) return undefined;
+    this.deviceConnections.delete(oldKey);
+    this.deviceConnections.set(connectorKey(device), connector);
+    return connector;
   }
 
   private createDeviceConnection(device: DeviceItem, givenIntent?: ConnectIntent): DeviceConnector {
@@ -192,6 +197,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
       getConnectedConnection: (address) => this.getConnectedConnection(address),
       isAnswering: (address) => this.isAnswering(address),
       getOrCreateMqttConnection: (item) => this.getOrCreateMqttConnection(item),
+      moveDevice: (item, newIp) => this.moveDevice(item, newIp),
       getOrCreateConnection: (address) => {
         const { id: deviceId, sn, isBind } = connector.config.deviceItem;
         const meant = isBind ? { deviceId, sn } : undefined;

@@ -86,6 +86,38 @@ test('who follows a job through the cloud keeps it at home, where the machine do
   expect([ext.connected, laser.connects]).toEqual([true, 2]);
 });
 
+test.each([false, true])(
+  'a machine that turns the app away for a moment, as it comes back, is not lost for good (cloud: %s)',
+  async (isOnline) => {
+    const machines = twoMachines();
+    const { tap, wait, setCloud } = await createWorld(machines);
+    setCloud(isOnline);
+    const ext = Object.assign(await tap(), { hasJob: true });
+    machines[A]!.isBusy = true;
+    machines[A]!.unplug();
+    machines[A]!.isPluggedIn = true;
+    await wait(10_000);
+    machines[A]!.isBusy = false;
+    await wait(20_000);
+    expect([ext.connected, ext.connector?.isLocalConnected, machines[A]!.connects]).toEqual([true, true, 3]);
+  },
+);
+
+test('a machine that was busy first and then wants its button pressed is left alone', async () => {
+  const machines = twoMachines();
+  const { tap, wait, setCloud } = await createWorld(machines);
+  setCloud(true);
+  await tap();
+  machines[A]!.isBusy = true;
+  machines[A]!.unplug();
+  machines[A]!.isPluggedIn = true;
+  await wait(10_000);
+  Object.assign(machines[A]!, { isBusy: false, owner: 'another' });
+  await tap();
+  await wait(60_000);
+  expect(machines[A]!.connects).toBe(3);
+});
+
 test('a machine whose button nobody presses lets nobody in through the cloud either', async () => {
   const machines = twoMachines();
   Object.assign(machines[A]!, { owner: 'another', delay: 15_000 });
@@ -693,6 +725,53 @@ test.each([[[false, true]], [[true]], [[]]])(
     expect([machines[B].connects, ext.connector?.isLocalConnected]).toEqual([1, true]);
   },
 );
+
+test('the connection that has followed its machine to a new address outlives the next taps, whatever address they name', async () => {
+  const C = '10.0.0.3';
+  const machines: Record<string, FakeMachine> = twoMachines();
+  const { cloud, manager, rows, setCloud, tap, takeLog, wait } = await createWorld(machines);
+  setCloud(true);
+  await tap();
+  const old = { ...rows[0]! };
+  await tap(rows[1]);
+  machines[C] = new FakeMachine('LR330', 'SNA');
+  const data = { level: 'notice', info: { ip: { 'wlan0-ip': C } } };
+  cloud.links[0]!.say('1', { type: 'request', method: 'REPORT', url: '/device/info', data });
+  await wait(10_000);
+  takeLog();
+  await expect(manager.connectExt(rows[0]!, 'LR330:OTHER')).rejects.toThrow();
+  for (const row of [rows[0]!, { ...old }, { ...old, ip: '10.0.0.4' }]) await tap(row);
+  rows[0]!.ip = '';
+  await tap();
+  expect([machines[C].connects, machines[C].connector!.isConnected]).toEqual([1, true]);
+  expect(takeLog()).toEqual(['SNB inactive', 'SNA active', 'SNA has the project']);
+});
+
+test('a machine that was connected by a copy of its row is got back where it says that it is', async () => {
+  const machines = twoMachines();
+  const { cloud, rows, setCloud, tap, wait } = await createWorld(machines);
+  setCloud(true);
+  const ext = await tap({ ...rows[0]! });
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  const data = { level: 'notice', info: { ip: { 'wlan0-ip': B } } };
+  cloud.links[0]!.say('1', { type: 'request', method: 'REPORT', url: '/device/info', data });
+  machines[A]!.isPluggedIn = false;
+  await wait(10_000);
+  expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
+});
+
+test('who connects a machine by an old address gets it on the LAN, too', async () => {
+  const machines = twoMachines();
+  const { cloud, setCloud, tap, wait } = await createWorld(machines);
+  const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': B } };
+  cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  machines[A]!.isPluggedIn = false;
+  machines[B] = new FakeMachine('LR330', 'SNA');
+  setCloud(true);
+  const ext = await tap();
+  await wait(10_000);
+  expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
+});
 
 test('two machines that exchange their addresses are led at their new ones', async () => {
   const machines = twoMachines();

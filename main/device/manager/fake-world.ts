@@ -26,6 +26,8 @@ export class FakeMachine {
   isPluggedIn = true;
   /** Asks for its button before it lets anybody in. */
   needsButton = false;
+  /** Turns everybody away. */
+  isBusy = false;
   /** Whose key it takes alone, by cloud id. */
   owner: string | undefined;
   /** Of its LAN port; the cloud always speaks the new one. */
@@ -57,6 +59,7 @@ export class FakeMachine {
       isPluggedIn: () => this.isPluggedIn && losses === this.losses,
       admit: async () => {
         if (this.delay) await new Promise((resolve) => setTimeout(resolve, this.delay));
+        if (this.isBusy) throw new AuthBlockedError(address, 503);
         const isKnown = !this.owner || this.owner === device?.deviceId;
         if (!isKnown || (this.needsButton && !interactiveAuth)) throw new AuthBlockedError(address, 406);
       },

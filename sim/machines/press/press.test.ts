@@ -42,6 +42,41 @@ test('what a press tells while the cloud looks up its last reports is newer than
   expect(shown).toEqual(namesOf('hotpress'));
 });
 
+test('a unit or name that is changed while the cloud looks up the last reports stays', async () => {
+  const { ext, machine } = await connect();
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  await ext.setTemperatureUnit('C');
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementationOnce(async () => {
+    const { attribute } = structuredClone(device.describe()) as {
+      attribute: Record<string, { info: object }>;
+    };
+    Object.assign(attribute['/device/info']!.info, { temperatureUnit: 'C' });
+    await ext.setTemperatureUnit('F');
+    await ext.setDeviceName('Workshop');
+    return ext.takeLastReports({ attribute }) as never;
+  });
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo).toMatchObject({ temperatureUnit: 'F', name: 'Workshop', version: '1.0.12' });
+});
+
+test('nor does the late answer to an older question undo it, if the next one is under way', async () => {
+  const { ext, machine } = await connect();
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  const info = { temperatureUnit: 'F' };
+  const [before, after] = ['C', 'F'].map((temperatureUnit) => ({
+    attribute: { ...device.describe().attribute, '/device/info': { info: { temperatureUnit } } },
+  }));
+  await ext.setTemperatureUnit('C');
+  const answers = [before, after].map((answer) => sleep(50).then(() => answer));
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementation(
+    async () => ext.takeLastReports(await answers.shift()) as never,
+  );
+  const first = ext.initDeviceInfo();
+  ext.deviceMqttMsgParsing({ url: '/device/info', data: { info } });
+  await Promise.all([first, ext.initDeviceInfo()]);
+  expect(ext.deviceInfo.temperatureUnit).toBe('F');
+});
+
 test('a press at work is not free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
@@ -519,6 +554,29 @@ test('the dialog follows a press that installs its firmware', async () => {
   const { run } = await startUpdate();
   await run.start();
   expect(run.status).toMatchObject({ step: 'success' });
+});
+
+test.each([
+  { shares: [10, 20, 30], end: 'success' },
+  { shares: [10, 5, 10], end: 'failed' },
+])('the dialog follows a press whose slow download gets on by $shares %: $end', async ({ shares, end }) => {
+  const { ext, run } = await startUpdate();
+  vi.spyOn(ext.apis!, 'updateFirmware').mockResolvedValueOnce({} as never);
+  const update = run.start();
+  const report = (status: string, progressPercent: number) => {
+    const info = {
+      workStatus: 'P_UPGRADE',
+      upgrade: { status, progressPercent, totalCount: 1, currentCount: 1 },
+    };
+    ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
+  };
+  for (const percent of shares) {
+    await vi.advanceTimersByTimeAsync(400_000);
+    report('running', percent);
+  }
+  report('success', 100);
+  await update;
+  expect(run.status.step).toBe(end);
 });
 
 test('the dialog gives up a press that stays away', async () => {
