@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
 import type { UvPrinter } from '../uv-printer';
@@ -25,9 +26,14 @@ export class InkGuideProgressStore {
   }
 
   advanceTo(step: InkGuideStep): Promise<void> {
-    return this.ext.setDeviceConfig({ guideStep: step });
+    return this.store(step);
   }
   markComplete(): Promise<void> {
-    return this.ext.setDeviceConfig({ guideStep: INK_GUIDE_DONE_STEP });
+    return this.store(INK_GUIDE_DONE_STEP);
+  }
+
+  /** For one lost answer the user would have to repeat minutes of pumping, which costs liquid. */
+  private store(guideStep: number): Promise<void> {
+    return askTwice(() => this.ext.setDeviceConfig({ guideStep }));
   }
 }

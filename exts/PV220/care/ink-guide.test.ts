@@ -95,6 +95,14 @@ test('white ink is pumped around, after the garment head got its liquid', async 
   ]);
 });
 
+test('white ink need not be pumped again because one answer is lost', async () => {
+  const { guide, ext, stored, messages } = createGuide();
+  vi.spyOn(ext.apis!, 'setConfigs').mockRejectedValueOnce(new Error('timeout'));
+  await guide.startWhiteInkCycle(false);
+  await vi.advanceTimersByTimeAsync(95_000);
+  expect([stored, messages().at(-1)]).toEqual([[{ guideStep: 3 }], result('whiteInkCycle')]);
+});
+
 test.each(['Clean', 'Upgrade', 'Initial'])(
   'the head of a printer at "%s" stays where it is',
   async (mode) => {

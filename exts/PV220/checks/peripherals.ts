@@ -10,6 +10,12 @@ export interface Peripherals {
   filter?: unknown;
 }
 
+/** Firmware says yes and no by truth values or by numbers; anything else says nothing. */
+export function readFlag(value: unknown): boolean | undefined {
+  if (value === true || value === 1) return true;
+  return value === false || value === 0 ? false : undefined;
+}
+
 /** Nothing when the printer doesn't tell. */
 export const readPeripherals = async (
   ext: Pick<UvPrinter, 'apis' | 'logError'>,
@@ -30,9 +36,10 @@ export type LidPrinter = Pick<
 /** What the app knows of the lid, and of the plate below it, may be from before the link was lost the last time. */
 export async function updateLid(ext: LidPrinter): Promise<void> {
   await askTogether(ext, async () => {
-    const { lid, pallet } = (await readPeripherals(ext)) ?? {};
+    const { lid: told, pallet } = (await readPeripherals(ext)) ?? {};
+    const lid = readFlag(told);
     return {
-      ...(typeof lid === 'boolean' && { lid }),
+      ...(lid !== undefined && { lid }),
       ...(typeof pallet === 'number' && { pallet: pallet as PalletKind }),
     };
   });
@@ -50,7 +57,7 @@ export const unknownDoors: DoorStatus = { front: null, rear: null, lid: null };
 const FRONT = 1;
 const REAR = 2;
 
-const openOrNot = (value: unknown): boolean | null => (typeof value === 'boolean' ? value : null);
+const openOrNot = (value: unknown): boolean | null => readFlag(value) ?? null;
 
 export function readDoors({ doors, lid }: Peripherals): DoorStatus {
   const statusOf = (type: number) => openOrNot(doors?.find((door) => door.type === type)?.status);

@@ -1,4 +1,4 @@
-import { hasPassed } from '@/common/timing';
+import { askTwice, hasPassed } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
@@ -155,7 +155,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   detectWasteTank: rule(findWasteFault),
   detectTaskQueue: rule(async (ext) => {
     try {
-      await ext.taskQueue.readTasks();
+      await askTwice(() => ext.taskQueue.readTasks());
     } catch {
       return ERROR;
     }

@@ -228,6 +228,15 @@ describe('the height of what lies on the plate', () => {
   });
 });
 
+test('one lost answer of the queue refuses no print', async () => {
+  const { ext } = createPrinter();
+  const readTasks = vi.fn(async () => undefined).mockRejectedValueOnce(new Error('timeout'));
+  Object.assign(ext.taskQueue, { readTasks });
+  await start(ext);
+  readTasks.mockRejectedValue(new Error('timeout'));
+  await expect(start(ext)).rejects.toMatchObject({ key: 'detectTaskQueue' });
+});
+
 test('a cancel during the checks wins', async () => {
   const { ext, measure } = createPrinter({ height: { is_detect: false } });
   Object.assign(ext.taskQueue, { readTasks: async () => ext.orders.withdraw('job') });

@@ -146,6 +146,15 @@ test.each([
   },
 );
 
+test.each([
+  [1, true],
+  [0, false],
+])('a lid that firmware tells as %s counts as open: %s', async (lid, isOpen) => {
+  const { ext } = createFakeUvPrinter({ getPeripheralStatus: () => ({ lid }) });
+  ext.updateDeviceInfo({ lid: !isOpen });
+  expect(await isLidOpen(ext)).toBe(isOpen);
+});
+
 test('a printer has settled once it stays idle', async () => {
   vi.useFakeTimers();
   const { ext, push } = createFakeUvPrinter();

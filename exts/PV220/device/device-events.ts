@@ -69,12 +69,23 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { deviceControl } = this.ext;
     // A move that still waits for the printer, which may be waking for it.
     deviceControl.stops++;
-    const cooling = deviceControl.warmHeads.coolUnused();
-    cooling?.catch((error) => this.logger.error('the heads stay warm', error));
+    const cooling = this.coolHeads();
     const halting = deviceControl.letGo()?.then(({ success }) => {
       if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
     });
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
+  }
+
+  private coolHeads(): Promise<void> | undefined {
+    const cooling = this.ext.deviceControl.warmHeads.coolUnused();
+    cooling?.catch((error) => this.logger.error('the heads stay warm', error));
+    return cooling;
+  }
+
+  /** Heads fall asleep one after the other, for minutes: one that was left out would dry. */
+  protected override endWhenInactive(): void {
+    if (this.ext.runs.isUnderWay(CLEANING)) void this.coolHeads();
+    else super.endWhenInactive();
   }
 
   /** For the screens it is a cancel of the user's. */

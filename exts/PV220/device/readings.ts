@@ -2,6 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { readFlag } from '../checks/peripherals';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
@@ -32,6 +33,7 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
     // In the place of a head that is not there may be nothing.
     const printerHeadParam = Array.isArray(told) && told.filter(isRecord);
     const runTime = Number(purifier?.airPurifierRunTime);
+    const lid = readFlag(peripherals?.lid);
     return {
       ...config,
       ...tank,
@@ -39,10 +41,10 @@ export async function initUVDeviceInfo(ext: UvPrinter): Promise<void> {
       ...(peripherals && { filter: peripherals.filter }),
       ...(peripherals?.pallet !== undefined && { pallet: peripherals.pallet }),
       // It may have been opened or closed while nobody heard of it.
-      ...(typeof peripherals?.lid === 'boolean' && { lid: peripherals.lid }),
+      ...(lid !== undefined && { lid }),
       ...purifier,
       ...(Number.isFinite(runTime) && { airPurifierRunTime: runTime }),
-      ...(peripherals?.filter === false && { airPurifierRunTime: -1 }),
+      ...(readFlag(peripherals?.filter) === false && { airPurifierRunTime: -1 }),
     } as UvInfo;
   });
 }

@@ -153,7 +153,9 @@ export class JobControl implements TaskCommands {
         raiseCommonError(CommonError.DISCONNECTED);
       }
       // A task that isn't listed may be one that the printer has only just begun.
-      if (taskQueue.deviceHisTasks.some(({ id }) => id === taskId)) {
+      const { deviceHisTasks, deviceProTasks, reportedTask } = taskQueue;
+      const isMeant = (task?: UvTask) => task?.id === taskId;
+      if (deviceHisTasks.some(isMeant) && ![reportedTask, ...deviceProTasks].some(isMeant)) {
         logger.log('cancelProcessing: the task has ended', taskId);
         return;
       }

@@ -168,9 +168,9 @@ export class Processing extends ProcessController {
     });
   }
 
-  async updateEstimatedTime(): Promise<void> {
+  async updateEstimatedTime(ordered = this.ordered): Promise<void> {
     const { printer } = this;
-    const work = await this.getWorkDescData(printer.previewPath, this.ordered);
+    const work = await this.getWorkDescData(printer.previewPath, ordered);
     const printArea = this.isDTG ? this.filmArea : this.elementArea;
     const printInfo = {
       ...(printer.reactiveData.printInfo as PlainRecord),
@@ -198,8 +198,8 @@ export class Processing extends ProcessController {
     return this.job.getWorkDescData(folder, ordered);
   }
 
-  getSlicePicture(folder: string): Promise<Outcome> {
-    return this.job.getSlicePicture(folder);
+  getSlicePicture(folder: string, ordered?: AbortSignal): Promise<Outcome> {
+    return this.job.getSlicePicture(folder, ordered);
   }
 
   resolveIccName(): Promise<string> {

@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
-import { withTimeout } from '@/common/timing';
+import { startLimit, withTimeout } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
-import { LateWork } from '@/ext-framework/core/runs/late-work';
+import { LateWork, ON_ITS_WAY_MS } from '@/ext-framework/core/runs/late-work';
 import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, type Road } from '@/ext-framework/processing/delivery/roads';
 import { waitForMode } from '../checks/settle';
@@ -37,6 +37,27 @@ export function headWorkOf(ext: MovingPrinter): LateWork {
   return work;
 }
 
+/** So soon behind a cancel the printer reports the end of what it was at, in ms. */
+export const LEFT_OFF_MS = 1000;
+/** They end what waits for the report of a move. */
+const waits = new WeakMap<MovingPrinter, Set<() => void>>();
+
+/** A stopped move may never be reported, and who still waits for that would take the report of the next one. */
+export function endWithStop(ext: MovingPrinter, reported: Promise<unknown>, giveUp: () => void): void {
+  const known = waits.get(ext) ?? new Set();
+  waits.set(ext, known.add(giveUp));
+  const forget = () => known.delete(giveUp);
+  reported.then(forget, forget);
+}
+
+async function endWaits(ext: UvPrinter, stopped: readonly (() => void)[], dueMs: number): Promise<void> {
+  // Some stops are answered ahead of the rest.
+  if (!stopped.length || !(await waitForMode(ext, (mode) => !moving.includes(mode), REST_MS))) return;
+  startLimit(dueMs, () => {
+    for (const giveUp of stopped) giveUp();
+  });
+}
+
 /** The printer has answered a stop, and its link was lost ahead of its rest, or closed behind a user who has left it. */
 export class RestUnseenError extends UnansweredError {}
 
@@ -48,6 +69,10 @@ export const notLeftOff = (ext: UvPrinter, what: string): UnansweredError =>
 export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceRequest = {}): Promise<Road> {
   const again = homing.includes(request) ? request : 'stopMotion';
   headWorkOf(ext).noteStop(() => haltHead(ext, again, order));
+  const stopped = [...(waits.get(ext) ?? [])];
+  // At rest it may only begin behind the stop, and its report would end the next move.
+  const { currentDeviceMode = UvDeviceState.IDLE } = ext.deviceInfo;
+  const dueMs = currentDeviceMode === UvDeviceState.IDLE ? ON_ITS_WAY_MS : LEFT_OFF_MS;
   const tell = () => askByEveryRoad(ext, request, order);
   const road = await withTimeout(
     tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob),
@@ -58,6 +83,7 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
   ext.modeWatch.isRanging = false;
   // Its own report comes by the silent one.
   if (road === 'own') await assertEnded(ext, request);
+  void endWaits(ext, stopped, dueMs);
   return road;
 }
 

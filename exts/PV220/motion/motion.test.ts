@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { uploadPrxFileAndStartPrint } from '../calibration/calibration-print';
 import type { UvPrinterExt } from '../device/uv-printer-ext';
 import { createMovingPrinter } from '../fake-moving-printer';
 import { createFakeUvPrinter } from '../fake-printer';
 import type { UvTask } from '../queue/uv-task';
 import type { UvInfo } from '../uv-info';
+import type { UvRequest } from '../uv-printer';
 import { absoluteMoveAndWait, type MoveTarget } from './absolute-move';
-import { haltHead } from './halt-head';
+import { type Halt, haltHead } from './halt-head';
 import { getLiftHeightData, printZAxisLiftHeight, scanZAxisLiftHeight } from './lift-height';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -203,6 +205,57 @@ test('a late word of a print keeps no stop from a head on its way home', async (
   push('DEVICE_STATE', { mode: 'WorkPlay' });
   expect(await ended(ext.deviceCtrlStopMove())).toEqual({ success: true });
   expect(orders).toEqual(['printHeadPositionCtrl', 'stopMotion']);
+});
+
+const chart = new Blob([]);
+test.each<[UvRequest, string, Halt, (ext: UvPrinterExt) => Promise<{ success: boolean }>]>([
+  ['printHeadPositionCtrl', 'Motion', 'stopMotion', (ext) => ext.deviceCtrlHomeAll()],
+  [
+    'startPrintCalibration',
+    'Calibration',
+    'cancelCalibration',
+    (ext) => uploadPrxFileAndStartPrint(ext, chart),
+  ],
+])(
+  '%s that is stopped and never reported takes no report from the next one',
+  async (name, mode, stop, begin) => {
+    const { ext, faults } = createMovingPrinter();
+    const ends: boolean[] = [];
+    const start = () =>
+      begin(ext).then(
+        ({ success }) => ends.push(success),
+        () => ends.push(false),
+      );
+    faults[name] = 'lost';
+    void start();
+    ext.updateDeviceInfo({ currentDeviceMode: mode });
+    await vi.advanceTimersByTimeAsync(1000);
+    await ended(haltHead(ext, stop), 3000);
+    delete faults[name];
+    void start();
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(ends).toEqual([false, true]);
+  },
+);
+
+test('the report of a move that a slow printer begins only behind its stop does not end the next one', async () => {
+  const { ext, faults, push } = createMovingPrinter();
+  faults.motionAbsoluteMove = 'lost';
+  const ends: string[] = [];
+  const move = (name: string) =>
+    void absoluteMoveAndWait(ext, { x: 10 }).then(
+      () => ends.push(name),
+      () => undefined,
+    );
+  ext.updateDeviceInfo({ currentDeviceMode: 'Idle' });
+  move('first');
+  await vi.advanceTimersByTimeAsync(500);
+  await ended(haltHead(ext, 'stopMotion'), 3000);
+  move('next');
+  await vi.advanceTimersByTimeAsync(3000);
+  push('MOVEMENT_CONTROL_RESULT', { info: { code: 0 } });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(ends).toEqual(['first']);
 });
 
 test('a printer that tells of the charts of a calibration as of a print lowers its plate behind them', async () => {

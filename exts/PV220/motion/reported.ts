@@ -5,10 +5,8 @@ import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
 import { throwIfAborted, unlessAborted } from './cancellation';
-import { haltHead, headWorkOf } from './halt-head';
+import { endWithStop, haltHead, headWorkOf, LEFT_OFF_MS } from './halt-head';
 
-/** So soon behind a cancel the printer reports the end of what it was at, in ms. */
-const LEFT_OFF_MS = 1000;
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
 
 export interface AwaitedReport {
@@ -45,6 +43,8 @@ export async function untilReported(
   );
   const answer = (async () => send())();
   if (moves.includes(topic)) headWorkOf(ext).noteOrder(answer, reported);
+  // A cleaning goes on behind a stop of the head.
+  if (topic !== 'CLEAN_RESULT') endWithStop(ext, reported, giveUp);
   const sent = answer.catch((error) => {
     // Over a link that holds, the printer has most likely got it. Of most work its state doesn't tell that.
     const isAtWork = work ? ext.deviceInfo.currentDeviceMode === work : error?.code === 'timeout';

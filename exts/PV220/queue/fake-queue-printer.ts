@@ -22,6 +22,9 @@ function fakeFiles(files: Map<string, unknown>) {
   const below = (path: string) =>
     [...files.keys()].filter((name) => name === path || name.startsWith(`${path}/`));
   const write = async (path: string, data: unknown) => void files.set(path, data);
+  const remove = async (path: string) => {
+    for (const name of below(path)) files.delete(name);
+  };
   return {
     exists: async (path: string) => below(path).length > 0,
     read2JSON: async (path: string) => {
@@ -34,9 +37,7 @@ function fakeFiles(files: Map<string, unknown>) {
     readdirSync: async (folder: string) => [
       ...new Set(below(folder).map((path) => path.slice(folder.length + 1).split('/')[0]!)),
     ],
-    removeSync: async (path: string) => {
-      for (const name of below(path)) files.delete(name);
-    },
+    ...{ removeSync: remove, emptyDirSync: remove },
     rename: async (from: string, to: string) => {
       files.set(to, files.get(from));
       files.delete(from);

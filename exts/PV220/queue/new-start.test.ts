@@ -4,6 +4,7 @@ import { removePrepared } from '@/ext-framework/contract/prepared-files';
 import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { createQueuePrinter } from './fake-queue-printer';
+import type { UvTask } from './uv-task';
 
 afterEach(() => void vi.unstubAllGlobals().restoreAllMocks());
 
@@ -29,6 +30,33 @@ describe('while the printer does not tell its queue', () => {
     const { ext, isStopped } = await begin();
     ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
     await ext.processManager[command]();
+    expect(isStopped()).toBe(true);
+  });
+
+  test('a pause reaches it soon, though the last words of its transfer hide that it prints', async () => {
+    const { ext, isStopped } = await begin();
+    ext.apis!.getDeviceTasks = () => new Promise(() => undefined);
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+    ext.processManager.tasks.pause('T1').catch(() => undefined);
+    ext.updateDeviceInfo({ currentStatus: 'TRANSFERRING' });
+    await vi.waitFor(() => expect(isStopped()).toBe(true), 4000);
+  });
+
+  test('a pause for one whose end nobody has heard of does not hold the next print', async () => {
+    const { ext, isStopped } = await begin();
+    ext.apis!.getDeviceTasks = () => new Promise(() => undefined);
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+    const pausing = ext.processManager.tasks.pause('T1');
+    ext.updateDeviceInfo({ taskId: 'T2' });
+    await expect(pausing).rejects.toThrow();
+    expect(isStopped()).toBe(false);
+  });
+
+  test('a cancel ends what it reports to print, though an older one of that name has ended', async () => {
+    const { ext, isStopped } = await begin();
+    ext.taskQueue.deviceHisTasks = [{ id: 'T1' } as UvTask];
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+    await ext.processManager.tasks.cancel('T1');
     expect(isStopped()).toBe(true);
   });
 

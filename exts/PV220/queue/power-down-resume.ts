@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf } from '../../printer-core/phone';
 import { headTypeOf } from '../checks/checked-printer';
 import { START_CODE_HEAD_TEMP_LOW } from '../checks/precheck-failure';
@@ -133,7 +134,7 @@ export class PowerDownResume {
   }
 
   /** Puts the job back in the place of the prepared one. */
-  private async restore(record: PowerDownRecord): Promise<void> {
+  private async restore(record: PowerDownRecord, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
     const { processing, previewPath } = ext;
     const files = filesOf(ext);
@@ -142,23 +143,25 @@ export class PowerDownResume {
     const task = await this.findTask(record.id);
     processing.resumePrnParamReady = false;
     claimPreparedJob(ext, 'interrupted');
-    // Beside what is left of another design, that one would be sliced and printed.
-    await files.removeSync(previewPath);
-    await writeWhole(files, previewPath, () => files.copy(source, previewPath));
-    trace('step:restoreSnapshot', { source, previewPath });
-
-    if (await files.exists(`${previewPath}/${uvFiles.sliceParam}`)) {
-      trace('step:reslice.invoke');
-      await reslice(ext, previewPath);
-      trace('step:reslice.done');
-    }
+    // What is left of another design would be sent with it. Without the folder itself some phones move nothing there.
+    await files.emptyDirSync(previewPath).catch(() => files.removeSync(previewPath));
+    await drawApart(ext, previewPath, async (folder) => {
+      await writeWhole(files, folder, () => files.copy(source, folder));
+      trace('step:restoreSnapshot', { source, folder });
+      if (await files.exists(`${folder}/${uvFiles.sliceParam}`)) {
+        trace('step:reslice.invoke');
+        await reslice(ext, folder, ordered);
+        trace('step:reslice.done');
+      }
+      return folder;
+    });
     const { powerDownPass: continuePassNumber, powerDownFinishDotCurPass } = record;
     const place = { continuePassNumber, powerDownFinishDotCurPass };
     takeUpJob(ext, await writeContinuation(files, previewPath, { ...place, onlyWorkDes: true }), task);
     this.taskFields = task ? fieldsOf(task) : {};
     trace('step:regenWorkDes.invoke', place);
     processing.updatePrintInfo();
-    await processing.updateEstimatedTime();
+    await processing.updateEstimatedTime(ordered);
     trace('step:regenWorkDes.done', ext.reactiveData.printInfo);
     await writeContinuation(files, previewPath, { onlyWorkDes: false });
     processing.resumePrnParamReady = true;
@@ -180,7 +183,7 @@ export class PowerDownResume {
       if (!(await hasParameters(this.ext, source))) return abort('resume source missing', { source });
       this.shown = record;
       await processing.runExclusive('resume', async () => {
-        await this.restore(record);
+        await this.restore(record, ordered);
         if (ordered.aborted) processing.resumePrnParamReady = false;
       });
       ordered.throwIfAborted();
@@ -222,7 +225,7 @@ export class PowerDownResume {
       const lapse = watch.find();
       if (lapse) return { ...NOT_STARTED, reason: ext.formatMsg(lapse) };
       const result = await ext.processManager.startPrepared(async () => {
-        if (!processing.resumePrnParamReady) await this.restore(record);
+        if (!processing.resumePrnParamReady) await this.restore(record, ordered);
       });
       this.forget();
       const { code, msg, taskId } = result;
@@ -269,7 +272,11 @@ export class PowerDownResume {
 }
 
 /** Snapshots are kept without the layers, which are large. */
-export async function reslice({ processing }: PrintingPrinter, folder: string): Promise<void> {
-  const { code = 0, msg } = await processing.getSlicePicture(folder);
+export async function reslice(
+  { processing }: PrintingPrinter,
+  folder: string,
+  ordered?: AbortSignal,
+): Promise<void> {
+  const { code = 0, msg } = await processing.getSlicePicture(folder, ordered);
   if (code !== 0) throw new Error(`resume reslice failed: ${msg || 'unknown'}`);
 }

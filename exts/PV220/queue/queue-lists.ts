@@ -101,15 +101,19 @@ export abstract class QueueLists {
 
   /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
   async findTask(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
-    const isReported = () => this.reportedTask?.id === taskId;
-    const failure = await withTimeout(this.readTasks(), isReported() ? limitMs : undefined).then(
+    const findReported = () => (this.reportedTask?.id === taskId ? this.reportedTask : undefined);
+    const before = findReported();
+    const failure = await withTimeout(this.readTasks(), before && limitMs).then(
       () => undefined,
       (error) => ({ error }),
     );
     const listed = failure ? undefined : this.deviceProTasks.find(({ id }) => id === taskId);
-    if (listed || isReported()) return listed ?? this.reportedTask;
-    if (failure) throw failure.error;
-    return undefined;
+    const found = listed ?? findReported();
+    if (found || !failure) return found;
+    // The last words of its transfer may hide that it prints. Told anything else, a pause would hold the next print.
+    const { currentStatus, taskId: shown } = this.ext.deviceInfo;
+    if (before && shown === taskId && currentStatus === 'TRANSFERRING') return before;
+    throw failure.error;
   }
 
   /** Comes before the task in the queue, whoever has ordered it. */

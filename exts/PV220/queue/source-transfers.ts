@@ -52,7 +52,7 @@ export abstract class SourceTransfers extends QueueLists {
   /** Begun since this start of the app. */
   private readonly begunTransfers = new Set<string>();
   /** Cancelled ahead of their transfer. */
-  private readonly withdrawn = new Set<string>();
+  protected readonly withdrawn = new Set<string>();
   /** Something else may lie in the printer since they were ordered. */
   protected readonly touched = new Set<string>();
   /** The printer makes ready for them. */

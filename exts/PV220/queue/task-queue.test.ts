@@ -1,6 +1,7 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
+import { filesOf } from '../../printer-core/phone';
 import { readTaskList } from '../api/task-answers';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
@@ -91,6 +92,29 @@ describe('a cancel wins', () => {
     await ext.taskQueue.updateTaskData();
     await vi.waitFor(() => expect(tasks).toEqual([]));
   });
+});
+
+test('a printer that was off may call a print like one that was cancelled or has ended', async () => {
+  const { ext, steps, tasks, statuses, printer, hold, print, end } = createQueuePrinter();
+  const { processManager, taskQueue } = ext;
+  const release = hold('createTask');
+  const start = processManager.startTask();
+  await vi.waitFor(() => expect(steps).toContain('createTask'));
+  await processManager.cancel();
+  release();
+  await start;
+  await vi.waitFor(() => expect(tasks).toEqual([]));
+  for (const isEnded of [false, true]) {
+    printer.count = 0;
+    expect(await processManager.startTask()).toMatchObject({ taskId: 'T1' });
+    await vi.waitFor(() => expect(statuses.at(-1)).toBe('success'));
+    print();
+    await taskQueue.updateTaskData();
+    if (isEnded) await processManager.tasks.cancel('T1');
+    else end('T1', 'FINISHED');
+    expect(tasks).toEqual([]);
+    await taskQueue.updateTaskData();
+  }
 });
 
 test('what the user has answered to a refusal ends with his start, also when that one fails', async () => {
@@ -551,7 +575,8 @@ describe('a job that a power loss has cut off', () => {
     const { ext, files } = await cutOff();
     files.set('/app/PV220/preview/slice_param.json', [{ output_dir: 'another' }]);
     const slices = vi.spyOn(ext.processing, 'getSlicePicture');
-    vi.spyOn(ext.fileHelper, 'removeSync').mockRejectedValueOnce(new Error('timeout'));
+    for (const name of ['emptyDirSync', 'removeSync'] as const)
+      vi.spyOn(filesOf(ext), name).mockRejectedValueOnce(new Error('timeout'));
     expect(await ext.taskQueue.prepareResume()).toEqual({ success: false, reason: 'timeout' });
     expect(slices).not.toHaveBeenCalled();
   });

@@ -96,6 +96,7 @@ export class TaskQueue extends SourceTransfers {
     this.prepareTask.add(taskId);
     // A printer that has started anew may call it like an old one.
     this.givenUp.delete(taskId);
+    this.withdrawn.delete(taskId);
     if (sentTypes.includes(type)) {
       this.markRipSourceTransferring(taskId, true);
       this.owed.put({ id: taskId, owes: 'source', since: Date.now() });

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { readFlag } from '../checks/peripherals';
 import type { PalletKind } from '../model/hardware';
 import { logPushBranch } from '../push/trace';
 import type { PushData, UvPrinter } from '../uv-printer';
@@ -7,12 +8,6 @@ import { tracedHandler } from './traced-handler';
 import { unwrapTopic } from './unwrap-topic';
 
 const NO_FILTER = -1;
-
-/** Firmware says yes and no by truth values or by numbers; anything else says nothing. */
-function readFlag(value: unknown): boolean | undefined {
-  if (value === true || value === 1) return true;
-  return value === false || value === 0 ? false : undefined;
-}
 
 export const readClimate = (record: PlainRecord): { temp?: number; humity?: number } => {
   const temp = record.temp ?? record.temperature;

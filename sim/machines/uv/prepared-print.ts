@@ -20,6 +20,7 @@ export function giveJob(ext: UvPrinterExt): void {
     readdirSync: async () => [],
     copy: async () => true,
     removeSync: async () => true,
+    emptyDirSync: async () => true,
   });
   ext.updateReactiveData('printInfo', { estimateTime: 600 });
   // Elsewhere no print waits behind another one.

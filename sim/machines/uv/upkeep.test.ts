@@ -28,6 +28,15 @@ test('leaving the ink guide stops the cleaning or the pump that it has begun, al
   }
 });
 
+test('the second head falls asleep, too, though its user turns to another machine meanwhile', async () => {
+  const { ext } = await connect({ sku: 2 });
+  const asleep = ext.switchMoisturizingInk({ head: 0, switchStatus: 1 });
+  await vi.waitFor(() => expect(phase()).toBe('clean'));
+  ext.onInactivate();
+  expect(await asleep).toEqual({ success: true });
+  expect(await ext.switchMoisturizingInk({ head: 0, switchStatus: 2 })).toEqual({ success: true });
+});
+
 test('the print of another phone waits until the plate has been measured', async () => {
   const { ext } = await connect();
   await ext.apis!.startMeasure();
