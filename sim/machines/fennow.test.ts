@@ -8,6 +8,7 @@ import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
 import { connect, FIRST, FRAME, machineOf, NEW, OLD, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
+import { restBetweenSteps } from './join-extension';
 import { MachineRefusal } from './request';
 
 test.each([NEW, FIRST])('%s works without parts and counters that its firmware does not know', async (sn) => {
@@ -822,4 +823,15 @@ test('homes again after an interruption', async () => {
   expect(ext.deviceInfo.loadingResetHomeButton).toBe(true);
   await vi.waitFor(() => expect(ext.deviceInfo.loadingResetHomeButton).toBe(false));
   expect(await ext.checkResetInterrupt()).toBe(false);
+});
+
+test('a cross that is cancelled between two of its steps does not burn on', async () => {
+  const { ext, machine } = await connect();
+  await burnCross(ext);
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const rest = restBetweenSteps(machine);
+  await ext.job.cancel();
+  await rest;
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });

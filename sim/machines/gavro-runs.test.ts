@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/CM420';
-import { joinExtension } from './join-extension';
+import { joinExtension, restBetweenSteps } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
@@ -298,6 +298,21 @@ test.each([...runs, { name: 'a photo', begin: (ext: Gavro) => ext.takeLocalPhoto
   },
 );
 
+test('a photo that is cancelled while it still comes in holds the machine no longer', async () => {
+  const { ext } = await connect();
+  const download = vi
+    .spyOn(ext.apis!, 'downloadImage')
+    .mockImplementationOnce(
+      ({ signal } = {}) =>
+        new Promise((_, reject) => (signal as AbortSignal | undefined)?.addEventListener('abort', reject)),
+    );
+  const photo = expect(ext.fetchMultiple({ x: 80, y: 60, width: 40, height: 40 })).rejects.toThrow('aborted');
+  await vi.waitFor(() => expect(download).toHaveBeenCalled());
+  ext.cancelActiveOperation();
+  await photo;
+  expect(status()).toEqual(FREE);
+});
+
 test('a photo does not begin when the machine is left while it is still asked', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');
@@ -388,4 +403,55 @@ test('a measurement whose phone is gone can be ended by another one', async () =
   expect(status().state).toBe('Measure');
   ask.mock.lastCall![0].onPositiveClick!();
   await vi.waitFor(() => expect(status()).toEqual(FREE));
+});
+
+test.each<[string, (ext: Gavro) => Promise<unknown>, (ext: Gavro) => Promise<unknown> | undefined]>([
+  [
+    'a job that is cancelled between two of its steps does not burn on',
+    async () => {
+      machine.program = { motion: '' } as never;
+      machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+      machine.job.start();
+    },
+    (ext) => ext.processManager.cancelProcessing(),
+  ],
+  [
+    'a frame whose user leaves between two rounds does not go on',
+    (ext) => ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n'),
+    (ext) => ext.endFrameAndRuns(),
+  ],
+])('%s', async (_, begin, end) => {
+  const { ext } = await connect();
+  await begin(ext);
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+  const rest = restBetweenSteps(machine);
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
+  await end(ext);
+  await rest;
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+});
+
+test('the live picture comes back behind a loss of power, until it is ended', async () => {
+  const { ext, lose, attach } = await connect();
+  const live = () => (machine.ways.status!() as { live: string }).live;
+  const restart = async () => {
+    lose();
+    machine.setSwitches({ power: false });
+    machine.setSwitches({ power: true });
+    await attach();
+  };
+  await ext.setCameraLive('near', 'start');
+  await restart();
+  await vi.waitFor(() => expect(live()).toBe('near'));
+  await ext.setCameraLive('near', 'stop');
+  await restart();
+  await sleep(500);
+  expect(live()).toBe('');
+  // With another machine in hand nobody can end it.
+  await ext.setCameraLive('near', 'start');
+  ext.onInactivate();
+  await vi.waitFor(() => expect(live()).toBe(''));
+  await restart();
+  await sleep(500);
+  expect(live()).toBe('');
 });

@@ -1,5 +1,5 @@
 import { HttpClient } from '@/common/http-client';
-import { withTimeout } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import {
   type ApiEntry,
   type DeviceApis,
@@ -13,8 +13,9 @@ import type { Authenticator } from '@/main/device/wire/connector-context';
 import { DisconnectReason } from '@/main/device/wire/disconnect';
 import { RequestPipeline } from '@/main/device/wire/request-pipeline';
 import { signKey } from '../cloud/sign-key';
+import type { Machine } from './machine';
 import { newCallsOf } from './new-calls';
-import { runCall } from './request';
+import { MachineRefusal, runCall } from './request';
 import type { SimulatedMachine } from './simulated-machine';
 
 const CLOUD_TIMEOUT = 15_000;
@@ -117,6 +118,28 @@ export function loseWork(machine: SimulatedMachine): void {
   job.stop();
   ways.onSwitch?.('power');
   switches.power = true;
+}
+
+/** Between two steps of its work the machine tells to be idle, and knows of nothing to stop. */
+export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<void> {
+  const { job, mode } = machine;
+  const { phase, current } = job;
+  if (phase !== 'running') return;
+  let isDue = false;
+  const resting = {
+    stop() {
+      throw new MachineRefusal(503, 'nothing to stop');
+    },
+    finish() {
+      isDue = true;
+    },
+  };
+  Object.assign(job, { phase: 'idle', current: undefined, ...resting });
+  machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode });
+  await sleep(ms);
+  for (const name of Object.keys(resting)) Reflect.deleteProperty(job, name);
+  Object.assign(job, { phase, current });
+  if (isDue) job.finish();
 }
 
 /** From now on only the cloud passes its requests on. */

@@ -1,14 +1,15 @@
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import type { Passage } from '@/sim/machines/join-extension';
+import { type Passage, restBetweenSteps } from '@/sim/machines/join-extension';
 import type { Machine } from '@/sim/machines/machine';
 import type { Bench, Line, Work } from './line';
 
 /**
  * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
  * answer, and at "the phone is at it" while the phone's kits or files are at work, which hear of no stop.
- * At "stopped late" the machine answers that stop at once, and obeys it seconds later.
+ * At "stopped late" the machine answers that stop at once, and obeys it seconds later. At "the machine rests" it is between two
+ * steps, and knows of nothing to stop.
  */
 export const fates = [
   'answered late',
@@ -18,8 +19,11 @@ export const fates = [
   'the phone is at it',
   'begun late',
   'stopped late',
+  'the machine rests',
 ] as const;
 export type Fate = (typeof fates)[number];
+/** Whether the machine has left off may stay open then, and is told so. */
+const MAY_FAIL: readonly Fate[] = ['answer lost', 'stopped late', 'the machine rests'];
 
 /** On the machine's clock. No request is held longer: its stop may wait for it. */
 const HELD_MS = 3000;
@@ -171,10 +175,13 @@ export async function tryStop<E extends DeviceExtBase>(
       stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
       return {};
     }
-    if (fate === 'the machine is at it' || fate === 'stopped late') {
+    if (['the machine is at it', 'stopped late', 'the machine rests'].includes(fate)) {
       const answer = await send();
       // The work may be over by then.
-      stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
+      stopped = sleep(MOMENT_MS).then(() => {
+        if (fate === 'the machine rests') void restBetweenSteps(bench.machine);
+        return stopAt(entry.name);
+      });
       return answer;
     }
     const told = stopAt(entry.name);
@@ -206,9 +213,7 @@ export async function tryStop<E extends DeviceExtBase>(
     const faults = [
       ...(told === undefined ? ['the stop has no end'] : []),
       // Whether the machine has begun what it did not answer, or has left off in time, may stay open, and is told so.
-      ...(told && told !== 'done' && !['answer lost', 'stopped late'].includes(fate)
-        ? [`the stop fails: ${told}`]
-        : []),
+      ...(told && told !== 'done' && !MAY_FAIL.includes(fate) ? [`the stop fails: ${told}`] : []),
       ...(end === undefined ? ['the work has no end'] : []),
       ...behind.map((name) => `${name} is sent behind the stop`),
       ...(activity && told === 'done' ? [`${activity}, though the stop was told as done`] : []),

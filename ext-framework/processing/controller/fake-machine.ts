@@ -20,8 +20,11 @@ export const refusedBy =
 
 class TaskFiles {
   constructor(public id = '') {}
+  get gcodeRoot() {
+    return `task/${this.id && `${this.id}/`}`;
+  }
   get gcodeRootPath() {
-    return `/app/task/${this.id && `${this.id}/`}`;
+    return `/app/${this.gcodeRoot}`;
   }
   get originalDataPath() {
     return `${this.gcodeRootPath}originalData`;

@@ -23,8 +23,14 @@ export async function copyProcessSource(ext: ProcessingExt, taskId?: string): Pr
       ? taskFilesOf(ext, taskId)
       : ext.taskManager.createTask(ext.id, ext.deviceInfo.snCode ?? '');
     const [source, target] = taskId ? [task, prepared] : [prepared, task];
-    await copyFilesIfPresent(ext.fileHelper, JOB_FILES, source.gcodeRootPath, target.gcodeRootPath);
-    if (taskId) await ext.fileHelper.deleteDictory('temporary', task.gcodeRootPath);
+    const copy = async () => {
+      if (taskId) await ext.assertSameParts?.(taskId);
+      await copyFilesIfPresent(ext.fileHelper, JOB_FILES, source.gcodeRootPath, target.gcodeRootPath);
+    };
+    if (taskId) {
+      await ext.programs.bringBack(task.gcodeRoot, copy);
+      await ext.fileHelper.deleteDictory('temporary', task.gcodeRootPath);
+    } else await copy();
     return task.id;
   } catch (error) {
     ext.logError('copyProcessSource', error);

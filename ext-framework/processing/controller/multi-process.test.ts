@@ -192,6 +192,20 @@ describe('a cancelled upload', () => {
   });
 });
 
+it.each([
+  ['with its own head', undefined, 'earlier program'],
+  ['with another head', new Error('another head'), undefined],
+])('an earlier job that is brought back %s', async (_, refusal, sent) => {
+  const assertSameParts = async () => {
+    if (refusal) throw refusal;
+  };
+  const files = { ...prepared, '/app/task/T0/gcode.txt': 'earlier program' };
+  const { ext, controller, disk } = createFakeMachine({ files, machine: { assertSameParts } });
+  expect(await controller.copyProcessSource('T0')).toBe(sent && 'T0');
+  await ext.genTaskIdApp().catch(() => undefined);
+  expect(disk.get('/app/task/T1/gcode.txt')).toBe(sent);
+});
+
 describe('a command', () => {
   const never = () => new Promise<never>(() => undefined);
   const failing = () => Promise.reject(new Error('no answer'));

@@ -32,6 +32,8 @@ export interface JobMachine {
   /** For machines whose paused job goes on by their own button alone: what stands in its way. */
   restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
+  /** Fails where the machine bears another head by now than when the task was sent. */
+  assertSameParts?(taskId: string): Promise<void>;
   changeWalkBorderModal?(isVisible: boolean): void;
 
   /** The machine is measuring: what it reports is no job. */

@@ -311,3 +311,61 @@ test('a job ends that begins while a machine without one refuses its cancel', as
   report('START_PROCESS', 'T1');
   expect(heard).toEqual(['T1', 'stop', 'stop']);
 });
+
+test('a job that begins right ahead of the refusal of its cancel ends', async () => {
+  const stops = [
+    async () => {
+      report('BEFORE_START', 'T1');
+      throw refusal;
+    },
+    async () => report('CANCEL_PROCESS', 'T1'),
+  ];
+  const { delivery, order, pass, report } = createMachine({ tellsState: true, stop: () => stops.shift()!() });
+  report('IDLE');
+  order().answer();
+  await pass();
+  expect(await settled(delivery.cancel())).toBe('done');
+});
+
+test.each<[string, { joins?: boolean; news: [number, 'START_PROCESS' | 'IDLE'][] }]>([
+  ['right ahead of the refusal', { news: [[50, 'START_PROCESS']] }],
+  ['behind the refusal', { news: [[500, 'START_PROCESS']] }],
+  [
+    'behind the refusal, and rests once more ahead of the next one',
+    {
+      news: [
+        [500, 'START_PROCESS'],
+        [20, 'IDLE'],
+        [1500, 'START_PROCESS'],
+      ],
+    },
+  ],
+  ['behind the end of a frame, which the cancel joins', { joins: true, news: [[500, 'START_PROCESS']] }],
+  ['long behind that', { joins: true, news: [[1800, 'START_PROCESS']] }],
+])('a cancelled job ends that goes on with its next step %s', async (_, { joins, news }) => {
+  const machine = createMachine({
+    stop: async () => {
+      await sleep(40);
+      const isResting = ext.deviceInfo.currentStatus === 'IDLE';
+      await sleep(60);
+      if (isResting) throw refusal;
+      report('CANCEL_PROCESS');
+    },
+    isStopped: async () => ext.deviceInfo.currentStatus !== 'START_PROCESS',
+    tellsState: true,
+  });
+  const { delivery, ext, pass, report } = machine;
+  ext.deviceInfo = { connected: true };
+  // At rest it names no task.
+  const tell = (state: string) => report(state, state === 'IDLE' ? '' : 'of another phone');
+  tell('START_PROCESS');
+  tell('IDLE');
+  if (joins) void settled(delivery.stopFrame());
+  const cancelled = settled(delivery.cancel());
+  for (const [ms, state] of news) {
+    await pass(ms);
+    tell(state);
+  }
+  await pass(3000);
+  expect([await cancelled, ext.deviceInfo.currentStatus]).toEqual(['done', 'CANCEL_PROCESS']);
+});

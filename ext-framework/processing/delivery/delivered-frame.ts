@@ -70,7 +70,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   /** Nobody is there to tap once more when a machine refuses it that is only busy for a moment. */
   async abandon(): Promise<void> {
     const { connected, delivery } = this.ext;
-    if (!this.isTold && !delivery.frames.isHeld) {
+    if (!this.isTold && !delivery.frames.isHeld && !delivery.frames.isBetweenRounds) {
       // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
       if (!connected && delivery.frames.mayRun) delivery.stopFrameWhenSeen();
       const mayBeUnheard = connected && !delivery.frames.isOver && !isAtWork(this.ext);

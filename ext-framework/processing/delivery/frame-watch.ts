@@ -24,12 +24,10 @@ export class FrameWatch {
   private wasFraming = false;
   private hasEnded = true;
   isHeld = false;
+  /** The machine has told to be idle only just now: the next round may follow. */
+  isBetweenRounds = false;
 
-  /** `mayRest` is for machines that tell of a frame as of a job, and may be idle between its steps. */
-  constructor(
-    private readonly isFraming: () => boolean,
-    private readonly mayRest = false,
-  ) {}
+  constructor(private readonly isFraming: () => boolean) {}
 
   /** The machine is told to begin another one. The result is for one that it has refused. */
   note(): () => void {
@@ -38,7 +36,7 @@ export class FrameWatch {
     const ahead = this.isDue && !isInPlace ? this.frame!.ahead + 1 : 0;
     const frame: Frame = { isSeen: false, isInPlace, ahead, age: measureAwake(TAKEN_UP_MS) };
     this.frame = frame;
-    this.resting = undefined;
+    this.noteRest();
     this.hasEnded = false;
     return () => {
       if (this.frame !== frame) return;
@@ -50,12 +48,14 @@ export class FrameWatch {
   }
 
   forget(): void {
-    this.frame = this.resting = undefined;
+    this.frame = undefined;
+    this.noteRest();
   }
 
   /** The machine was stopped, or has been idle for long: what it frames from now on is another one. */
   noteRest(): void {
     this.resting = undefined;
+    this.isBetweenRounds = false;
   }
 
   /** An open lid or the machine's button holds it, or does so no longer: some machines report themselves idle meanwhile. */
@@ -67,12 +67,14 @@ export class FrameWatch {
   /** Until its task is told, a job that was taken back may have passed for the frame. */
   follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
+    this.isBetweenRounds = state === 'IDLE' && (this.isBetweenRounds || this.wasFraming);
     if (this.wasFraming && !isFraming) {
       this.hasEnded = true;
       if (isTakenBack && this.frame) this.frame.isSeen = false;
     }
     this.wasFraming = isFraming;
-    if (state !== 'IDLE') this.endRest(state, isFraming);
+    // A lost machine tells nothing.
+    if (state !== 'IDLE' && state !== 'DISCONNECT') this.endRest(state, isFraming);
     const { frame } = this;
     if (!frame) return;
     if (isFraming) {
@@ -97,7 +99,7 @@ export class FrameWatch {
       Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
       return;
     }
-    if (state === 'IDLE' && this.mayRest) this.resting = frame;
+    if (state === 'IDLE') this.resting = frame;
     this.frame = undefined;
   }
 

@@ -297,3 +297,26 @@ test('a frame that was sent in place of another is not stopped when that one is 
   await pass(5000);
   expect(heard).toEqual(['changed']);
 });
+
+test.each<[string, 'stopFrame' | 'cancel', () => Promise<unknown>]>([
+  ['ended, though the machine refuses that', 'stopFrame', () => Promise.reject(refusal)],
+  ['ended, though the machine ignores that', 'stopFrame', async () => ({})],
+  ['cancelled, though the machine refuses that', 'cancel', () => Promise.reject(refusal)],
+])('a frame that rests between two rounds can be %s', async (_, end, answer) => {
+  let isResting = true;
+  const machine = createMachine({
+    stop: () => (isResting ? answer() : Promise.resolve(machine.report('CANCEL_PROCESS'))),
+    isStopped: async () => !['FRAME_WORKING'].includes(machine.ext.deviceInfo.currentStatus ?? ''),
+    tellsState: true,
+  });
+  const { delivery, ext, pass, report } = machine;
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING');
+  report('IDLE');
+  const ended = settled(delivery[end]());
+  await pass(500);
+  isResting = false;
+  report('FRAME_WORKING');
+  await pass(1000);
+  expect([await ended, ext.deviceInfo.currentStatus]).toEqual(['done', 'CANCEL_PROCESS']);
+});

@@ -1,4 +1,4 @@
-import { singleFlight, startLimit } from '@/common/timing';
+import { startLimit, succeeds } from '@/common/timing';
 import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -28,6 +28,8 @@ export class JobDelivery {
   private readonly jobAttempts = new UploadAttempts();
   private readonly frameAttempts = new UploadAttempts();
   private readonly meant: MeantJob;
+  private halts = 0;
+  private starting?: { halts: number; end: Promise<void> };
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -159,40 +161,65 @@ export class JobDelivery {
 
   /**
    * Starts the job that waits on the machine, or goes on with a paused one: the task that the user is shown. A second
-   * tap shares the first's end. What a model has to ask once more belongs into the check: behind a question in `send`
-   * the machine would begin after its cancel.
+   * tap shares the first's end, unless he has paused in between. What a model has to ask once more belongs into the check:
+   * behind a question in `send` the machine would begin after its cancel.
    */
-  readonly start = singleFlight(
-    async (
-      send: () => Promise<unknown>,
-      taskId: string | undefined = this.meant.shownTask,
-      check?: () => Promise<void>,
-    ) => {
-      const { ext } = this;
-      // By what it has told last: with its link a machine loses its state.
-      const wasBegun = begunStages.includes(this.line.tasks.lastState);
-      const signal = ext.orders.begin('job');
-      await this.meant.assertAtWork(taskId);
-      const { taskAtWork } = this;
-      await check?.();
+  async start(
+    send: () => Promise<unknown>,
+    taskId = this.meant.shownTask,
+    check?: () => Promise<void>,
+  ): Promise<void> {
+    const { halts, starting } = this;
+    if (starting && starting.halts !== halts) {
+      const { orders } = this.ext;
+      const signal = orders.begin('job');
+      await succeeds(starting.end);
       signal.throwIfAborted();
-      const undo = wasBegun ? 'pause' : 'revoke';
-      const order: Order = { kind: 'job', signal, taskId: this.taskAtWork, undo };
-      try {
-        await this.line.transfer(
-          order,
-          wholeAtOnce(() => {
-            this.assertStillAt(taskAtWork, taskId);
-            return send();
-          }),
-        );
-      } catch (error) {
-        // There is nothing to start, as it runs already.
-        const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
-        if (!isRefusal(error) || !isAtIt) throw error;
-      }
-    },
-  );
+      orders.assertAwake('job');
+      this.assertNoHaltSince(halts);
+    }
+    this.starting ??= {
+      halts,
+      end: this.startNow(send, taskId, check).finally(() => {
+        this.starting = undefined;
+      }),
+    };
+    return this.starting.end;
+  }
+
+  private assertNoHaltSince(halts: number): void {
+    if (halts !== this.halts) this.ext.orders.beginChange('job', true).throwIfAborted();
+  }
+
+  private async startNow(
+    send: () => Promise<unknown>,
+    taskId?: string,
+    check?: () => Promise<void>,
+  ): Promise<void> {
+    const { ext, halts } = this;
+    // By what it has told last: with its link a machine loses its state.
+    const wasBegun = begunStages.includes(this.line.tasks.lastState);
+    const signal = ext.orders.begin('job');
+    await this.meant.assertAtWork(taskId);
+    const { taskAtWork } = this;
+    await check?.();
+    signal.throwIfAborted();
+    const undo = wasBegun ? 'pause' : 'revoke';
+    const order: Order = { kind: 'job', signal, taskId: this.taskAtWork, undo };
+    try {
+      await this.line.transfer(order, async (onWhole) => {
+        // The transfer of the job may still have been without an answer when he paused.
+        this.assertNoHaltSince(halts);
+        onWhole();
+        this.assertStillAt(taskAtWork, taskId);
+        return send();
+      });
+    } catch (error) {
+      // There is nothing to start, as it runs already.
+      const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
+      if (!isRefusal(error) || !isAtIt) throw error;
+    }
+  }
 
   /** Belongs behind the checks of a start: meanwhile another phone may have given the machine another job. */
   assertStillAt(taskBefore: string, meantTask?: string): void {
@@ -202,6 +229,7 @@ export class JobDelivery {
   /** A tap that was to start the job or to go on with it does so no more, either. */
   async pause(): Promise<void> {
     const { ext, line } = this;
+    this.halts++;
     const isTakenBack = isProcessingState(ext) && ext.orders.withdrawUnsent('job');
     try {
       await line.halt('pause');
@@ -214,6 +242,7 @@ export class JobDelivery {
   /** Ends whatever the machine does or is about to do. */
   async cancel(): Promise<void> {
     const { line, ext } = this;
+    this.halts++;
     ext.orders.withdraw('job', 'frame');
     await line.halt('stop');
     this.jobs.shownTask = '';

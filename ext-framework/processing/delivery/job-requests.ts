@@ -32,6 +32,8 @@ export interface JobRequests {
   taskAtWork(): string;
   /** Whether the machine frames, where it reports a frame as it does a job. */
   isFraming?(): boolean;
+  /** Whether it has told to be idle in the middle of a job that is still shown as going on. */
+  isResting?(): boolean;
 }
 
 /** What a machine can be at. */

@@ -25,8 +25,9 @@ interface SentJob {
 /** Tells whether the job that the machine has is the one that this app has sent last. */
 export class JobWatch {
   private job?: SentJob;
-  private lastTask = '';
-  /** All that the machine has named. */
+  /** Which the machine has named last. */
+  lastTask = '';
+  /** All that it has named. */
   readonly named = new Set<string>();
   /** Those of them that it has worked on. Of a job that waits some machines tell while they still have the one before. */
   readonly begun = new Set<string>();

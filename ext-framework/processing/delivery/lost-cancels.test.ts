@@ -8,19 +8,24 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 test.each([
-  ['stop', 'cancel'],
-  ['pause', 'pause'],
-] as const)('a %s that a busy machine has lost is sent again until it is answered', async (halt, tap) => {
-  const answers = [never, never];
-  const { ext, delivery, heard, hear, pass, report } = createMachine();
-  Object.assign(ext.apis!, { [halt]: hear(halt, () => (answers.shift() ?? (async () => ({})))()) });
-  report('START_PROCESS', 'T1');
-  const halted = settled(delivery[tap]());
-  await pass(6000);
-  expect(await halted).toBe('done');
-  await pass(10_000);
-  expect(heard).toEqual([halt, halt, halt]);
-});
+  ['stop', 'cancel', 'goes on'],
+  ['pause', 'pause', 'goes on'],
+  ['stop', 'cancel', 'is set back'],
+] as const)(
+  'a %s that a busy machine has lost is sent again until it is answered',
+  async (halt, tap, clock) => {
+    const answers = [never, never];
+    const { ext, delivery, heard, hear, pass, report } = createMachine();
+    Object.assign(ext.apis!, { [halt]: hear(halt, () => (answers.shift() ?? (async () => ({})))()) });
+    report('START_PROCESS', 'T1');
+    const halted = settled(delivery[tap]());
+    if (clock === 'is set back') vi.setSystemTime(Date.now() - 3_600_000);
+    await pass(6000);
+    expect(await halted).toBe('done');
+    await pass(10_000);
+    expect(heard).toEqual([halt, halt, halt]);
+  },
+);
 
 test('a machine that is slow to obey a stop has done so, though it refuses the next one', async () => {
   const answers = [() => sleep(5000), () => Promise.reject(refusal)];
@@ -80,6 +85,38 @@ test.each([
   report('START_PROCESS', taskId);
   await pass(3000);
   expect(heard).toEqual(stops);
+});
+
+test('a lost cancel ends a job that the machine has begun unheard behind its last rest', async () => {
+  const { delivery, heard, order, pass, report } = createMachine({
+    stop: () => Promise.reject(new Error('timeout')),
+  });
+  report('IDLE');
+  order().answer();
+  await pass();
+  expect(await settled(delivery.cancel())).toMatch('may still start');
+  await pass(3000);
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['stop']);
+});
+
+test.each([
+  ['has rested before', ['IDLE', 'FRAME_WORKING', 'DISCONNECT']],
+  ['rests just then', ['IDLE']],
+])('a lost cancel ends a frame that %s', async (_, told) => {
+  let stop: () => Promise<object> = () => Promise.reject(new Error('timeout'));
+  const { delivery, ext, heard, hear, pass, report } = createMachine({ stop: () => stop() });
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  report('FRAME_WORKING');
+  for (const state of told) report(state);
+  expect(await settled(delivery.cancel())).toMatch('may still');
+  heard.length = 0;
+  stop = async () => ({});
+  report('FRAME_WORKING');
+  await pass();
+  expect(heard).toEqual(['stop']);
 });
 
 test('a paused job ends whose cancel was lost', async () => {
@@ -256,3 +293,28 @@ test('the late answer to a stop ahead of the job is none to the lost cancel behi
   await pass(20_000);
   expect(heard).toContain('stop');
 });
+
+test.each(['BEFORE_START', 'PAUSE_PROCESS'])(
+  'a job at %s goes on, though the cancelled one before it still waits for its answer',
+  async (word) => {
+    const { delivery, heard, hear, order, pass, report } = createMachine();
+    order();
+    await pass();
+    const cancelled = settled(delivery.cancel());
+    await pass(12_000);
+    expect(await cancelled).toMatch('may still start');
+    const next = order('T2');
+    await pass(15_000);
+    next.answer();
+    await next.ended;
+    report(word, 'T2');
+    heard.length = 0;
+    const started = settled(delivery.start(hear('start')));
+    await pass(15_000);
+    expect(await started).toBe('done');
+    expect(heard).toEqual(['start']);
+    // It is still on its way.
+    report('START_PROCESS', 'T1');
+    expect(heard).toEqual(['start', 'stop']);
+  },
+);

@@ -1,5 +1,6 @@
 import { pause, sleep, startLimit, withTimeout } from '@/common/timing';
 import type { ExtEventArgs } from '../../contract/ext-events';
+import { endStages, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
@@ -90,6 +91,9 @@ export class MachineHalts {
     if (running) {
       // Who asks again wants it now, and the first request may be lost.
       this.ask(halt, kind).catch(() => undefined);
+      const { tasks } = this;
+      // It may be a cancel that joins the stop of a frame.
+      if (halt === 'stop' && tasks.isBetweenSteps) tasks.haltNextStep(this.nextStepOf(kind));
       return halt === 'pause' && this.pausedBehind !== newest ? this.pauseAnew(running) : running;
     }
     if (halt === 'pause') this.pausedBehind = newest;
@@ -124,7 +128,9 @@ export class MachineHalts {
     const { newest, tasks } = this;
     // Without an answer it is taken back already.
     if (!newest?.undo || tasks.hasWorked || tasks.isAwaiting) return;
-    tasks.haltWhenSeen({ ...newest, undo: 'pause' });
+    // It may have named the job only since.
+    const taskId = newest.taskId || this.requests.taskAtWork();
+    tasks.haltWhenSeen({ ...newest, taskId, undo: 'pause' });
   }
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
@@ -162,46 +168,78 @@ export class MachineHalts {
   }
 
   private async stopRunning(kind: OrderKind, withdrawn: readonly OpenOrder[]): Promise<void> {
+    const { tasks } = this;
     const taskId = this.requests.taskAtWork();
     // Also another phone's frame: the job that follows it is none by a new name.
-    const isKnown = taskId !== '' || this.tasks.frames.isAtWork || isFramingState(this.ext);
+    const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
     const { newest } = this;
-    let mayGoOn = false;
-    const stop = () =>
-      this.ask('stop', kind).catch(async (error) => {
+    const nextStep = () => this.nextStepOf(kind, taskId);
+    // One that tells to be idle only behind the stop has obeyed it.
+    const resting = tasks.isBetweenSteps ? nextStep() : undefined;
+    let missed: Work | undefined;
+    const stop = () => {
+      const wasAtRest = endStages.includes(tasks.lastState);
+      return this.ask('stop', kind).catch(async (error) => {
+        const isRefused = mayBeRefusal(error);
         // There may be nothing to stop yet. A late refusal says nothing of what was sent since.
-        if (mayBeRefusal(error) && newest === this.newest) this.haltUnseen(kind);
-        if (!(await isRefusedAtRest(this.ext, error, this.requests.askState))) throw error;
-        this.isStopConfirmed = true;
-        // A job may only be between two steps.
-        mayGoOn = kind === 'job' && taskId !== '' && currentProcessingState(this.ext) === 'IDLE';
+        if (isRefused && newest === this.newest) this.haltUnseen(kind);
+        const isAtRest = await isRefusedAtRest(this.ext, error, this.requests.askState);
+        if (isAtRest || (isRefused && tasks.isBetweenSteps)) {
+          this.isStopConfirmed = true;
+          const isNamed = kind === 'job' && taskId !== '';
+          const mayGoOn = tasks.isBetweenSteps || (isNamed && currentProcessingState(this.ext) === 'IDLE');
+          if (mayGoOn) missed = nextStep();
+          return;
+        }
+        // It may have begun, or gone on, only behind the stop that it has refused.
+        const isNextStep = resting !== undefined && (kind === 'job' || tasks.isFraming);
+        const isMeant = newest === this.newest && (isNextStep || (!this.isJobWanted && tasks.isOwn));
+        if (!wasAtRest || !isRefused || !isMeant) throw error;
+        await this.ask('stop', kind);
       });
+    };
     const isWanted = () => this.isStopping && !this.isStopConfirmed;
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(stop, isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
-      if (mayGoOn && (await this.worksAgain(taskId))) await this.makeSureOfStop(kind, taskId);
+      if (tasks.isBetweenSteps) missed ??= resting;
+      if (missed && (await this.worksAgain(missed))) {
+        await this.makeSureOfStop(this.stopping.has('job') ? 'job' : kind, missed.taskId);
+      }
       this.stops++;
     } catch (error) {
       // A later stop may have been confirmed, and what is at work since is wanted.
-      if (!isRefusal(error) && !this.isStopConfirmed) this.stopWhenSeen(taskId, withdrawn);
+      if (!isRefusal(error) && !this.isStopConfirmed) {
+        this.stopWhenSeen(taskId, withdrawn);
+        if (resting) tasks.haltWhenSeen(resting, { isAtWork: true });
+      }
       this.failHalt(error);
     }
-    if (this.tasks.isAwaiting) throw new UnansweredError('an order before it');
+    if (tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  /** A cancel ends frames, too. At rest the machine may name no task. */
+  private nextStepOf(kind: OrderKind, taskId = this.requests.taskAtWork()): Work {
+    const { frames, jobs } = this.tasks;
+    return { kind: frames.isBetweenRounds ? 'frame' : kind, taskId: taskId || jobs.lastTask };
   }
 
   /**
-   * Whether the job was only between two steps. It is stopped as soon as the next one is heard of, which the machine need not
+   * Whether the machine was only between two steps. It is stopped as soon as the next one is heard of, which it need not
    * report.
    */
-  private async worksAgain(taskId: string): Promise<boolean> {
+  private async worksAgain(work: Work): Promise<boolean> {
     const { ext, requests, tasks } = this;
     const look = () => isStateTold(ext, requests.askState);
-    tasks.haltWhenSeen({ kind: 'job', taskId }, { isAtWork: true });
+    tasks.haltNextStep(work);
+    // A cancel may have joined the stop of a frame.
+    if (work.kind === 'frame' && this.stopping.has('job')) tasks.haltNextStep({ ...work, kind: 'job' });
     startLimit(2 * NEXT_STEP_MS, () => void look());
     await pause(NEXT_STEP_MS);
     await look();
-    return isProcessingState(ext) && requests.taskAtWork() === taskId;
+    if (work.kind === 'frame' && tasks.isFraming) return true;
+    const isForJob = work.kind === 'job' || this.stopping.has('job');
+    return isForJob && isProcessingState(ext) && ['', work.taskId].includes(requests.taskAtWork());
   }
 
   /** Belongs ahead of a pause that may be sent later: he may have gone on since, cancelled, or sent the next job. */
@@ -211,6 +249,8 @@ export class MachineHalts {
   }
 
   private async pauseRunning(): Promise<void> {
+    const isAtWork = () => workingStages.includes(this.tasks.lastState);
+    const wasAtWork = isAtWork();
     const isMeant = this.watchPause();
     const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
     const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
@@ -221,6 +261,8 @@ export class MachineHalts {
     } catch (error) {
       // Its lid or button may have held the job already.
       if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      // Or it has begun only behind the pause that it has refused.
+      if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
       this.failHalt(error);
     }
   }

@@ -48,7 +48,8 @@ export class MachineLine extends MachineHalts {
     this.tasks.allow(order);
     this.newest = order;
     // A machine that is still being paused tells what it was at before.
-    this.tasks.hasWorked = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
+    const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
+    this.tasks.hasWorked = wasAtWork;
 
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);
@@ -63,8 +64,13 @@ export class MachineLine extends MachineHalts {
         open.complete();
       };
       const answer = await whileConnected(this.ext, 'disconnect', () => send(noteWhole));
+      // A second tap to go on may come behind a pause, and the machine goes on only now.
+      if (wasAtWork && this.tasks.lastState === 'PAUSE_PROCESS') this.tasks.hasWorked = false;
       open.settle(true);
-      if (!signal.aborted) return answer;
+      if (!signal.aborted) {
+        if (kind === 'job') this.dropFormerPrograms();
+        return answer;
+      }
       // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
       if (!this.isStopping && this.newest.signal.aborted) this.tasks.haltWhenSeen(open.work);
     } catch (error) {
@@ -79,6 +85,17 @@ export class MachineLine extends MachineHalts {
     }
     await this.halting.get('stop');
     throw signal.reason;
+  }
+
+  /**
+   * The machine has a newer job, which a stop for the cancelled ones before it would end. It was stopped between them, and is
+   * again when one of those begins all the same. The start of one may still be that of this job.
+   */
+  private dropFormerPrograms(): void {
+    for (const open of this.open) {
+      const { signal, undo } = open.order;
+      if (signal.aborted && !undo) this.open.delete(open);
+    }
   }
 
   /** Whoever withdraws an order mostly stops the machine himself, in the same breath. */

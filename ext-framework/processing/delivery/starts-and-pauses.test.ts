@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { createMachine, never, refusal, settled } from './fake-machine';
 
@@ -77,6 +78,93 @@ test('a second tap on start shares the first, and a job that runs has been start
   report('START_PROCESS', 'T1');
   await delivery.start(hear('start', () => Promise.reject(refusal)));
   expect(heard).toEqual(['start', 'start']);
+});
+
+test('a tap to go on behind a pause reaches the machine, though the start before it has no answer yet', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine();
+  report('BEFORE_START', 'T1');
+  const start = () => settled(delivery.start(hear('start', () => sleep(2000))));
+  const first = start();
+  await pass(500);
+  report('START_PROCESS', 'T1');
+  const paused = settled(delivery.pause());
+  report('PAUSE_PROCESS', 'T1');
+  const second = start();
+  await pass(5000);
+  expect(await Promise.all([first, paused, second])).toEqual(['done', 'done', 'done']);
+  expect(heard.at(-1)).toBe('start');
+});
+
+test.each<[string, (machine: ReturnType<typeof createMachine>) => unknown]>([
+  ['a cancel', ({ delivery }) => delivery.cancel()],
+  ['a stop of the machine', ({ delivery }) => delivery.endWithMachine()],
+  ['a sleep of the phone', () => sleepPhone(20)],
+])('%s ends a tap to go on that waits for the answer to the start before it', async (_, end) => {
+  const machine = createMachine();
+  const { delivery, heard, hear, pass, report } = machine;
+  report('START_PROCESS', 'T1');
+  const start = () => settled(delivery.start(hear('start', () => sleep(2000))));
+  void start();
+  await pass(500);
+  void settled(delivery.pause());
+  report('PAUSE_PROCESS', 'T1');
+  const second = start();
+  void end(machine);
+  await pass(5000);
+  expect(await second).toMatch(/cancelled|asleep/);
+  expect(heard.filter((name) => name === 'start')).toHaveLength(1);
+});
+
+test('a tap to start that waits for the answer to the job is taken back by a pause', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const job = order();
+  report('BEFORE_START', 'T1');
+  const started = settled(delivery.start(hear('start')));
+  await pass();
+  const paused = settled(delivery.pause());
+  job.answer();
+  await pass(5000);
+  expect(await Promise.all([started, paused])).toEqual(['the job is over', 'done']);
+  expect(heard).not.toContain('start');
+});
+
+test('a second tap to go on that comes behind a pause is held again', async () => {
+  const { delivery, heard, hear, pass, report } = createMachine();
+  report('START_PROCESS', 'T1');
+  const started = settled(delivery.start(hear('start', () => sleep(1000))));
+  await pass();
+  const paused = settled(delivery.pause());
+  report('PAUSE_PROCESS', 'T1');
+  await pass(1000);
+  expect(await Promise.all([started, paused])).toEqual(['done', 'done']);
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['pause']);
+});
+
+test('a job that begins right ahead of the refusal of its pause is paused', async () => {
+  const pauses = [
+    async () => {
+      report('START_PROCESS', 'T1');
+      throw refusal;
+    },
+    async () => report('PAUSE_PROCESS', 'T1'),
+  ];
+  const { ext, delivery, report } = createMachine();
+  ext.apis = { pause: () => pauses.shift()!() } as never;
+  report('BEFORE_START', 'T1');
+  expect(await settled(delivery.pause())).toBe('done');
+});
+
+test('a job that its machine has named only behind the start is held behind a refused pause, too', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  await delivery.start(hear('start'));
+  report('BEFORE_START', 'T1');
+  ext.apis = { pause: refuse } as never;
+  expect(await settled(delivery.pause())).toBe('refused');
+  ext.apis = { pause: hear('pause') } as never;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['start', 'pause']);
 });
 
 test.each(['cancel', 'pause'] as const)(

@@ -1,5 +1,5 @@
 import { pause, startLimit, succeeds } from '@/common/timing';
-import { dueStages, endStages, STEP_REST_MS, workingStages } from '../../contract/job-stages';
+import { dueStages, endStages, jobStages, STEP_REST_MS, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -32,14 +32,16 @@ export class TaskWatch {
   /** The user has gone. */
   private isForgotten = false;
   private stopRest?: () => void;
+  private wasAtWork = false;
+  private isResting = false;
 
   constructor(
     private readonly ext: DeviceExtBase,
-    private readonly requests: Pick<JobRequests, 'taskAtWork' | 'isFraming'>,
+    private readonly requests: Pick<JobRequests, 'taskAtWork' | 'isFraming' | 'isResting'>,
     private readonly end: (work: Work & { undo: Halt }) => Promise<unknown>,
   ) {
     this.jobs = new JobWatch(() => requests.taskAtWork());
-    this.frames = new FrameWatch(() => this.isFraming, requests.isFraming !== undefined);
+    this.frames = new FrameWatch(() => this.isFraming);
     ext.on('UPDATE_DEVICE_INFO', this.follow, this);
     ext.on('connected', this.remember, this);
   }
@@ -66,6 +68,12 @@ export class TaskWatch {
   /** Neither this app's last job nor one that it has taken back. */
   isOthers(taskId: string): boolean {
     return taskId !== '' && taskId !== this.jobs.taskId && !this.isUnwanted(taskId);
+  }
+
+  /** The machine is at a frame or a named job of this app. */
+  get isOwn(): boolean {
+    const taskId = this.requests.taskAtWork();
+    return this.frames.isAtWork || (taskId !== '' && !this.isOthers(taskId));
   }
 
   private isUnwanted(taskId: string): boolean {
@@ -129,6 +137,16 @@ export class TaskWatch {
     return this.isEnding;
   }
 
+  /** The same for work that may only rest between two steps. What begins later is another's. */
+  haltNextStep(work: Work): void {
+    this.haltWhenSeen(work, { isAtWork: true });
+    const added = this.unwanted.get(work);
+    startLimit(STEP_REST_MS, () => {
+      // Another rest has a limit of its own.
+      if (added && this.lastState === 'IDLE' && !this.isResting) this.noteStop([added]);
+    });
+  }
+
   /** The user has cancelled, or the machine has stopped: no job that was only to be paused goes on later. */
   stopInsteadOfPause(): void {
     for (const work of this.unwanted.all) work.undo = 'stop';
@@ -160,9 +178,9 @@ export class TaskWatch {
   }
 
   /** What is at work from now on was not meant by the stops before. */
-  noteStop(): void {
+  noteStop(works = this.unwanted.all): void {
     this.frames.noteRest();
-    for (const work of this.unwanted.all) if (work.isAtWork) this.allow(work);
+    for (const work of works) if (work.isAtWork && this.unwanted.get(work) === work) this.allow(work);
   }
 
   /** It has come and gone, or the user wants it again. */
@@ -186,19 +204,29 @@ export class TaskWatch {
   /** A machine that has ended its work has nothing left of what a lost stop was for. */
   private followRest(state: string): void {
     const isIdle = state === 'IDLE';
+    this.isResting = isIdle && (this.isResting || this.wasAtWork);
+    this.wasAtWork = jobStages.includes(state) || this.isFraming;
     if (!isIdle) {
       this.stopRest?.();
       this.stopRest = undefined;
       if (endStages.includes(state)) this.noteStop();
       return;
     }
+    // What a stop has missed since may have begun unheard.
+    const { all } = this.unwanted;
     this.stopRest ??= startLimit(STEP_REST_MS, () => {
       this.stopRest = undefined;
-      this.noteStop();
+      this.isResting = false;
+      this.noteStop(all);
     });
   }
 
-  private get isFraming(): boolean {
+  /** The machine has told to be idle right behind its work, and not how that has ended: the next step may follow. */
+  get isBetweenSteps(): boolean {
+    return this.isResting || this.requests.isResting?.() === true;
+  }
+
+  get isFraming(): boolean {
     return this.requests.isFraming?.() ?? isFramingState(this.ext);
   }
 
@@ -236,10 +264,12 @@ export class TaskWatch {
     // Behind a sleep the machine first tells what it is at by now.
     if (!hasEnded) await pause(RETRY_MS);
     this.isEnding = false;
-    const isCancelled = this.unwanted.get(work)?.undo === 'stop';
+    const latest = this.unwanted.get(work);
+    const isCancelled = latest?.undo === 'stop';
     // Whoever has a paused job go on later wants that.
     const isPaused = !isCancelled && (hasEnded || this.lastState === 'PAUSE_PROCESS');
-    if (undo === 'stop' ? hasEnded : isPaused) this.allow(work);
-    else this.follow();
+    const isForNextStep = this.isBetweenSteps && latest?.isAtWork;
+    if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();
+    else if (!isForNextStep) this.allow(work);
   }
 }

@@ -7,6 +7,7 @@ import { removePrepared } from '../../contract/prepared-files';
 import { JobTasks } from './job-tasks';
 import { JobFile } from './prepared-job';
 import { PreparedJobs } from './prepared-jobs';
+import { copyFilesIfPresent } from './task-files';
 
 const { program, frame } = JobFile;
 
@@ -351,6 +352,22 @@ test('the last job can be sent again, and no more of them are kept', async () =>
   // In each place the last two, and what lies in "task/" itself.
   expect(folders.size).toBeLessThanOrEqual(6);
   await expect(a.send('SabloMax_A_1')).rejects.toThrow(NOTHING);
+});
+
+test('an earlier job that is brought back is checked by its own design, and none goes in its place without its files', async () => {
+  const { a, phone } = createMachines();
+  const bringBack = (task: string) =>
+    a.programs.bringBack(`task/${task}/`, () =>
+      copyFilesIfPresent(phone.fs, [program, frame], `/data/task/${task}/`, '/data/task/'),
+    );
+  await a.prepare('first job');
+  await a.send();
+  await a.prepare('second job');
+  await bringBack('SabloMax_A_1');
+  expect(a.programs.design?.processMode).toBe('first job');
+  expect(await a.send()).toEqual(['first job', 'first job']);
+  await bringBack('SabloMax_A_0');
+  await expect(a.send()).rejects.toThrow(NOTHING);
 });
 
 test('a job keeps its design when other frames and jobs are made', async () => {

@@ -103,6 +103,21 @@ export class PreparedJobs {
     await this.fixed.note([frame]);
   }
 
+  /**
+   * An earlier job becomes the next one again, by what copies its files to "task/". The checks go by its own design, and
+   * without its files nothing is sent in its place.
+   */
+  bringBack(folder: string, copy: () => Promise<void>): Promise<void> {
+    return prepareExclusively(async () => {
+      const { design } = await this.open(folder);
+      await this.clear(JOB_FILES);
+      await copy();
+      const job = await this.store(JOB_FILES, await this.makeRoom(), design);
+      await this.fixed.note(JOB_FILES, { job: job.folder, making: [] });
+      this.prepared = job;
+    });
+  }
+
   /** The user has gone: the next one gets nothing of his. */
   forget(): void {
     // What the phone does not remove is not sent either.

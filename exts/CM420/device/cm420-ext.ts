@@ -35,7 +35,7 @@ import type { MqttReport } from '../reports/normalize-report';
 import type { AwaitedTopic } from '../reports/topics';
 import { MachineSettings } from '../settings/machine-settings';
 import { uiApp } from '../settings/setting-pages';
-import { stageOfWorkState } from '../states';
+import { idleStates, stageOfWorkState } from '../states';
 import { AlarmReports } from './alarm-reports';
 import { gavroStates } from './borrowed-states';
 import { Cm420Calls } from './cm420-calls';
@@ -82,6 +82,7 @@ export class Cm420Ext extends Cm420Calls {
   override uiApp = uiApp;
   readonly checker = checker;
   lastLaserTempVerdict?: LaserTempVerdict;
+  private liveCamera = '';
   private readonly nativeTypes = new ToldOfJob<string>(this, 'nativeTypes');
 
   readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
@@ -105,6 +106,7 @@ export class Cm420Ext extends Cm420Calls {
     taskAtWork: () => this.status.reportedTaskId,
     // The machine tells of a frame as of a job, but names no task.
     isFraming: () => !this.status.reportedTaskId && jobStages.includes(this.deviceInfo.currentStatus ?? ''),
+    isResting: () => this.isInProcessing && idleStates.includes(this.deviceInfo.status?.workStatus ?? ''),
   });
   private readonly walkBorder: Cm420Frame = new Cm420Frame(this);
   override processManager: Cm420ProcessManager;
@@ -210,9 +212,11 @@ export class Cm420Ext extends Cm420Calls {
 
   // Jobs and frames.
 
+  async assertSameParts(taskId: string): Promise<void> {
+    if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
+  }
   override async genTaskIdApp(taskId?: string): Promise<void> {
-    if (!taskId) await assertJobForHead(this);
-    else if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
+    await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
   }
   /** Of the job that is prepared. */
@@ -260,11 +264,29 @@ export class Cm420Ext extends Cm420Calls {
     return this.operation.run((signal) => this.camera.fetchMultiple(area, signal));
   }
   async setCameraLive(name: string, action: 'start' | 'stop'): Promise<void> {
-    const tell = () => this.apis!.setCameraLive!({ params: { name, action } });
-    const stream = () => this.camera.streamLive(name, action).catch(() => undefined);
-    if (action === 'start') return tell().then(stream);
+    this.liveCamera = action === 'start' ? name : '';
+    if (action === 'start') {
+      return this.showLivePicture(name).catch((error) => {
+        this.liveCamera = '';
+        throw error;
+      });
+    }
+    const tell = async () => this.apis!.setCameraLive!({ params: { name, action } });
     // A machine that is lost takes no stop, but its next connection would bring the picture back.
-    await Promise.all([tell(), stream()]);
+    await Promise.all([tell(), this.camera.streamLive(name, action).catch(() => undefined)]);
+  }
+  private async showLivePicture(name: string): Promise<void> {
+    await this.apis!.setCameraLive!({ params: { name, action: 'start' } });
+    // The user may have left it meanwhile.
+    if (this.liveCamera === name) await this.camera.streamLive(name, 'start').catch(() => undefined);
+  }
+  /** A machine that was switched off has forgotten it: the last picture would stand still, and pass for live. */
+  async renewLivePicture(): Promise<void> {
+    if (this.liveCamera) await this.showLivePicture(this.liveCamera);
+  }
+  /** The native screens can end only that of the current machine. */
+  async endLivePicture(): Promise<void> {
+    if (this.liveCamera) await this.setCameraLive(this.liveCamera, 'stop');
   }
   setProcessThickness(thickness: number): void {
     this.updateDeviceInfo({ thickness: thickness > 0 ? thickness : undefined });

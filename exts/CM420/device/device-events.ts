@@ -11,6 +11,7 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
+    ext.runQuietly('renewLivePicture', () => ext.renewLivePicture());
     await invalidateCameraCalibration(ext);
     await ext.head.renew();
     warnOfOpenLid(ext);
@@ -19,6 +20,11 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     // A machine that was only just switched on still looks which one it has.
     if (isHeadTypeTransient(headOf(ext).type)) ext.runQuietly('followNewHead', () => followNewHead(ext));
     else ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
+  }
+
+  override onInactivate(): void {
+    super.onInactivate();
+    this.ext.runQuietly('endLivePicture', () => this.ext.endLivePicture());
   }
 
   override onDisconnect(reason?: unknown): void {

@@ -248,9 +248,12 @@ export class FennowMaxExt extends FennowCalls {
   override get frame(): FennowMaxWalkBorder {
     return this.walkBorder;
   }
+  assertSameParts(taskId: string): Promise<void> {
+    return this.processor.assertSameParts(taskId);
+  }
   /** A job runs without its pictures, too. */
   override async genTaskIdApp(taskId?: string): Promise<void> {
-    if (taskId) await this.processor.assertSameParts(taskId);
+    if (taskId) await this.assertSameParts(taskId);
     await this.preview
       .beforeCreateTaskHook()
       .catch((error) => this.logError('beforeCreateTaskHook', failureText(error)));

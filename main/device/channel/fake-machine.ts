@@ -88,6 +88,11 @@ export class FakeMachine {
     for (const socket of this.server.clients) socket.terminate();
   }
 
+  /** One of them ends alone. */
+  drop(name: string): void {
+    this.sockets.get(name)?.terminate();
+  }
+
   tell(message: unknown): void {
     this.sockets.get('instruction')?.send(buildFrame(new TextEncoder().encode(JSON.stringify(message))));
   }

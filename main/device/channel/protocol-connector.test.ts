@@ -298,6 +298,20 @@ test.each([
   await vi.waitFor(() => expect(machine.openSockets).toBe(goesOn ? 2 : 1));
 });
 
+test('a live picture whose socket ends alone comes back, until its page is left', async () => {
+  const { connector } = createConnector();
+  await connector.connect();
+  await connector.openMediaStream('near');
+  machine.drop('media_stream');
+  await vi.waitFor(() => expect(machine.openSockets).toBe(1));
+  await vi.waitFor(() => expect(machine.openSockets).toBe(2));
+  machine.drop('media_stream');
+  await vi.waitFor(() => expect(machine.openSockets).toBe(1));
+  connector.closeMediaStream();
+  await sleep(1200);
+  expect(machine.openSockets).toBe(1);
+});
+
 test('pipelines that share a socket never take the reply of one another', async () => {
   const requester = new SocketRequester();
   const sent: number[] = [];

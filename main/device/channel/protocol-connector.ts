@@ -4,7 +4,7 @@ import { failureRecord, failureText } from '@/common/failure-text';
 import { buildInstanceId, canonicalExtId } from '@/common/instance-id';
 import type { Logger } from '@/common/log';
 import { isRecord } from '@/common/records';
-import { sleep } from '@/common/timing';
+import { sleep, startLimit } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import {
   type ApiEntry,
@@ -45,6 +45,8 @@ const INFO_TIMEOUT = 10_000;
 const SESSION_REJECTED = 403;
 /** Between two looks at what a lost connection may still bring. */
 const LOOK_MS = 100;
+/** Between two attempts to bring a live picture back. */
+const PICTURE_MS = 1000;
 
 export interface ConnectorConfig {
   /** The machine's address on the LAN. */
@@ -100,6 +102,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   private sessionToken: string | undefined;
   private info: DeviceInfo | undefined;
   private mediaWsManager: MediaWSManager | undefined;
+  private leaveMediaStream = () => {};
 
   constructor(
     readonly config: ConnectorConfig,
@@ -308,14 +311,36 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
       return;
     }
     const { createSocket } = this.parts;
-    this.mediaWsManager ??= new MediaWSManager(this, url, camera, { createSocket });
-    this.mediaWsManager.camera = camera;
+    const manager =
+      this.mediaWsManager ?? this.followMediaStream(new MediaWSManager(this, url, camera, { createSocket }));
+    manager.camera = camera;
     try {
-      await this.mediaWsManager.createConnection();
+      await manager.createConnection();
       this.logger.log('[视频流] 媒体流通道已开启', url);
     } catch (error) {
       this.logger.error('[视频流] 媒体流通道开启失败', (error as Error).message);
     }
+  }
+
+  /** It may end alone, as that of an earlier connection does: the last picture would stand still, and pass for live. */
+  private followMediaStream(manager: MediaWSManager): MediaWSManager {
+    this.mediaWsManager = manager;
+    let stopLimit = () => {};
+    const reopen = () => {
+      stopLimit = startLimit(PICTURE_MS, () => {
+        // Its user may have asked for it anew meanwhile.
+        if (!this.isConnected || manager.isConnected) return;
+        // The machine may know its address no more.
+        this.closeMediaStream();
+        void this.openMediaStream(manager.camera);
+      });
+    };
+    manager.on('disconnect', reopen);
+    this.leaveMediaStream = () => {
+      manager.off('disconnect', reopen);
+      stopLimit();
+    };
+    return manager;
   }
 
   closeMediaStream(): void {
@@ -326,6 +351,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   releaseMediaStream(): MediaWSManager | undefined {
     const manager = this.mediaWsManager;
     this.mediaWsManager = undefined;
+    this.leaveMediaStream();
     return manager;
   }
 
@@ -338,7 +364,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
       if (!this.mediaWsManager) void this.openMediaStream(manager.camera);
       return;
     }
-    this.mediaWsManager = manager;
+    this.followMediaStream(manager);
     this.logger.log('[视频流] 已接管上一代连接器的存活媒体流（视频无感穿越重连）');
   }
 
