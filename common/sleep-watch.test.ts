@@ -52,3 +52,16 @@ test.each([
     watch.end();
   },
 );
+
+test('a page whose clock was set back while it was hidden has not slept when its timers run once a minute', () => {
+  page.hidden = false;
+  const watch = watchForSleep();
+  vi.advanceTimersByTime(1000);
+  page.hidden = true;
+  vi.advanceTimersByTime(600_000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  vi.advanceTimersByTime(1000);
+  sleepPhone(60);
+  expect(watch.hasSlept).toBe(false);
+  watch.end();
+});

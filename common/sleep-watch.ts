@@ -28,11 +28,11 @@ function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
     // The clock of running time stands still with a sleeping phone, and goes on in a page that only waits for its timers.
     const run = performance.now();
     const stoodStill = passed - (run - lastRun);
-    const isThrottled = hiddenSince !== undefined && last - hiddenSince >= THROTTLED_AFTER_MS;
+    const isThrottled = hiddenSince !== undefined && lastRun - hiddenSince >= THROTTLED_AFTER_MS;
     const longest = isThrottled ? Math.max(longSleepMs, THROTTLED_TICK_MS) : longSleepMs;
     last = now;
     lastRun = run;
-    hiddenSince = isHidden() ? (hiddenSince ?? now) : undefined;
+    hiddenSince = isHidden() ? (hiddenSince ?? run) : undefined;
     return { passed, hasSlept: passed > longest + TICK_MS || stoodStill > longSleepMs + TICK_MS };
   };
 }

@@ -204,6 +204,23 @@ test('a dead machine shows offline at the third missed answer', async () => {
   await expect.poll(() => page.evaluate(() => shownAtMisses.slice(0, 3))).toEqual([true, true, false]);
 });
 
+test('a lost machine comes back though the login has ended, and its renewal, too', async () => {
+  await connectSablo();
+  const { tokens, users } = cloud.state;
+  const { token } = phone.login;
+  phone.login.token = 'renewed';
+  tokens.delete(token);
+  await expect.poll(() => page.evaluate(() => localStorage.uToken)).toBe('renewed');
+  await turn({ lan: false, cloud: false });
+  await expect.poll(connection).toMatchObject({ connected: false });
+  await turn({ lan: true });
+  await expect.poll(connection).toMatchObject({ connected: true, localConnected: true });
+
+  tokens.set(token, users[0]!);
+  phone.login.token = token;
+  await expect.poll(() => page.evaluate(() => localStorage.uToken)).toBe(token);
+});
+
 test('the machine of a user whose phone signs in somebody else is let go', async () => {
   await connectSablo();
   const { tokens, users } = cloud.state;

@@ -5,7 +5,7 @@ import { sleep } from '@/common/timing';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
 
-const { phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens({
+const { cloud, phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens({
   speed: 20,
 });
 
@@ -125,6 +125,25 @@ test('a program that the phone goes on writing behind the end of its page is sen
   target.mockRestore();
   expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).not.toMatchObject(done);
   expect(machineOf(sn).job.phase).toBe('idle');
+});
+
+test('a machine that leaves the account in the middle of a job can be stopped, and is let go then', async () => {
+  const sn = 'LR360SIM0004';
+  const machine = machineOf(sn);
+  await connect(sn);
+  await make(20);
+  await call('uploadGCodeWithCheck');
+  // It begins, and pauses.
+  machine.pressButton();
+  machine.pressButton();
+  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'PAUSE_PROCESS' });
+  const { id } = await call<{ id: string }>('deviceInfo');
+  cloud.state.devices.unbind(id);
+  // Longer than it takes to look at the job once more.
+  await sleep(5000);
+  await call('pm/cancelProcessing');
+  expect(machine.job.phase).toBe('idle');
+  await expect.poll(() => machine.connections).toBe(0);
 });
 
 test('of the jobs that have ended only the last ones stay on the phone', async () => {

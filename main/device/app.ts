@@ -91,7 +91,8 @@ const connectSign = new ConnectSignClient(cloud, () => secureStorage);
 
 const auth = new TokenAuth({
   async getUserId() {
-    const user = userManager.getUserInfo() ?? (await userManager.requestUserInfo().catch(() => undefined));
+    // Who hears here that the login has ended must not sign out: that would leave a machine that burns.
+    const user = userManager.getUserInfo() ?? (await userManager.confirmUser());
     return user?.uuid;
   },
   getLastUserId: () => userManager.userId.value,
@@ -122,6 +123,7 @@ export const mqttClient: AccountMqttClient = new AccountMqttClient({
     getMqttConnection: (deviceId) => connectionManager.getMqttConnection(deviceId),
     getAllMqttConnections: () => connectionManager.getAllMqttConnections(),
     getUserBindDevices: () => onlineDeviceManager.getUserBindDevices(),
+    isAtOwnJob: (deviceId) => deviceManager.isAtOwnJob(deviceId),
     forgetDevice(deviceId) {
       deviceManager.forgetDevice(deviceId);
       onlineDeviceManager.removeBoundDevice(deviceId);

@@ -56,5 +56,5 @@ export async function startNativeScreens(options: NativeScreens = {}) {
   }
 
   const { machineOf } = machines;
-  return { phone, page, errors, isReady, machineOf, ask, call, pushes, lastPush, connect };
+  return { cloud, phone, page, errors, isReady, machineOf, ask, call, pushes, lastPush, connect };
 }

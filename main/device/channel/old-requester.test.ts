@@ -66,6 +66,41 @@ test('a stop that a busy machine has not answered is due no longer than it is wa
   expect(isStopDue(IP)).toBe(false);
 });
 
+test('a clock that is set back within the gap brings the end of a due stop no nearer', async () => {
+  const { network, give } = createLostMachine();
+  void give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(10_000);
+  network.isThere = true;
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(isStopDue(IP)).toBe(true);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(isStopDue(IP)).toBe(false);
+});
+
+test('a clock that is set back shortly before a stop makes no lost machine pass for heard', async () => {
+  const { network, give } = createLostMachine();
+  vi.setSystemTime(Date.now() - 3_600_000);
+  void give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(15_000);
+  network.isThere = true;
+  await vi.advanceTimersByTimeAsync(14_000);
+  expect(isStopDue(IP)).toBe(true);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(isStopDue(IP)).toBe(false);
+});
+
+test('a clock that is set back makes no stop due for hours', async () => {
+  const { give, context } = createLostMachine();
+  Object.defineProperty(context, 'heardAt', { get: Date.now });
+  void give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(isStopDue(IP)).toBe(false);
+});
+
 test.each([
   ['stopped', STOP],
   ['let go', RELEASE],

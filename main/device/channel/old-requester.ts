@@ -90,7 +90,9 @@ export class OldRequester implements Requester {
    */
   private async followStop(context: ConnectorContext, sent: Promise<unknown>): Promise<void> {
     const stop = {};
-    const start = Date.now();
+    // Somebody may set the phone's clock, and while it sleeps its network delivers nothing.
+    const startedRunning = performance.now();
+    const elapsed = () => performance.now() - startedRunning;
     let isOver = false;
     const end = sent.then(
       () => {
@@ -100,19 +102,20 @@ export class OldRequester implements Requester {
         isOver = !GIVEN_UP.includes(error?.code);
       },
     );
-    const mayCome = () => !isOver && !hasPassed(DELIVERY_MS, start);
-    // A busy machine may answer no other request either, but tells that it is there.
-    const isHeard = () => context.heardAt > start + LOOK_MS;
+    const mayCome = () => !isOver && elapsed() < DELIVERY_MS;
     const measureSilence = async () => {
-      do await sleep(LOOK_MS);
-      while (mayCome() && !isHeard() && !(await this.findMachine(context)));
-      return Date.now() - start;
+      await sleep(LOOK_MS);
+      const { heardAt } = context;
+      // A busy machine may answer no other request either, but tells that it is there.
+      const isSilent = () => context.heardAt === heardAt;
+      while (mayCome() && isSilent() && !(await this.findMachine(context))) await sleep(LOOK_MS);
+      return elapsed();
     };
     lateStops.set(stop, context.ip);
     const silence = measureSilence();
     // Some requests are never given up.
     await succeeds(withTimeout(end, DEFAULT_TIMEOUT));
-    if (!isOver) await sleep(Math.min(2 * (await silence) + LOOK_MS, DELIVERY_MS) - (Date.now() - start));
+    if (!isOver) await sleep(Math.min(2 * (await silence) + LOOK_MS, DELIVERY_MS) - elapsed());
     lateStops.delete(stop);
   }
 }

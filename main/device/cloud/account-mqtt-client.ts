@@ -43,6 +43,8 @@ export interface DeviceLayer {
   getAllMqttConnections(): ProtocolConnector[];
   /** The machines of the account, or nothing when the cloud does not tell. */
   getUserBindDevices(): Promise<readonly DeviceItem[] | undefined>;
+  /** The machine works on a job of this phone, which can stop it over the LAN. */
+  isAtOwnJob(deviceId: string): boolean;
   /** Disconnects a machine that left the account and drops its connectors, its sessions and its row. */
   forgetDevice(deviceId: string): void;
   /** Leaves the current device when it is this one. */
@@ -61,6 +63,8 @@ export class AccountMqttClient extends BrokerConnection {
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   /** How many signs of life each machine has given by messages: some answer by them alone. */
   private readonly signsOfLife = new Map<string, number>();
+  /** Machines that have left the account and are still at a job of this phone. */
+  private readonly leaving = new Set<string>();
   /** Machines that only the cloud reaches know another question. */
   private readonly cloudOnlyIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
@@ -307,6 +311,7 @@ export class AccountMqttClient extends BrokerConnection {
 
   private async handleDeviceBind(device: BoundDevice): Promise<void> {
     const { deviceId } = device;
+    this.leaving.delete(deviceId);
     this.logger.log('[MQTT] 收到设备绑定事件，通知原生解除最近解绑抑制', deviceId);
     const { publishDeviceBound, publishUnbindSuppressionLifted } = await loadNotices();
     void publishDeviceBound(device);
@@ -318,6 +323,10 @@ export class AccountMqttClient extends BrokerConnection {
       this.logger.warn('[MQTT] 解绑事件缺少 deviceId，忽略');
       return;
     }
+    if (this.options.devices.isAtOwnJob(deviceId)) {
+      this.unbindLater(deviceId);
+      return;
+    }
     this.logger.log('[MQTT] 收到设备解绑事件，主动断开连接', deviceId);
     this.updateConnectorOnline(deviceId, false, { code: APP_CLOSE_CODE, reason: 'device unbound' });
     this.deviceOnlineMap.delete(deviceId);
@@ -325,5 +334,15 @@ export class AccountMqttClient extends BrokerConnection {
     this.options.devices.forgetDevice(deviceId);
     void loadNotices().then(({ publishDeviceUnbound }) => publishDeviceUnbound({ deviceId }));
     this.options.devices.leaveDevice(deviceId);
+  }
+
+  /** Without its connection the user could not stop the job any more. */
+  private unbindLater(deviceId: string): void {
+    const { userChanges } = this;
+    this.leaving.add(deviceId);
+    startLimit(ANSWER_MS, () => {
+      if (this.leaving.delete(deviceId) && userChanges === this.userChanges)
+        this.handleDeviceUnbind(deviceId);
+    });
   }
 }

@@ -83,6 +83,7 @@ export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
       getMqttConnection: () => undefined,
       getAllMqttConnections: () => [],
       getUserBindDevices: async () => cloud.bound as DeviceItem[] | undefined,
+      isAtOwnJob: () => false,
       forgetDevice() {},
       leaveDevice() {},
       ...devices,

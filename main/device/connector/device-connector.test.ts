@@ -334,39 +334,48 @@ test('a record that a Gavro sends by both channels is told once, also when the c
 });
 
 // In the background its timers run once a minute, and it takes longer to find out.
-test.each([12_000, 265_000])('what a LAN dead for %i ms has kept is told once, and first', async (ms) => {
-  const { device, connector, takeLog } = await createFakeDevice();
-  await connector.connect();
-  const lan = device.lan.get('10.0.0.7')!;
-  const told: unknown[] = [];
-  connector.mqttMessageHandler = ({ data }) => {
-    device.log.push('told');
-    const { info } = data as { info: string };
-    told.push(info);
-    if (info === 'lid') throw new Error('a report without its fields');
-  };
-  const reportOf = (info: string) => ({ level: 'warning', module: 'FIRE_RECOGNITION', info });
-  const byLan = (info: string) =>
-    lan.handleMessage({ type: 'request', method: 'REPORT', data: reportOf(info) });
-  const byCloud = (info: string) => device.report({ url: '/fire/alarm', data: reportOf(info) });
+test.each([
+  [12_000, 'goes on'],
+  [265_000, 'goes on'],
+  [12_000, 'is set back'],
+] as const)(
+  'what a LAN dead for %i ms has kept is told once, and first, if the clock %s',
+  async (ms, clock) => {
+    const { device, connector, takeLog } = await createFakeDevice();
+    await connector.connect();
+    const lan = device.lan.get('10.0.0.7')!;
+    const told: unknown[] = [];
+    connector.mqttMessageHandler = ({ data }) => {
+      device.log.push('told');
+      const { info } = data as { info: string };
+      told.push(info);
+      if (info === 'lid') throw new Error('a report without its fields');
+    };
+    const reportOf = (info: string) => ({ level: 'warning', module: 'FIRE_RECOGNITION', info });
+    const byLan = (info: string) =>
+      lan.handleMessage({ type: 'request', method: 'REPORT', data: reportOf(info) });
+    const byCloud = (info: string) => device.report({ url: '/fire/alarm', data: reportOf(info) });
 
-  byCloud('brought before by the LAN');
-  byCloud('lid');
-  await vi.advanceTimersByTimeAsync(10);
-  byLan('lid');
-  byLan('flame');
-  await vi.advanceTimersByTimeAsync(500);
-  // The LAN has died by now.
-  const doubt = vi.spyOn(lan, 'doubt');
-  for (const info of ['flame', 'flame', 'lid', 'grave flame']) byCloud(info);
-  expect(doubt).toHaveBeenCalled();
-  takeLog();
-  await vi.advanceTimersByTimeAsync(ms);
-  expect(told).toEqual([]);
-  device.unplug();
-  expect(told).toEqual(['flame', 'lid', 'grave flame']);
-  expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'told', 'status false true']);
-});
+    byCloud('brought before by the LAN');
+    byCloud('lid');
+    await vi.advanceTimersByTimeAsync(10);
+    byLan('lid');
+    byLan('flame');
+    await vi.advanceTimersByTimeAsync(500);
+    // The LAN has died by now.
+    const doubt = vi.spyOn(lan, 'doubt');
+    byCloud('flame');
+    if (clock === 'is set back') vi.setSystemTime(Date.now() - 3_600_000);
+    for (const info of ['flame', 'lid', 'grave flame']) byCloud(info);
+    expect(doubt).toHaveBeenCalled();
+    takeLog();
+    await vi.advanceTimersByTimeAsync(ms);
+    expect(told).toEqual([]);
+    device.unplug();
+    expect(told).toEqual(['flame', 'lid', 'grave flame']);
+    expect(takeLog()).toEqual(['reconnect', 'told', 'told', 'told', 'status false true']);
+  },
+);
 
 test.each([
   ['another machine at the same address', { serialNumber: 'SN8' }],

@@ -1,3 +1,4 @@
+import { hasPassed } from '@/common/timing';
 import type { ChannelMessage } from '../wire/message-codec';
 
 /** For their echoes. */
@@ -8,6 +9,8 @@ const ECHO_MS = 3000;
 interface Heard {
   message: ChannelMessage;
   time: number;
+  /** The LAN's last sign of life then. */
+  lastSign?: number;
 }
 
 /** What a machine tells through the cloud while the LAN counts: only a lost LAN shows what it has not brought. */
@@ -16,19 +19,21 @@ export class MissedReports {
   private cloud: Heard[] = [];
 
   noteLan(message: ChannelMessage): void {
-    this.lan = keep(this.lan, message, Date.now());
+    const time = Date.now();
+    this.lan = [...this.lan.filter((heard) => !hasPassed(KEPT_MS, heard.time, time)), { message, time }];
   }
 
   /** In an app in the background a LAN channel that has died without a word passes for alive for minutes. */
   noteCloud(message: ChannelMessage, lastSign: number): void {
-    this.cloud = keep(this.cloud, message, lastSign);
+    const isKept = (heard: Heard) => heard.lastSign === lastSign || !hasPassed(KEPT_MS, heard.time, lastSign);
+    this.cloud = [...this.cloud.filter(isKept), { message, time: Date.now(), lastSign }];
   }
 
   /** The LAN has just brought the same: late as it is, it would pass for news. */
   isEcho({ data }: ChannelMessage): boolean {
     const text = JSON.stringify(data);
     const isSame = ({ message, time }: Heard) =>
-      time > Date.now() - ECHO_MS && JSON.stringify(message.data) === text;
+      !hasPassed(ECHO_MS, time) && JSON.stringify(message.data) === text;
     const told = this.lan.find(isSame);
     this.lan = this.lan.filter((heard) => heard !== told);
     return told !== undefined;
@@ -47,13 +52,10 @@ export class MissedReports {
       const echo = cloud.find(isEcho);
       if (echo) echoes.add(echo.heard);
     }
-    const missed = this.cloud.filter((heard) => heard.time >= lastSign && !echoes.has(heard));
+    // Their times don't tell it: somebody may have set the phone's clock since.
+    const missed = this.cloud.filter((heard) => heard.lastSign === lastSign && !echoes.has(heard));
     this.cloud = [];
     this.lan = [];
     return missed.map(({ message }) => message);
   }
-}
-
-function keep(known: Heard[], message: ChannelMessage, since: number): Heard[] {
-  return [...known.filter(({ time }) => time > since - KEPT_MS), { message, time: Date.now() }];
 }

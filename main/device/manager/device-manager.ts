@@ -273,6 +273,14 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.autoReconnector.reset(instanceId);
   }
 
+  /** Whether a device of the LAN works on a job of this phone. */
+  isAtOwnJob(deviceId: string): boolean {
+    return [...this.connectedExts.values()].some(({ deviceInfo, connector, job }) => {
+      const isNear = (connector as DeviceConnector | undefined)?.isLocalConnected;
+      return deviceInfo.id === deviceId && isNear && job?.state.isProcessing && job.state.isLocalTask;
+    });
+  }
+
   /** Forgets a device that has left the account. */
   forgetDevice(deviceId: string): void {
     this.closeBehindOrders(

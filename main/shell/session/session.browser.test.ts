@@ -102,9 +102,11 @@ test('nobody waits for an account service that keeps silent', async () => {
   localStorage.setItem('uToken', 'A');
   const confirmed = vi.fn();
   void userManager.confirmUser().then(confirmed);
-  await vi.advanceTimersByTimeAsync(31_000);
-  vi.useRealTimers();
+  await vi.advanceTimersByTimeAsync(3100);
   expect(confirmed).toHaveBeenCalledWith(anna);
+  // The question itself ends, too: others would share it.
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.useRealTimers();
 });
 
 test('while nobody tells whose a renewed login is, it counts as the same user’s', async () => {
@@ -113,6 +115,21 @@ test('while nobody tells whose a renewed login is, it counts as the same user’
   answers.A2 = '<html>Bad gateway</html>';
   userManager.updateUToken('A2');
   expect(await userManager.confirmUserId()).toBe('anna');
+  // So it does after a new start of the app, but not once he has signed out.
+  expect(await new UserManager().confirmUserId()).toBe('anna');
+  userManager.logout();
+  localStorage.setItem('uToken', 'A2');
+  expect(await new UserManager().confirmUserId()).toBeUndefined();
+});
+
+test('who signs in behind a login that was taken away elsewhere isn’t taken for its user', async () => {
+  userManager.updateUToken('A');
+  await vi.waitFor(() => expect(userManager.userId.value).toBe('anna'));
+  answers.A2 = answers.B = '<html>Bad gateway</html>';
+  userManager.updateUToken('A2');
+  localStorage.removeItem('uToken');
+  userManager.updateUToken('B');
+  expect(await userManager.confirmUserId()).toBeUndefined();
 });
 
 test('a login that was left stays so though the web view has forgotten that', async () => {

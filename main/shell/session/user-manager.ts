@@ -1,6 +1,6 @@
 import { computed, type Ref, shallowRef } from 'vue';
 import { isRecord } from '@/common/records';
-import { backoff, sleep } from '@/common/timing';
+import { backoff, singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { storage } from '@/main/services/process-params/prefixed-storage';
 import { appManager } from '../app/app-manager';
@@ -34,6 +34,8 @@ interface UserReply {
 
 const TOKEN_KEY = 'uToken';
 const USER_KEY = 'userInfo';
+/** Whom a renewed login is taken for until its record has come. */
+const LAST_ID_KEY = 'lastUserId';
 /** The ends of the last tokens that were left: nobody can sign in with them. */
 const LEFT_KEY = 'leftLogins';
 const MOST_LEFT = 5;
@@ -42,8 +44,9 @@ const COOKIE_DAYS = 30;
 const SECONDS_PER_DAY = 24 * 60 * 60;
 const LOGIN_EXPIRED = 20101;
 const RECORD_RETRY = { base: 2000, cap: 60_000 };
-/** The connection to the cloud waits for the record, and that to a machine, too. */
 const RECORD_TIMEOUT = 30_000;
+/** The connection to the cloud waits for the record, and that to a machine, too, which may have to be stopped. */
+const RECORD_PATIENCE = 3000;
 
 function writeCookie(name: string, value: string, days: number): void {
   // biome-ignore lint/suspicious/noDocumentCookie: the cookie store is missing in most web views
@@ -95,6 +98,7 @@ export class UserManager {
       this.noteLeft(this.token, token);
       // In this order other web views never see the record of the last user beside the new token.
       localStorage.setItem(USER_KEY, '');
+      localStorage.setItem(LAST_ID_KEY, this.userId.value ?? '');
       localStorage.setItem(TOKEN_KEY, token);
       this.enter({ token });
     }
@@ -113,6 +117,7 @@ export class UserManager {
   updateUserInfo(record: UserInfo): void {
     if (!isUser(record)) return;
     localStorage.setItem(USER_KEY, JSON.stringify(record));
+    localStorage.removeItem(LAST_ID_KEY);
     this.enter({ token: this.token, user: record, isConfirmed: true });
   }
 
@@ -135,7 +140,7 @@ export class UserManager {
       localStorage.setItem(USER_KEY, '');
       return undefined;
     }
-    const body = await this.askForUser();
+    const body = await this.askForUser(this.token);
     if (!body || body.code === 0) return body?.data;
     if (body.code !== LOGIN_EXPIRED) throw body;
     this.logout();
@@ -145,7 +150,11 @@ export class UserManager {
   /** A stored record may be older than the token beside it, so the account service is asked once. */
   async confirmUser(): Promise<UserInfo | undefined> {
     const { token, isConfirmed } = this.read();
-    if (token && !isConfirmed) await this.askForUser();
+    if (token && !isConfirmed) {
+      const answer = this.askForUser(token);
+      // A late one still counts, and whoever was signed in last does until then.
+      await (this.userId.value ? withTimeout(answer, RECORD_PATIENCE).catch(() => undefined) : answer);
+    }
     return this.getUserInfo();
   }
 
@@ -188,7 +197,7 @@ export class UserManager {
 
   private forgetLogin(): void {
     writeCookie(TOKEN_COOKIE, '', 0);
-    for (const key of [USER_KEY, 'deviceId', 'order_search_history', 'product_search_history']) {
+    for (const key of [USER_KEY, LAST_ID_KEY, 'deviceId', 'order_search_history', 'product_search_history']) {
       localStorage.setItem(key, '');
     }
     localStorage.removeItem(TOKEN_KEY);
@@ -211,26 +220,32 @@ export class UserManager {
     this.login.value = login;
     if (!token || (user && user.uuid !== this.userId.value)) this.ownTokens.clear();
     if (token && user) this.ownTokens.add(token);
-    if (!token || user) this.userId.value = token ? user?.uuid : undefined;
-    else void this.identify(token);
+    if (!token || user) {
+      this.userId.value = token ? user?.uuid : undefined;
+    } else {
+      this.userId.value ??= localStorage.getItem(LAST_ID_KEY) || undefined;
+      void this.identify(token);
+    }
   }
 
-  /** Nothing when the service does not answer, or when the login has changed before it does. */
-  private async askForUser(): Promise<UserReply | undefined> {
-    const { token } = this;
+  /**
+   * Nothing when the service does not answer, or when the login has changed before it does. Callers share a question: of
+   * many that hang, the browser would hold back what else goes to the cloud.
+   */
+  private readonly askForUser = singleFlightByKey(async (token): Promise<UserReply | undefined> => {
     const url = `${envConfig.passport_url}/v1/user/basic`;
     const request = { url, headers: { utoken: token }, timeout: RECORD_TIMEOUT };
     const reply = await defaultHttpClient.send<UserReply>(request).catch(() => undefined);
     if (!reply?.data || token !== this.token) return undefined;
     if (reply.data.code === 0) this.updateUserInfo(reply.data.data!);
     return reply.data;
-  }
+  });
 
   /** Until the record has come, the last user's machines stay connected: it may be the same user. */
   private async identify(token: string): Promise<void> {
     const isOpen = () => token === this.login.value.token && !this.login.value.user;
     for (let failures = 1; isOpen(); failures++) {
-      const body = await this.askForUser();
+      const body = await this.askForUser(token);
       // The services that are called with it hear of the expiry too, and look for a newer login.
       if (body?.code === LOGIN_EXPIRED || !isOpen()) return;
       await sleep(backoff(failures, RECORD_RETRY));
