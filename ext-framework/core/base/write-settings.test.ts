@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceInfo } from '../../contract/device-info';
 import { createFakeExt, fakeLink } from '../fake-ext';
@@ -35,6 +35,15 @@ it('what a run sets is given back, and what the user sets meanwhile stays', asyn
   expect([measured.machine.light, measured.ext.deviceInfo]).toMatchObject([40, { light: 40 }]);
 
   const { ext, machine, run } = await whileMeasuring();
+  await writeSettings(ext, { light: 75 });
+  await run.end();
+  expect(machine.light).toBe(75);
+});
+
+it('what the user sets also stays when the clock was set back since the run has changed it', async () => {
+  const { ext, machine, run } = await whileMeasuring();
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
   await writeSettings(ext, { light: 75 });
   await run.end();
   expect(machine.light).toBe(75);

@@ -1,4 +1,5 @@
 import { isSameData } from '@/common/plain-data';
+import { hasPassed } from '@/common/timing';
 
 /** So long a machine may still tell what a setting was before a change. */
 const OLD_NEWS_MS = 1000;
@@ -18,7 +19,7 @@ export class LateNews {
   /** Takes what the machine tells. */
   async newest(name: string, told: unknown): Promise<unknown> {
     const change = this.changes.get(name);
-    const mayBeOld = change && Date.now() - change.at < OLD_NEWS_MS;
+    const mayBeOld = change && !hasPassed(OLD_NEWS_MS, change.at);
     const value = await told;
     return mayBeOld && isSameData(value, change.was) ? change.is : value;
   }

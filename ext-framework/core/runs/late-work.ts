@@ -11,6 +11,9 @@ const UNTOLD_MS = 5000;
 /** So long behind its stop a machine may still tell that it is at it. */
 const REST_MS = 3000;
 
+/** The phone has slept since. A clock that was set back meanwhile ends no stop. */
+const isLate = (since: number) => Date.now() - since >= ON_ITS_WAY_MS;
+
 interface Rest {
   /** The machine tells that it goes on. */
   isMissing(): boolean;
@@ -61,7 +64,7 @@ export class LateWork {
       this.stopAgain?.();
     });
     const stopUntold = setInterval(() => {
-      if (this.isUnderWay() === undefined && !hasPassed(ON_ITS_WAY_MS, start)) this.stopAgain?.();
+      if (this.isUnderWay() === undefined && !isLate(start)) this.stopAgain?.();
     }, UNTOLD_MS);
     const end = () => {
       this.awaitedSince = 0;
@@ -105,7 +108,7 @@ export class LateWork {
     for (const step of [stop, rest.warn]) {
       await pause(REST_MS);
       // Behind a sleep of the phone it may be somebody else's.
-      if (hasRested || !isMeant() || hasPassed(ON_ITS_WAY_MS, start)) break;
+      if (hasRested || !isMeant() || isLate(start)) break;
       step();
     }
     stopWatching();

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
+import { startLimit } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import type { Borrowed } from './borrowed';
@@ -12,7 +13,7 @@ import type { Borrowing } from './machine-run';
 const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
 /** A gap of the network may bring a change so late, also behind the next connection. */
-const HELD_BACK_MS = 60_000;
+export const HELD_BACK_MS = 60_000;
 
 const unansweredAt = (loan?: Loan): number | undefined => (loan?.before ? loan.at : loan?.unansweredAt);
 
@@ -28,7 +29,7 @@ export abstract class LentStates {
   /** When a mode was first seen that is older than its run can be. */
   private readonly doubtfulSince = new Map<string, number>();
   private readonly news = new LateNews();
-  private retry?: ReturnType<typeof setTimeout>;
+  private stopRetry?: () => void;
   private pause = RETRY_MS;
 
   constructor(
@@ -47,7 +48,7 @@ export abstract class LentStates {
     return this.loans.find(name) !== undefined && !this.isHeld(name);
   }
 
-  lend<T>(state: Borrowed<T>, value: T, { signal, isAgain }: Borrowing): Promise<void> {
+  lend<T>(state: Borrowed<T>, value: T, { signal, isAgain, isWanted }: Borrowing): Promise<void> {
     const { name } = state;
     this.states.set(name, state);
     return this.inOrder(name, async () => {
@@ -57,6 +58,7 @@ export abstract class LentStates {
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
       const from = isLent ? loan.from : await this.news.newest(name, state.former());
       signal.throwIfAborted();
+      if (!isWanted()) return;
       // Another phone may have begun a job since the run was allowed.
       if ((state.isFixedInJobs || state.isUrgent) && this.ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       const isUrgent = state.isUrgent || state.isDangerous;
@@ -71,7 +73,8 @@ export abstract class LentStates {
   /** The user has changed the state himself: it stays as it is now, unless a run has changed it after that time. */
   forget(name: string, changedAt = Number.POSITIVE_INFINITY): void {
     const { at = 0 } = this.loans.find(name) ?? {};
-    if (at > changedAt) return;
+    // Of a clock that was set back since it says nothing.
+    if (at > changedAt && at <= Date.now()) return;
     this.drop(name);
     this.news.forget(name);
   }
@@ -131,8 +134,8 @@ export abstract class LentStates {
   }
 
   private async takeAllBack(): Promise<void> {
-    clearTimeout(this.retry);
-    this.retry = undefined;
+    this.stopRetry?.();
+    this.stopRetry = undefined;
     for (const name of this.loans.names) {
       if (this.isHeld(name) || !this.ext.connected) continue;
       try {
@@ -177,7 +180,8 @@ export abstract class LentStates {
   }
 
   private tryAgainLater(): void {
-    this.retry ??= setTimeout(() => void this.takeAllBack(), this.pause);
+    // Behind a sleep of the phone the machine may be at a job that needs the state: that is heard first.
+    this.stopRetry ??= startLimit(this.pause, () => void this.takeAllBack());
   }
 
   private inOrder<T>(name: string, change: () => Promise<T>): Promise<T> {
@@ -187,6 +191,6 @@ export abstract class LentStates {
   }
 
   dispose(): void {
-    clearTimeout(this.retry);
+    this.stopRetry?.();
   }
 }

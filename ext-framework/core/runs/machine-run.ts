@@ -5,6 +5,8 @@ export interface Borrowing {
   signal: AbortSignal;
   /** The run has it already, and only changes it once more. */
   isAgain: boolean;
+  /** Asked right ahead of the change, which may have to wait for the answer to another one. */
+  isWanted(): boolean;
 }
 
 /** The kind of a run that only moves the head: whatever the machine is ordered to make waits for its end. */
@@ -47,12 +49,12 @@ export class MachineRun {
   }
 
   /** Changes the machine's state until the end of the run. Nobody would give back what is borrowed behind it. */
-  async borrow<T>(state: Borrowed<T>, value: T): Promise<void> {
+  async borrow<T>(state: Borrowed<T>, value: T, isWanted = () => true): Promise<void> {
     this.signal.throwIfAborted();
     if (this.ending) throw new Error(`the ${this.kind} is over`);
     const isAgain = this.holds(state.name);
     if (!isAgain) this.held.push(state.name);
-    await this.lender.lend(state, value, { signal: this.signal, isAgain });
+    await this.lender.lend(state, value, { signal: this.signal, isAgain, isWanted });
   }
 
   /** What the run has measured stays in the machine. */

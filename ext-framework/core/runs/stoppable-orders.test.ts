@@ -72,16 +72,23 @@ test.each([
   expect(stop).toHaveBeenCalledTimes(stops);
 });
 
-test('what a machine does not tell of is stopped again until it has surely begun', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const orders = new StoppableOrders(new LateWork(() => undefined));
-  await orders.send(async () => undefined);
-  const stop = vi.fn(async () => undefined);
-  await orders.cancel(stop);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(stop).toHaveBeenCalledTimes(3);
-});
+test.each([
+  ['goes on', 0, 3],
+  ['is set back', 3600, 4],
+])(
+  'what a machine does not tell of is stopped again until it has surely begun, if the clock %s',
+  async (_, seconds, stops) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const orders = new StoppableOrders(new LateWork(() => undefined));
+    await orders.send(async () => undefined);
+    const stop = vi.fn(async () => undefined);
+    await orders.cancel(stop);
+    vi.setSystemTime(Date.now() - seconds * 1000);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(stop).toHaveBeenCalledTimes(stops);
+  },
+);
 
 test('of two orders that follow each other the second may begin late', async () => {
   const isMoving = ref(false);

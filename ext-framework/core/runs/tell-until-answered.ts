@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { hasPassed, pause } from '@/common/timing';
+import { pause } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { isRefusal } from '../errors/order-failures';
 
@@ -18,7 +18,8 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
   const later = new Promise<T>((resolve) => {
     const tellAgain = async () => {
       await pause(AGAIN_MS);
-      if (isOver || !isWanted() || hasPassed(LONGEST_MS, start)) return;
+      // A clock that is set back meanwhile ends no stop.
+      if (isOver || !isWanted() || Date.now() - start >= LONGEST_MS) return;
       tell().then(resolve, (error) => {
         if (isRefusal(error)) refusal = error;
       });

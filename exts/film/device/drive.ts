@@ -5,6 +5,7 @@ import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
+import { HELD_BACK_MS } from '@/ext-framework/core/runs/lent-states';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
@@ -21,11 +22,8 @@ type Speed = Record<string, unknown> & { value: number };
 
 /** No speed is a stop, which must not wait for a line that is dead. One that is late would hold the film in the roaster. */
 async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed): Promise<void> {
-  if (!data.value) await askByEveryRoad(ext, name, { data });
-  else {
-    await settleCopies(ext);
-    await ext.apis![name]({ data });
-  }
+  if (data.value) await ext.apis![name]({ data });
+  else await askByEveryRoad(ext, name, { data });
 }
 
 /**
@@ -84,6 +82,11 @@ export class Drive {
   private startedAt = 0;
   /** The printer has not taken the last start. */
   private wasRefused = false;
+  /**
+   * When the printer was last seen to be owed a stop, or has not answered a start: a gap of the network may bring that long
+   * behind a confirmed stop.
+   */
+  private owedSince = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly ext: FilmPrinter,
@@ -108,18 +111,23 @@ export class Drive {
       void this.ext.runs.settle();
     };
     if (isFirst) {
-      this.startedAt = Date.now();
       this.wasRefused = true;
+      // The printer would refuse it, and the finger that lifts meanwhile stop the film of the print.
+      if (isPrinting(this.ext.deviceInfo)) raiseCommonError(CommonError.BUSY);
+      this.startedAt = Date.now();
+      if (this.ext.runs.owes(this.speed.name)) this.owedSince = this.startedAt;
     }
-    // The printer would refuse it, and the finger that lifts meanwhile stop the film of the print.
-    if (isFirst && isPrinting(this.ext.deviceInfo)) raiseCommonError(CommonError.BUSY);
     this.run ??= this.ext.runs.begin(DRIVE, { second: 'beside', stop: leave, does: 'feed' });
     const { run } = this;
+    const isStopped = this.orders.watchCancel();
     try {
-      await this.orders.send(() => run.borrow(this.speed, speed));
+      await settleCopies(this.ext);
+      if (isStopped()) return;
+      await this.orders.send(() => run.borrow(this.speed, speed, () => !isStopped()));
       this.wasRefused = false;
     } catch (error) {
       this.wasRefused &&= isNotTaken(error);
+      if (!isNotTaken(error)) this.owedSince = Date.now();
       // A printer that refuses another speed keeps to the one before.
       if (isFirst || !isNotTaken(error)) this.end(isNotTaken(error), run);
       throw error;
@@ -128,7 +136,7 @@ export class Drive {
 
   /** One that fails is repeated. */
   async stop(): Promise<void> {
-    const { run, speed } = this;
+    const { run, speed, startedAt } = this;
     // Whoever lets go of a button that has done nothing does not mean the film of a print.
     if (!run && this.wasRefused && isAtPrint(this.ext)) return;
     this.run = undefined;
@@ -136,7 +144,7 @@ export class Drive {
     try {
       await this.orders.cancel(() => speed.write(0));
       // It may have been started anew meanwhile.
-      isAtRest = !this.run;
+      isAtRest = !this.run && this.startedAt === startedAt;
     } finally {
       this.end(isAtRest, run);
     }
@@ -145,7 +153,12 @@ export class Drive {
   private end(isAtRest: boolean, run?: MachineRun): void {
     const { speed, ext } = this;
     if (run === this.run) this.run = undefined;
-    if (isAtRest) run?.keep(speed.name);
+    if (isAtRest && hasPassed(HELD_BACK_MS, this.owedSince)) run?.keep(speed.name);
+    else if (isAtRest) {
+      // It is stopped once more until nothing can come any more.
+      run?.owe(speed.name);
+      void ext.runs.settle();
+    }
     run?.end().catch((error) => ext.logError(speed.name, 'goes on', failureText(error)));
   }
 }

@@ -1,18 +1,22 @@
 import { watch } from 'vue';
 import { singleFlight } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { ReportWait } from '@/ext-framework/core/reports/report-wait';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
+import { busyStatesOf, type CleaningState } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
 import { lateWork } from './drive';
 
 const START_MS = 2000;
 const EXTRACTION_SECONDS = 20;
+/** What the printer is busy with meanwhile. */
+const PUMPING = 'BUSY_INK_EXTRACTION';
 
 /** While nothing was chosen: both heads, and the normal strength. */
 const choiceDefaults = { cleaningHead: 2, cleaningIntensity: 0 };
@@ -30,7 +34,7 @@ export class HeadCare {
   private readonly extraction: StoppableOrders;
 
   constructor(private readonly ext: FilmPrinter) {
-    this.extraction = new StoppableOrders(lateWork(ext, 'BUSY_INK_EXTRACTION'));
+    this.extraction = new StoppableOrders(lateWork(ext, PUMPING));
   }
 
   /** Reads for the pages what was chosen for the last cleaning. */
@@ -52,8 +56,14 @@ export class HeadCare {
     const begin = async ({ turn }: MachineRun) => {
       await ext.wake();
       if (turn?.hasSlept) throw new Error('the phone was asleep');
-      await ext.apis!.workHead({ data: { action: 'clean', value, head, source: 'manualClean' } });
-      if (!(await this.waitForStart(START_MS))) throw new Error('no CLEAN_START reported within timeout');
+      const data = { action: 'clean', value, head, source: 'manualClean' };
+      const { cleaningState } = ext.deviceInfo;
+      // Where only its answer is late, its report tells that it cleans.
+      await ext.apis!.workHead({ data }).catch((error) => {
+        if (isNotTaken(error)) throw error;
+      });
+      const isCleaning = await this.waitForStart(START_MS, cleaningState);
+      if (!isCleaning) throw new Error('no CLEAN_START reported within timeout');
     };
     // Up to its report nobody else knows of it.
     const hasBegun = await attempt(ext, 'cleanPrintHead', () =>
@@ -62,10 +72,13 @@ export class HeadCare {
     return hasBegun ? { success: true } : { success: false, code: 'API_ERROR' };
   }
 
-  /** Also for a cleaning that is over by the time the phone wakes. */
-  waitForStart(ms: number): Promise<boolean> {
+  /** Also for a cleaning that is over by the time the phone wakes. The end of the one before may not have been told. */
+  waitForStart(ms: number, before?: CleaningState): Promise<boolean> {
     const wait = new ReportWait<boolean>({ limit: ms, atLimit: () => false, condition: Boolean });
-    const isCleaning = () => this.ext.deviceInfo.cleaningState?.status === 'cleaning';
+    const isCleaning = () => {
+      const { cleaningState } = this.ext.deviceInfo;
+      return cleaningState !== before && cleaningState?.status === 'cleaning';
+    };
     wait.onOver(watch(isCleaning, wait.take, { immediate: true, flush: 'sync' }));
     return wait.outcome;
   }
@@ -86,6 +99,8 @@ export class HeadCare {
       await this.extraction.send(() => ext.apis!.inkExtraction({ data }));
     } catch (error) {
       ext.logError('inkExtraction', error);
+      // Ink that runs has to show.
+      if (!isNotTaken(error) && busyStatesOf(ext.deviceInfo).includes(PUMPING)) return;
       clearTimeout(this.extractionTimer);
       end();
     }

@@ -1,5 +1,6 @@
 import { singleFlight } from '@/common/timing';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import type { FilmInfo } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
@@ -21,10 +22,12 @@ export class Peripherals {
   readonly knifeReset = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     if (!ext.isDeviceAvailable({ action: 'cutting' })) return;
-    // The printer's notice may come before its answer.
+    // The printer's notice may come before its answer, or without one.
     ext.isCuttingFlag = true;
-    const isTaken = await attempt(ext, 'peripheralKnife', () => ext.apis!.processingKnifeReset());
-    if (!isTaken) ext.isCuttingFlag = false;
+    await ext.apis!.processingKnifeReset().catch((error) => {
+      ext.logError('peripheralKnife', error);
+      if (isNotTaken(error)) ext.isCuttingFlag = false;
+    });
   });
   async papelDetection(): Promise<void> {
     const { ext } = this;

@@ -3,6 +3,7 @@ import { sleep } from '@/common/timing';
 import { createFakeClock } from '@/ext-framework/accessories/fake-clock';
 import { burnAccessoryFirmwareDirect } from '@/ext-framework/accessories/upgrade/direct-burn';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { readCloudCopy } from '../api/answers';
 import { createFakePrinter } from '../fake-printer';
 import type { FilmOperation } from '../tables/operations';
@@ -100,6 +101,52 @@ it('hears of a cleaning also when the phone wakes behind its end', async () => {
   expect(await ext.cleanPrintHead({ action: 'powerful', head: 0 })).toEqual({ success: true });
 });
 
+it.each([
+  ['late', new Error('timeout'), { success: true }, 'pressure', true],
+  ['a refusal', { code: 503 }, { success: false, code: 'API_ERROR' }, 'idle', false],
+])('whose answer is %s is believed what it reports', async (_, answer, cleaned, inkStatus, isCutting) => {
+  const take = (report: object) => async () => {
+    if (answer instanceof Error) ext.updateDeviceInfo(report);
+    throw answer;
+  };
+  const { ext } = createFakePrinter({
+    workHead: take({ cleaningState: { status: 'cleaning', totalSeconds: 60 } }),
+    inkExtraction: take({
+      inkStatus: 'pressure',
+      deviceBusyState: { busyDescription: 'BUSY_INK_EXTRACTION' },
+    }),
+    processingKnifeReset: take({}),
+  });
+  expect(await ext.cleanPrintHead({ head: 0 })).toEqual(cleaned);
+  await ext.knifeReset();
+  expect(ext.isCuttingFlag).toBe(isCutting);
+  await ext.inkExtraction();
+  expect(ext.deviceInfo.inkStatus).toBe(inkStatus);
+});
+
+it('still cleans while it is between two steps, and no longer once it stays at rest', async () => {
+  vi.useFakeTimers();
+  const { ext } = createFakePrinter();
+  const report = (busyDescription: string) => ext.updateDeviceInfo({ deviceBusyState: { busyDescription } });
+  ext.deviceCmdParsing({ data: { level: 'notice', module: 'WORK_HEAD', type: 'CLEAN_START', info: 60 } });
+  report('BUSY_CLEAN');
+  report('');
+  await vi.advanceTimersByTimeAsync(3000);
+  report('BUSY_CLEAN');
+  await vi.advanceTimersByTimeAsync(5000);
+  report('');
+  await vi.advanceTimersByTimeAsync(3000);
+  report('BUSY_CLEAN');
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(ext.deviceInfo.cleaningState).toEqual({ status: 'cleaning', totalSeconds: 60 });
+  report('');
+  // Nor does it pass for the start of the next one.
+  const next = ext.cleanPrintHead({ head: 0 });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await next).toMatchObject({ success: false });
+  expect(ext.deviceInfo.cleaningState?.status).toBe('idle');
+});
+
 it('whose LAN keeps silent stops heads, film, powder and ink through the cloud', async () => {
   const apis: Record<string, () => unknown> = {};
   const { ext } = createFakePrinter(apis);
@@ -148,6 +195,73 @@ it('feeds no film behind its stop, however long a lost connection may still brin
   await vi.advanceTimersByTimeAsync(1000);
   await Promise.all([feeding, stopping]);
   expect(motionAlwaysGo.mock.calls.every(([{ data }]) => data.value === 0)).toBe(true);
+});
+
+it('stops film and powder whose start arrives long behind their confirmed stop', async () => {
+  vi.useFakeTimers();
+  const speeds: Record<string, number> = {};
+  const move = (name: string) => async (request: { data: { value: number } }) => {
+    const { value } = request.data;
+    const arrive = () => (speeds[name] = value);
+    if (!value) return arrive();
+    setTimeout(arrive, 25_000);
+    await sleep(5000);
+    throw new Error('timeout');
+  };
+  const { ext } = createFakePrinter({ motionAlwaysGo: move('film'), powderLoop: move('powder') });
+  const presses = Promise.allSettled([ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop')]);
+  await vi.advanceTimersByTimeAsync(1000);
+  const stops = Promise.all([ext.roasterStopMotion(), ext.powderLoop('stop', 'loop')]);
+  await vi.advanceTimersByTimeAsync(35_000);
+  await Promise.all([presses, stops]);
+  expect(speeds).toEqual({ film: 0, powder: 0 });
+});
+
+it('feeds no film for a second tap that was over before the printer has answered the first', async () => {
+  vi.useFakeTimers();
+  const speeds: number[] = [];
+  const motionAlwaysGo = async ({ data }: { data: { value: number } }) => {
+    speeds.push(data.value);
+    await sleep(2000);
+  };
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  for (const _ of ['first', 'second']) {
+    void ext.roasterFeedPapel(100);
+    await vi.advanceTimersByTimeAsync(500);
+    void ext.roasterStopMotion();
+  }
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(speeds.filter(Boolean)).toHaveLength(1);
+});
+
+it('does not stop the film of a print that the phone has slept over', async () => {
+  vi.useFakeTimers();
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => undefined);
+  motionAlwaysGo.mockRejectedValueOnce(new Error('timeout'));
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  await ext.roasterFeedPapel(100).catch(() => undefined);
+  await ext.roasterStopMotion();
+  await vi.advanceTimersByTimeAsync(1000);
+  vi.setSystemTime(Date.now() + 600_000);
+  motionAlwaysGo.mockClear();
+  // All timers that are due run ahead of what the printer has told meanwhile.
+  await vi.advanceTimersByTimeAsync(4500);
+  ext.updateDeviceInfo({ curStatus: 'Work' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(motionAlwaysGo).not.toHaveBeenCalled();
+});
+
+it('stops film that a lost link has left on, also when somebody has pressed its button meanwhile', async () => {
+  const motionAlwaysGo = vi.fn(async (_: { data: { value: number } }) => {
+    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+  });
+  const { ext } = createFakePrinter({ motionAlwaysGo });
+  await ext.roasterFeedPapel(100);
+  ext.onDisconnect();
+  await expect(ext.roasterFeedPapel(100)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  ext.connected = true;
+  await ext.runs.settle();
+  expect(motionAlwaysGo).toHaveBeenLastCalledWith({ data: { axis: 'film', dir: 1, value: 0 } });
 });
 
 it('moves no heads when the user lets go while their way is still being cleared', async () => {

@@ -35,7 +35,11 @@ export class NewPrint {
   }
 
   /** Makes a task of the page's design, which is drawn first or was before. `begin` tells whether it is still wanted then. */
-  async print(hasPreWork: boolean, begin: () => boolean): Promise<FilmTaskRecord | false | undefined> {
+  async print(
+    hasPreWork: boolean,
+    begin: () => boolean,
+    signal?: AbortSignal,
+  ): Promise<FilmTaskRecord | false | undefined> {
     const { processUtils } = this.ext;
     const isToDraw = hasPreWork || processUtils.isOutdated;
     // By its turn the page may show another one.
@@ -45,7 +49,7 @@ export class NewPrint {
         this.logger.log('==> 打印前工作失败');
         return false;
       }
-      return begin() && this.makeTask('RIP_PROCESSING');
+      return begin() && this.makeTask('RIP_PROCESSING', signal);
     });
   }
 
@@ -73,17 +77,21 @@ export class NewPrint {
     return false;
   }
 
-  private async makeTask(type: string): Promise<FilmTaskRecord | false | undefined> {
+  private async makeTask(type: string, signal?: AbortSignal): Promise<FilmTaskRecord | false | undefined> {
     const { taskController } = this.ext;
     if (!(await this.canCreateTask())) return false;
     const files = await taskController.genTask(type);
-    return taskController.unlisted.whileCreating(() => this.createTask(type, files));
+    return taskController.unlisted.whileCreating(() => this.createTask(type, files, signal));
   }
 
-  private async createTask(type: string, files: PrintTaskFiles): Promise<FilmTaskRecord | undefined> {
+  private async createTask(
+    type: string,
+    files: PrintTaskFiles,
+    signal?: AbortSignal,
+  ): Promise<FilmTaskRecord | undefined> {
     const { ext } = this;
     const { taskController } = ext;
-    const answer = await this.orderTask(type);
+    const answer = await this.orderTask(type, signal);
     if (!answer) {
       this.logger.error('Create Task Failed');
       return undefined;
@@ -177,7 +185,7 @@ export class NewPrint {
     return isFirst && (filmBufferSta || filmPosStatus) ? refuse('powder_powder_bin') : true;
   }
 
-  private async orderTask(type: string): Promise<CreatedTask | undefined> {
+  private async orderTask(type: string, signal?: AbortSignal): Promise<CreatedTask | undefined> {
     const { ext } = this;
     const { apis, clientId, useNewProtocol } = ext;
     const data = new Blob([await filesOf(ext).read2Buffer(ext.preTaskPath)], { type: 'application/zip' });
@@ -186,7 +194,10 @@ export class NewPrint {
       if (!useNewProtocol) return await createTask(ext, { data, params: order });
       const ts = String(Date.now());
       const params = { filename: `test_${ts}.zip`, filetype: JOB_FILE };
-      await apis!.uploadFile!({ data, params }).catch((error) => this.logger.error('uploadFile', error));
+      // A printer may never answer the file, and the next print waits for this one.
+      const sent = apis!.uploadFile!({ data, params, signal });
+      await sent.catch((error) => this.logger.error('uploadFile', error));
+      if (signal?.aborted) return undefined;
       return await createTask(ext, { params: { ...order, ts } });
     } catch (error) {
       this.logger.error('==> createTask', error);

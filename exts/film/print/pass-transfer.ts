@@ -16,6 +16,9 @@ const MAX_LOOKS = 120;
 /** The printer would give up waiting by itself. */
 const LOOKS_BETWEEN_RESETS = 10;
 const GROWING_MS = 3000;
+/** The same for a file that the phone still writes. */
+const GROWING_LOOKS = 3;
+const MAX_GROWING_LOOKS = 40;
 const MAX_ATTEMPTS = 3;
 const ATTEMPT_MS = 10_000;
 const REPLY_MS = 20_000;
@@ -85,6 +88,8 @@ export class PassTransfer {
     this.passDataMap.set(taskId, new Set());
     try {
       const result = await this.multiplyUploadPass(gcodeRootPath, taskId);
+      // Cancelled while the last pass was on its way.
+      if (this.runs.isStopped(taskId)) return CANCELLED;
       if (result.code === 0) {
         this.clearUploadPDTimer();
         this.tellEnd(taskId).catch((error) => this.logger.error('transferFinished', error));
@@ -133,7 +138,9 @@ export class PassTransfer {
     if (!(await this.lookFor(taskId, list)) && !this.runs.isStopped(taskId)) {
       return failed('RIP TIME OUT PASSDATA NOT FOUND');
     }
+    let looks = 0;
     while (!this.runs.isStopped(taskId)) {
+      if (names.length > 0) looks = 0;
       for (const name of names) {
         const result = await this.uploadPassData(
           `${folder.replace(/\/+$/, '')}/${name}`,
@@ -144,6 +151,8 @@ export class PassTransfer {
         sent.add(name);
         if (result.data! >= 100) return SUCCESS;
       }
+      // A slow phone may take long for the next one. For one that has failed unheard the printer need not wait.
+      if (++looks % LOOKS_BETWEEN_RESETS === 0 && looks < MAX_LOOKS) this.keepWaiting(taskId);
       await sleep(LOOK_MS);
       await list();
     }
@@ -154,6 +163,7 @@ export class PassTransfer {
     const { ext } = this;
     const files = filesOf(ext);
     const pass = dataType === 'head' ? HEAD_PASS : passIndexOfFile(path);
+    let looks = 0;
     for (let attempt = 1; attempt <= MAX_ATTEMPTS; ) {
       if (this.runs.isStopped(taskId)) return { ...CANCELLED, data: -1 };
       const content = await this.readData(path);
@@ -164,6 +174,7 @@ export class PassTransfer {
       }
       if (dataType === 'pass_data' && content.byteLength < (task.pdFileSize ?? 0)) {
         this.logger.log('PD Size Little', path, content.byteLength);
+        if (++looks % GROWING_LOOKS === 0 && looks < MAX_GROWING_LOOKS) this.keepWaiting(taskId);
         await sleep(GROWING_MS);
         continue;
       }

@@ -154,6 +154,17 @@ test.each(['startRIP', 'transferFinished'])(
   },
 );
 
+test('a print that is cancelled in its last pass is not told of as sent', async () => {
+  const { run, apis, processor } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
+  apis.uploadPD!.mockImplementation(async ({ params }) => {
+    if (params.pass_index === 2) processor.stopTaskRIP('T1');
+    return {};
+  });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await run).toMatchObject({ msg: 'CANCEL' });
+  expect(apis.transferFinished).not.toHaveBeenCalled();
+});
+
 test('a print that was paused since its data were sent is not told of them once more', async () => {
   const { run, ext, apis, record } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
   apis.transferFinished!.mockImplementation(() => sleep(10_000).then(() => Promise.reject('timeout')));
@@ -162,6 +173,27 @@ test('a print that was paused since its data were sent is not told of them once 
   new ShownPrint(ext, console).take({ ...record, currentStatus: 'PAUSED' });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(apis.transferFinished).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['makes the next pass', 0],
+  ['writes it', 4],
+])('a printer is kept waiting while a slow phone %s', async (_, size) => {
+  const files = allFiles();
+  files.delete(`${FOLDER}/passdata_2.pd`);
+  const { calls } = startPrinting(files);
+  await vi.advanceTimersByTimeAsync(5000);
+  if (size) files.set(`${FOLDER}/passdata_2.pd`, size);
+  for (const seconds of [15, 15, 15]) {
+    calls.length = 0;
+    await vi.advanceTimersByTimeAsync(1000 * seconds);
+    expect(calls).toContain('resetWaitCount');
+  }
+  // It may have failed unheard.
+  await vi.advanceTimersByTimeAsync(100_000);
+  calls.length = 0;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(calls).toEqual([]);
 });
 
 test('without a head file the printer is kept waiting for two minutes', async () => {

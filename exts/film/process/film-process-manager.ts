@@ -171,7 +171,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     if (!ext.isDeviceAvailable({ action: 'print' })) return;
     const isAtWork = !endStages.includes(this.state.stage);
     if (!isAtWork) this.resetLifecycleState();
-    const created = await ext.processor.newPrint.print(hasPreWork, () => !signal.aborted);
+    const created = await ext.processor.newPrint.print(hasPreWork, () => !signal.aborted, signal);
     if (!created) return;
     this.lastSent = created.id;
     if (!signal.aborted) await this.noteCreated(created, isAtWork);

@@ -1,4 +1,5 @@
 import { ownEntry } from '@/common/records';
+import { startLimit } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
@@ -25,6 +26,9 @@ const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = 
 /** What runs low or fails in the middle of a print, and would be missing in the next one. */
 const needed = ['INK_BOTTLE', 'POWDER', 'CLEAN_TANK', 'HUMIDIFIER', 'SEWAGE_TANK', 'SMOKE_FAN'];
 
+/** Between two steps of a cleaning the printer is busy again sooner. */
+const STEP_MS = 10_000;
+
 /** What each module's notices lead to. */
 export const FilmNoticeHandlerName = {
   PRINT_TASK: 'excuteTask',
@@ -44,6 +48,7 @@ export class FilmSocketHandler {
   private readonly waiting = new Map<string, DeviceReport>();
   /** What the printer was busy with. */
   private states: readonly string[] = [];
+  private endStep = () => {};
 
   constructor(private readonly ext: FilmPrinter) {
     ext.on('UPDATE_DEVICE_INFO', () => {
@@ -65,10 +70,18 @@ export class FilmSocketHandler {
     for (const [text, { module, type }] of this.waiting) {
       if (isOver(`${module}_${type}`)) this.waiting.delete(text);
     }
-    // A printer that was without power for a moment tells no end of it.
-    if (ended.includes('BUSY_CLEAN')) {
-      this.ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
-    }
+    if (ended.includes('BUSY_CLEAN')) this.endUntoldCleaning();
+  }
+
+  /** A printer that was without power for a moment tells no end of it. It may also be between two steps. */
+  private endUntoldCleaning(): void {
+    const { ext } = this;
+    const { cleaningState } = ext.deviceInfo;
+    this.endStep();
+    this.endStep = startLimit(STEP_MS, () => {
+      if (this.states.includes('BUSY_CLEAN') || ext.deviceInfo.cleaningState !== cleaningState) return;
+      ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
+    });
   }
 
   private tellWaiting(): void {

@@ -541,6 +541,21 @@ test.each(['uploadFile', 'createTask'] as const)(
   },
 );
 
+test('a cancelled print of the page whose file the printer never answers does not keep the next one waiting', async () => {
+  const ext = await startApp('PV210');
+  await openPage(ext);
+  const sent = vi
+    .spyOn(ext.apis!, 'uploadFile')
+    .mockImplementationOnce(
+      ({ signal } = {}) =>
+        new Promise((_, reject) => (signal as AbortSignal | undefined)?.addEventListener('abort', reject)),
+    );
+  const made = ext.processManager.createPVTask();
+  await vi.waitFor(() => expect(sent).toHaveBeenCalled());
+  await ext.processManager.cancel();
+  await made;
+});
+
 test('a print that the printer begins without an answer is told as begun, and goes on', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);

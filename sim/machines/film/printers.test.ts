@@ -120,6 +120,7 @@ test('a cleaning that a short loss of power has ended is over for the app, too',
   times.job = 1000 * JOB_MS;
   await ext.cleanPrintHead({ action: 'normal', head: 2 });
   await vi.waitFor(() => expect(ext.getBusyTipsForAction('print')).toContain('cleaning'));
+  onTestFinished(startFastClock(10));
   loseWork(machine);
   await vi.waitFor(() => expect(ext.deviceInfo.cleaningState?.status).toBe('idle'));
 });
