@@ -18,6 +18,7 @@ import { IDENTITY, relativeMatrix } from '../geometry/matrix';
 import type { Matrix, Point } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
+import { isWaiting } from './compound-paths';
 import { replaceDisplays } from './replace-displays';
 
 // The host computes a boolean operation between the two halves: it asks for the operands and gives back the path.
@@ -87,7 +88,7 @@ export function getPathInfos(
   return pathInfosOf(context, resolveDisplays(context, query) as OutlinedDisplay[], relMatArr);
 }
 
-/** Nothing when a picture is among the operands, or a part of a component. */
+/** Nothing when a picture is among the operands, a part of a component, or what waits for its font. */
 export function getBoolInfo(
   context: CanvasContext,
   op: BoolOp,
@@ -95,7 +96,8 @@ export function getBoolInfo(
   { mode = 'clipper' }: { mode?: BoolMode } = {},
 ): BoolInfo | Record<string, never> {
   const bottom = lowestOf(displays);
-  if (!bottom || displays.some((display) => display.isPart || hasPicture(display))) return {};
+  const isNone = (display: Display) => display.isPart || hasPicture(display) || isWaiting(display);
+  if (!bottom || displays.some(isNone)) return {};
   const operands = displays as readonly OutlinedDisplay[];
   const { layerTag, layerColor, visible } = bottom;
   const { sourceId: _source, ...inheritAttr } = getDisplayStyleRecord(bottom);

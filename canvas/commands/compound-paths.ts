@@ -19,8 +19,9 @@ import type { DisplayPatch } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { type ReplaceOptions, replaceDisplays } from './replace-displays';
 
-/** A text that waits for its font has nothing yet that could take its place: it stays. */
-const isWaiting = (display: Display) =>
+/** A text that waits for its font, alone or in a component, has nothing yet that could take its place: it stays. */
+export const isWaiting = (display: Display & { isIncomplete?: boolean }): boolean =>
+  !!display.isIncomplete ||
   leavesOf(display).some((leaf) => leaf instanceof TextDisplay && leaf.isFontMissing);
 
 const hasOutline = (display: Display): display is OutlinedDisplay =>

@@ -95,9 +95,18 @@ test('a text that waits for its font stays when all else becomes paths', () => {
   canvas.addDisplayToContainerByJSON([waiting, { ...LAYER, id: 'sign', type: 'COMPONENT', template }]);
   expect(canvas.releaseText(['late'])).toEqual([]);
   expect(canvas.releaseCompoundPath(['late'])).toEqual([]);
-  canvas.toPath(['c', 'late', 'sign']);
+  // Of what this step makes, the text is no part yet.
+  const operations = [{ key: 'offset', params: { offset: 1 } }];
+  canvas.addDisplayToContainerByJSON([{ ...LAYER, id: 'grown', type: 'COMPONENT', template, operations }]);
+  canvas.toPath(['c', 'late', 'sign', 'grown']);
+  expect(canvas.explodeComponent({ query: ['sign', 'grown'] })).toEqual([]);
+  for (const id of ['late', 'grown']) {
+    canvas.selectSpecDisplays(['a', id]);
+    expect(canvas.getBoolEleInfo('union')).toEqual({});
+  }
   expect(canvas.makeCompoundPath(['a', 'b', 'late'])).not.toBeNull();
-  expect(driver.records().map(({ type }) => type)).toEqual(['COMPONENT', 'PATH', 'PATH', 'TEXT', 'TEXT']);
+  const types = driver.records().map(({ type }) => type);
+  expect(types).toEqual(['COMPONENT', 'PATH', 'PATH', 'TEXT', 'TEXT', 'COMPONENT']);
 });
 
 test('a component that shows a picture becomes no path: only the frame of the picture would be left', () => {

@@ -38,6 +38,16 @@ export class GraphicView {
     this.updateFill(shape);
     this.updateStroke(shape);
     this.updateLine(shape);
+    this.liftAreas();
+  }
+
+  /** What shows above the strokes of its neighbours, too. */
+  private liftAreas(): void {
+    const { layerOfAreas: layer } = this.owner;
+    for (const mesh of [this.fill?.mesh, this.line?.mesh]) {
+      if (mesh && layer) layer.attach(mesh);
+      else if (mesh) mesh.parentRenderLayer?.detach(mesh);
+    }
   }
 
   /** What was drawn as well as it goes without the path kit is drawn again with it. */

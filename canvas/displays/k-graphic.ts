@@ -7,6 +7,7 @@ import {
   type IHitArea,
   Polygon,
   Rectangle,
+  type RenderLayer,
 } from 'pixi.js';
 import { copyData } from '@/common/plain-data';
 import { CurveSampler } from '../geometry/curve-sampler';
@@ -327,6 +328,11 @@ export abstract class KGraphic extends Display {
   getRelativeTransform(): Matrix {
     this.updateLocalTransform();
     return this.localTransform;
+  }
+
+  /** Where it paints its fill, when that isn't among its own parts. */
+  get layerOfAreas(): RenderLayer | undefined {
+    return undefined;
   }
 
   /**

@@ -1,6 +1,8 @@
+import { Container } from 'pixi.js';
 import { expect, test } from 'vitest';
 import { isPathKitReady, loadPathGeometryKit } from '../kit/path-kit';
 import { createDisplayFn } from './all-displays';
+import type { KComponent } from './component/component-display';
 import type { PaintedMesh } from './painted-mesh';
 import type { PathDisplay } from './path-display';
 
@@ -17,7 +19,13 @@ test('displays that need the path kit load without it, and are drawn again once 
   expect(path.getStrokeBounds().width).toBeCloseTo(1002);
   const { geometry } = path.children[0] as PaintedMesh;
   const makeshift = geometry.positions;
+  const operations = [{ key: 'offset', params: { offset: 1 } }];
+  const inner = { type: 'COMPONENT', template: [{ type: 'RECT', width: 9, height: 9 }], operations };
+  const component = createDisplayFn('COMPONENT', { template: [inner] }) as KComponent;
+  component.updateRelativeEleTransform(() => new Container());
+  expect(component.isIncomplete).toBe(true);
   await loadPathGeometryKit();
   expect(geometry.positions).not.toBe(makeshift);
   expect(path.getStrokeBounds().width).toBeCloseTo(1002);
+  await expect.poll(() => component.getOutputElements()).toHaveLength(1);
 });

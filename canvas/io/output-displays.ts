@@ -1,6 +1,9 @@
 import type { Container } from 'pixi.js';
+import { sleep, succeeds, withTimeout } from '@/common/timing';
+import type { CanvasModes } from '../core/canvas-context';
 import { orderStep } from '../core/display-order';
 import type { GroupEntry } from '../core/tables';
+import { getMaskObject } from '../displays/bitmap/bitmap-mask';
 import type { Display } from '../displays/display';
 import { matrixIn } from '../displays/transforms';
 import { matrixToArray } from '../geometry/matrix';
@@ -38,21 +41,35 @@ export function releasedRecords(component: Composed, container: Container): Disp
 export const hideWithGroup = (parts: DisplayJSON[], group?: GroupEntry): DisplayJSON[] =>
   group?.visible === false ? parts.map((part) => ({ ...part, visibleState: false })) : parts;
 
-/** What a text and a picture tell of themselves. */
+/** What a text, a picture and a component tell of themselves. */
 type Unfinished = Display & {
   isCoarse?: boolean;
   isPictureMissing?: boolean;
   isFontMissing?: boolean;
   waitForFont?(): Promise<void>;
+  isIncomplete?: boolean;
+  complete?(): Promise<void>;
 };
+
+/** An empty text, as a plate may have, needs none. */
+const lacksFont = (part: Unfinished): boolean => !!part.isFontMissing && part.isVaild();
+
+/** Milliseconds: a network that says nothing would keep a job waiting without end. */
+const FONT_LIMIT = 60_000;
 
 /**
  * What a job has to wait for, if anything: made while a font is still loading, it would lack the texts, or have those of
  * before. One that failed, perhaps for want of a network, is loaded once more.
  */
 export function loadingFonts(displays: readonly Display[]): Promise<unknown> | undefined {
-  const texts = flattenOutputElements(displays).filter((text: Unfinished) => text.isFontMissing);
-  return texts.length > 0 ? Promise.all(texts.map((text: Unfinished) => text.waitForFont?.())) : undefined;
+  const texts = flattenOutputElements(displays).filter(lacksFont);
+  const components = displays.filter((component: Unfinished) => component.isIncomplete);
+  if (texts.length + components.length === 0) return undefined;
+  const late: Unfinished[] = [...texts, ...components];
+  const loading = late.map((display) => display.waitForFont?.() ?? display.complete?.());
+  // What has arrived changes the components around it a moment later.
+  const settled = Promise.all(loading).then(() => sleep(0));
+  return succeeds(withTimeout(settled, FONT_LIMIT));
 }
 
 /** A job must not be half of the old design. */
@@ -74,8 +91,17 @@ export interface ReadDisplay {
 
 export function noteRead(display: Display, view: Container): ReadDisplay {
   const { width, height } = display.getLocalBounds();
-  const state = [...matrixToArray(matrixIn(display, view)), width, height, Number(display.isFill)];
+  const kind = [display.isFill, !!getMaskObject(display)].map(Number);
+  const state = [...matrixToArray(matrixIn(display, view)), width, height, ...kind];
   return { display, state, layer: display.layerTag };
+}
+
+/**
+ * Jobs end an edit before they read the design. One that has begun meanwhile may hold a part of it, as the mask of a photo:
+ * what that hides would be made, too.
+ */
+export function assertNoEdit({ curSubEditMode }: Pick<CanvasModes, 'curSubEditMode'>): void {
+  if (curSubEditMode) throw designChanged();
 }
 
 /** One part would be made as and where it was, and the next as it is now. */
@@ -88,15 +114,22 @@ export function assertStillAsRead(read: readonly ReadDisplay[], view: Container)
   if (isChanged) throw designChanged();
 }
 
+/** Of what a component is computed from, something is not there: the name on a plate, for one. */
+export function assertComplete(displays: readonly Display[]): void {
+  if (displays.some((display: Unfinished) => display.isIncomplete))
+    throw new Error('A font or a picture of a component is not there');
+}
+
 /**
  * No machine may make a photo from the small copy that stands in for it on the canvas, nor leave out a photo that can't
  * be read or a text whose font is nowhere.
  */
 export function assertWhole(displays: readonly Display[]): void {
   assertUnchanged(displays);
+  assertComplete(displays);
   const parts: Unfinished[] = flattenOutputElements(displays);
   if (parts.some(({ isCoarse }) => isCoarse === true))
     throw new Error('The effects of a picture could not be computed');
   if (parts.some(({ isPictureMissing }) => isPictureMissing)) throw new Error('A picture could not be read');
-  if (parts.some(({ isFontMissing }) => isFontMissing)) throw new Error('The font of a text is not there');
+  if (parts.some(lacksFont)) throw new Error('The font of a text is not there');
 }

@@ -218,6 +218,30 @@ test('a font that arrives late completes the component and all that was computed
   expect(rectOfDisplays(component.resultDisplay).width).toBeGreaterThan(width);
 });
 
+test('no job has a plate without the name that still waits for its font', async () => {
+  const own = createTestFonts();
+  const uninstall = own.install();
+  const name = { type: 'TEXT', text: 'Tag', offsetX: 50, offsetY: 20, style: { fontFamily: 'Late' } };
+  const component = load({ template: [RECT, name], operations: [step('offset', { offset: 1 })] });
+  const read = () => driver.canvas.getCanvasData({ imageData: false });
+  const job = read();
+  own.letGo();
+  const [{ width } = { width: 0 }] = await job;
+  expect(width).toBeGreaterThan(RECT.width + 10);
+  component.parseJSON({ template: [RECT, { ...name, style: { fontFamily: 'Lost' } }] });
+  await expect(read()).rejects.toThrow('font');
+  uninstall();
+});
+
+test.each([
+  ['an empty text', { text: ' ' }, [step('offset', { offset: 1 })]],
+  ['a hidden text', { visible: false }, []],
+])('%s whose font is nowhere keeps no plate from being made', async (_, own, operations) => {
+  const name = { type: 'TEXT', text: 'Tag', offsetX: 50, offsetY: 20, style: { fontFamily: 'Lost' }, ...own };
+  load({ template: [RECT, name], operations });
+  expect(await driver.canvas.getCanvasData({ imageData: false })).toHaveLength(1);
+});
+
 test('a saved text in capitals shows where its font is missing', () => {
   const style = { fontFamily: 'Noto', isUppercase: true, isWeld: false };
   load({ template: [{ ...TAG.template[0]!, style, text: 'hello' }] });

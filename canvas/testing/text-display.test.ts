@@ -258,6 +258,19 @@ describe('a font', () => {
     canvas.destroy();
   });
 
+  it('that never comes holds no job up for ever', async () => {
+    const own = createTestFonts();
+    const uninstall = own.install();
+    const { canvas } = new CanvasDriver().load([{ type: 'TEXT', text: 'A', style: { fontFamily: 'Late' } }]);
+    vi.useFakeTimers();
+    const failure = canvas.getCanvasData({ imageData: false }).catch(String);
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
+    expect(await Promise.race([failure, 'waits'])).toContain('font');
+    canvas.destroy();
+    uninstall();
+  });
+
   it('that loads late is not mistaken for the one before it: copies wait for it too, and undo finds their place', async () => {
     const own = createTestFonts();
     const uninstall = own.install();

@@ -9,9 +9,11 @@ test.each([
   ['an arc, there and back', 'M0 0C3 5 7 5 10 0C7 5 3 5 0 0Z', 12],
   ['an eight', 'M0 0L10 10L10 0L0 10Z', 0],
   ['a lens', 'M0 0Q5 5 10 0Q5 -5 0 0Z', 0],
+  ['a square from point to point', 'm0 0h9v9h-9z', 0],
 ])('only what has no area gets a width: %s', (_, path, bands) => {
   const widened = withWidth(path, 0.5);
-  expect(widened === path ? 0 : widened.split('Z').length - 1).toBe(bands);
+  if (bands === 0) expect(widened).toBe(path);
+  else expect(widened.split('Z')).toHaveLength(bands + 1);
 });
 
 test('a bare letter gets a width beside a round one, too, and a bare stem below its dot', () => {

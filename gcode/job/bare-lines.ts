@@ -35,7 +35,9 @@ const contoursIn = (pathData: string) => pathData.split('M').slice(1);
 function partsOf(pathData: string, letters: readonly Letter[] = []): string[] {
   const contours = contoursIn(pathData);
   const count = letters.reduce((sum, { dPath = '' }) => sum + contoursIn(dPath).length, 0);
-  return count === contours.length ? contours.map((contour) => `M${contour}`) : [pathData];
+  // A path that counts from point to point has none of them.
+  const isText = count > 0 && count === contours.length;
+  return isText ? contours.map((contour) => `M${contour}`) : [pathData];
 }
 
 function partWithWidth(pathData: string, width: number): string {

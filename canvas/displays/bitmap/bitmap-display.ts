@@ -223,6 +223,11 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     return { x: width / this.size.width || 1, y: height / this.size.height || 1 };
   }
 
+  /** The picture as it was loaded, for copies: they needn't load it anew. */
+  get storedPicture(): Picture | undefined {
+    return this.picture.source;
+  }
+
   /** What one sees, with all effects; nothing before the picture is there. */
   getTextureImageSource(): Picture | undefined {
     return this.picture.current;

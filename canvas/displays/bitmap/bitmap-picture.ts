@@ -58,7 +58,7 @@ async function paintExactly(
 export class BitmapPicture {
   readonly sprite = new Sprite({ texture: Texture.EMPTY, eventMode: 'none' });
   private readonly texture = new PictureTexture(this.sprite, () => this.resize());
-  private source?: Picture;
+  source?: Picture;
   private small?: Picture;
   private livePixels?: ImageData;
   private shown?: Picture;

@@ -1,10 +1,13 @@
 import type { ComponentPatch, TemplateItem } from '../../components/component-record';
 import { substituteProps } from '../../components/placeholders';
 import { settleTypes } from '../../components/template-values';
+import type { Size } from '../../geometry/types';
 import { signsOf } from '../../text/font-data';
 import { DisplayType } from '../../vocab/display-types';
 import { DisplayEvent, DrawEvent } from '../../vocab/events';
-import type { BitmapDisplay } from '../bitmap/bitmap-display';
+import { BitmapDisplay } from '../bitmap/bitmap-display';
+import { type BitmapPatch, statedSize } from '../bitmap/bitmap-record';
+import type { Picture } from '../bitmap/image-conversion';
 import type { Display } from '../display';
 import { createDisplayFn } from '../factory';
 import type { TextDisplay } from '../text/text-display';
@@ -14,11 +17,22 @@ import { trace } from './component-log';
 
 const FONT_SIZE_NOISE = 1e-5;
 
+/** A text, a component inside of this one, or a picture. */
+type Late = Display & Partial<Pick<TextDisplay, 'waitForFont'> & Pick<KComponent, 'complete'>>;
+
+interface LoadedPicture {
+  picture: Picture;
+  /** There may be fewer pixels than it has. */
+  size: Size;
+}
+
 /** Makes the displays of a component from their records. */
 export class ComponentBuilder {
   /** Kept from run to run: another one would have to be loaded anew. */
-  private pictures: ComponentPart[] = [];
-  private hasSteps = false;
+  private pictures: (BitmapDisplay & ComponentPart)[] = [];
+  /** What has been loaded, by its address. Components inside of this one share it: they are made anew, too. */
+  sources = new Map<string, LoadedPicture>();
+  hasSteps = false;
   /** Those that the present run has taken. */
   private readonly used = new Set<Display>();
   /** Displays that a font or a picture is missing for, and what to say of it. */
@@ -57,6 +71,7 @@ export class ComponentBuilder {
     const display = this.createDisplayFixPosition(record, createNewID) as KComponent | undefined;
     if (!display) return undefined;
     display.rootNode = false;
+    display.sharePictures(this.sources);
     display.updateChildrenID = createNewID;
     if (component.getDisplayRenderData) display.getCanvasAction(component);
     display.updateRelativeEleTransform(component.getRelativeContainer!);
@@ -71,31 +86,51 @@ export class ComponentBuilder {
     if (!createNewID) record.id = id;
     if (item.type === DisplayType.TEXT) return this.createText(record);
     return item.type === DisplayType.BITMAP
-      ? this.createPicture(record, id)
+      ? this.createPicture(record as BitmapPatch, id)
       : createDisplayFn(String(item.type), record);
   }
 
-  private createPicture(record: TemplateItem, id: string | undefined): Display | undefined {
+  private createPicture(record: BitmapPatch, id: string | undefined): Display | undefined {
     const kept = id && this.pictures.find((picture) => [picture.tempId, picture.id].includes(id));
     if (kept && !kept.destroyed && !this.used.has(kept)) {
-      this.used.add(kept);
       kept.removeFromParent();
       kept.updateTransform({ x: 0, y: 0, scaleX: 1, scaleY: 1, rotation: 0, skewX: 0, skewY: 0 });
       kept.id = '';
       kept.parseJSON(record);
-      return kept;
+      return this.usePicture(kept, record);
     }
-    const picture = createDisplayFn(DisplayType.BITMAP, record) as
-      | (BitmapDisplay & ComponentPart)
-      | undefined;
+    const picture =
+      this.copyPicture(record) ?? (createDisplayFn(DisplayType.BITMAP, record) as BitmapDisplay | undefined);
     if (!picture) return undefined;
     this.pictures.push(picture);
+    picture.on(DisplayEvent.TEXTURE_UPDATED, () => {
+      if (!this.hasSteps) return;
+      const { width, height } = picture.getLocalBounds();
+      this.sources.set(picture.originBase64, { picture: picture.storedPicture!, size: { width, height } });
+      this.onLate();
+    });
+    return this.usePicture(picture, record);
+  }
+
+  private usePicture(picture: BitmapDisplay, { scale, width, height }: BitmapPatch): Display {
     this.used.add(picture);
+    const own = picture.getLocalBounds();
+    // One that is still to come does so itself.
+    if (!scale && width && height && own.width) picture.scale.set(width / own.width, height / own.height);
     // Steps may ask for its outline.
-    if (this.hasSteps && !picture.getTextureImageSource()) {
-      this.waitFor(picture, 'A picture is not there', DisplayEvent.TEXTURE_UPDATED);
-    }
+    if (this.hasSteps && !picture.getTextureImageSource())
+      this.waiting.set(picture, 'A picture is not there');
     return picture;
+  }
+
+  /** Each run makes some pictures anew. If those had to load, their arrival would begin the next run, and so without end. */
+  private copyPicture(record: BitmapPatch): BitmapDisplay | undefined {
+    const { base64 = '' } = record;
+    const loaded = this.sources.get(base64);
+    if (!loaded) return undefined;
+    const { width: originWidth, height: originHeight } = loaded.size;
+    const sized = statedSize(record) ? record : { ...record, originWidth, originHeight };
+    return new BitmapDisplay(loaded.picture as HTMLImageElement, sized, base64);
   }
 
   private createText(record: TemplateItem): ComponentPart | undefined {
@@ -118,30 +153,37 @@ export class ComponentBuilder {
   /** What lacks its font now will have another size later on, and so will all that is computed from it. */
   watch(displays: readonly Display[]): void {
     for (const display of displays) {
-      const { isFontMissing, style, missing = [] } = display as unknown as Partial<TextDisplay & KComponent>;
-      const reason = isFontMissing ? `The font ${style?.fontFamily} is not there` : missing[0];
-      if (reason && !this.waiting.has(display)) this.waitFor(display, reason, DrawEvent.CONTENT_UPDATED);
+      const part = display as unknown as Partial<TextDisplay & KComponent>;
+      const { isFontMissing, style, text, missing = [] } = part;
+      // No font shows anything of an empty text.
+      const reason =
+        isFontMissing && text?.trim() ? `The font ${style?.fontFamily} is not there` : missing[0];
+      if (!reason || this.waiting.has(display)) continue;
+      this.waiting.set(display, reason);
+      // Changes that come with a record are the component's own.
+      display.on(DrawEvent.CONTENT_UPDATED, (record?: unknown) => {
+        if (!record) this.onLate();
+      });
     }
-  }
-
-  private waitFor(display: Display, reason: string, event: string): void {
-    this.waiting.set(display, reason);
-    // Changes that come with a record are the component's own.
-    display.on(event, (record?: unknown) => {
-      if (!record || event === DisplayEvent.TEXTURE_UPDATED) this.onLate();
-    });
   }
 
   get missing(): string[] {
     return [...new Set(this.waiting.values())];
   }
 
+  askForMissing(): Promise<unknown> {
+    const ask = (display: Late) =>
+      display.waitForFont?.() ?? display.complete?.() ?? display.asyncRenderComputeTask();
+    return Promise.all([...this.waiting.keys()].map(ask));
+  }
+
   /** Before the next run. What waits may lie in no container, so that nobody else would end it. */
   startRun(hasSteps = false): void {
     this.hasSteps = hasSteps;
     this.used.clear();
+    const kept = new Set<Display>(this.pictures);
     for (const display of this.waiting.keys()) {
-      if (!display.destroyed && !this.pictures.includes(display)) display.destroy({ children: true });
+      if (!display.destroyed && !kept.has(display)) display.destroy({ children: true });
     }
     this.waiting.clear();
   }

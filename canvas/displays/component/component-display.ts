@@ -13,7 +13,7 @@ import { processDisplayReferences } from '../../components/display-references';
 import { coerceParamsByPropTypes, substituteProps } from '../../components/placeholders';
 import { findTemplateItemInArray } from '../../components/template-items';
 import type { Size } from '../../geometry/types';
-import { isPathKitReady, whenPathKitStarts } from '../../kit/path-kit';
+import { isPathKitReady, loadPathGeometryKit, whenPathKitStarts } from '../../kit/path-kit';
 import type { DisplayJSON, DisplayPatch } from '../../vocab/display-json';
 import { DisplayType, type ViewType } from '../../vocab/display-types';
 import { DisplayEvent, DrawEvent } from '../../vocab/events';
@@ -165,8 +165,6 @@ export class KComponent extends ComposedDisplay {
     const record = super.toJSON(relativeContainer);
     const { childrenJSON, ...content } = this.originData;
     const isBuilt = this.resultDisplay.length > 0;
-    // What is not complete yet has to be computed anew where it is loaded.
-    const isWaiting = this.missing.length > 0 || !!this.stopWaiting;
     const { width, height } = isBuilt ? this.getLocalBounds() : (this.size ?? NO_SIZE);
     return {
       ...record,
@@ -176,7 +174,8 @@ export class KComponent extends ComposedDisplay {
       height: settled(record.scale.y * height),
       isFill: this.isFill,
       enableFill: this.enableFill,
-      childrenJSON: isBuilt ? (isWaiting ? [] : this.getChildrenJSON()) : childrenJSON,
+      // What is not complete yet has to be computed anew where it is loaded.
+      childrenJSON: isBuilt ? (this.missing.length > 0 ? [] : this.getChildrenJSON()) : childrenJSON,
     };
   }
 
@@ -230,7 +229,26 @@ export class KComponent extends ComposedDisplay {
 
   /** What the component waits for, and will be complete with. */
   get missing(): string[] {
-    return this.builder.missing;
+    return [...this.builder.missing, ...(this.stopWaiting ? ['The path kit is not there'] : [])];
+  }
+
+  /**
+   * A text that waits for its font may be missing from what the steps have made, and nobody would find it there. Without
+   * steps each part tells for itself, and only those that show count.
+   */
+  get isIncomplete(): boolean {
+    const isInside = this.resultDisplay.some((part) => part instanceof KComponent && part.isIncomplete);
+    return isInside || (this.builder.hasSteps && this.missing.length > 0);
+  }
+
+  /** For one inside of another component: what that has loaded already. */
+  sharePictures(sources: ComponentBuilder['sources']): void {
+    this.builder.sources = sources;
+  }
+
+  /** Done when it is complete, or can't be now. */
+  async complete(): Promise<void> {
+    await Promise.all([loadPathGeometryKit(), this.builder.askForMissing()]);
   }
 
   parseTemplate(template: TemplateItem[]): TemplateItem[] {

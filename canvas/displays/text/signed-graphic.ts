@@ -1,4 +1,4 @@
-import type { Container, DestroyOptions } from 'pixi.js';
+import { type Container, type DestroyOptions, RenderLayer } from 'pixi.js';
 import { copyData } from '@/common/plain-data';
 import { CurveSampler } from '../../geometry/curve-sampler';
 import { FillRule } from '../../geometry/fill-rule';
@@ -29,6 +29,7 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   private isWeldDisabled = false;
   /** The last run. */
   private welding?: Promise<void>;
+  private layer?: RenderLayer;
   private canvases?: { fill: GradientCanvas; stroke: GradientCanvas };
 
   protected abstract get isWeld(): boolean;
@@ -89,6 +90,13 @@ export abstract class SignedGraphic extends KGraphic implements PartOwner {
   get gradientCanvases(): { fill: GradientCanvas; stroke: GradientCanvas } {
     this.canvases ??= { fill: new GradientCanvas(), stroke: new GradientCanvas() };
     return this.canvases;
+  }
+
+  /** The last child, whatever was added since. */
+  get layerOfSigns(): RenderLayer {
+    this.layer ??= new RenderLayer();
+    if (this.children.at(-1) !== this.layer) this.addChild(this.layer);
+    return this.layer;
   }
 
   override refineCurves(): void {

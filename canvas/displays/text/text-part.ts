@@ -1,3 +1,4 @@
+import type { RenderLayer } from 'pixi.js';
 import { invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
 import { boundsToRect, pointsBounds, rectCorners } from '../../geometry/rects';
 import type { Matrix } from '../../geometry/types';
@@ -12,6 +13,8 @@ import { scaleAndSkew } from '../print-stroke';
 export interface PartOwner extends KGraphic {
   readonly partStyle: DisplayStyle;
   readonly gradientCanvases: GradientArea['canvases'];
+  /** Above the strokes of all parts. */
+  readonly layerOfSigns: RenderLayer;
 }
 
 /** A sign of a text, or the outline of all of them. It is painted as the text is, and gradients span the whole text. */
@@ -44,6 +47,12 @@ export class TextPart extends PathDisplay {
   /** Strokes keep their width, however the text is scaled. */
   override getRelativeTransform(): Matrix {
     return multiplyMatrices(this.owner.getRelativeTransform(), super.getRelativeTransform());
+  }
+
+  /** A stroke outside of its sign would hide parts of the one before. */
+  override get layerOfAreas(): RenderLayer | undefined {
+    const isOutside = this.displayStyle.stroke?.alignment === 1 && this.isStrokeStyleVisible();
+    return isOutside ? this.owner.layerOfSigns : undefined;
   }
 
   protected override gradientArea(strokeFrame?: Matrix): GradientArea {

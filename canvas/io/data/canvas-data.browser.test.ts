@@ -253,6 +253,39 @@ test('a design that changes while it is read gives no half job', async () => {
   }
 });
 
+test.each([
+  ['alone', 0, { width: 20, height: 10 }],
+  ['inside of another one', 1, { width: 20, height: 10 }],
+  ['one of them the first photo itself', 0, { width: 20, height: 10, id: 'photo' }],
+  ['as large as the picture is', 0, {}],
+])('copies of a photo in a component are burnt: %s', async (_, depth, own) => {
+  const photo = { type: 'BITMAP', base64: framedPicture(), offsetX: 0, offsetY: 0, ...own };
+  const operations = [{ key: 'linearArray', params: { colNum: 2, rowNum: 1, colSpace: 5 } }];
+  const component = { type: 'COMPONENT', offsetX: 10, offsetY: 10 };
+  const copies = { ...component, id: 'copies', template: [photo], operations };
+  canvas.addDisplayToContainerByJSON([depth ? { ...component, template: [copies] } : copies]);
+  // The arrival of each copy would have all of them made anew: no job could read them.
+  const records = await canvas.getCanvasData({ trimImage: false });
+  const first = 10 + 10 * depth;
+  const { width, height } = { width: 40, height: 20, ...own };
+  expect(records.map(place)).toEqual([
+    [first, first, width, height],
+    [first + width + 5, first, width, height],
+  ]);
+});
+
+test('what the mask of a photo hides is not burnt because an edit of the mask begins meanwhile', async () => {
+  await addPicture();
+  const mask = { type: 'RECT', offsetX: 10, offsetY: 0, width: 10, height: 20 };
+  await addPicture({ id: 'masked', mask });
+  const dataImageExport = async () => {
+    canvas.selectSpecDisplays(['masked']);
+    canvas.selectedStartEditMaskAction();
+  };
+  await expect(canvas.getCanvasData({ dataImageExport })).rejects.toThrow('changed while it was read');
+  expect(await canvas.getCanvasData()).toMatchObject([{}, { oWidth: 10 }]);
+});
+
 test('a path whose contours are edited keeps its place in the job, and hidden parts are no part of it', async () => {
   canvas.removeElements('all');
   const square = { type: 'PATH', dPath: 'M0,0H9V9H0Z', y: 10 };

@@ -12,6 +12,8 @@ import type { Matrix, Rect } from '../../geometry/types';
 import { defaultCanvasDataOptions } from '../../vocab/defaults';
 import { DisplayType } from '../../vocab/display-types';
 import {
+  assertComplete,
+  assertNoEdit,
   assertStillAsRead,
   assertUnchanged,
   assertWhole,
@@ -125,6 +127,8 @@ export async function getCanvasData(
   if (options.clearSelected) selection.clear();
   const invalid = found.filter((display) => !display.isWorthKeeping());
   if (invalid.length > 0) scene.remove(invalid);
+  // Whoever asks for ids alone gets those that there are.
+  if (options.path || options.imageData) assertComplete(found);
   const displays = flattenOutputElements(found).filter((display) => display.isVaild());
 
   const copies = options.prependMatrix && moveCopies(context, displays, options.prependMatrix);
@@ -142,6 +146,7 @@ export async function getCanvasData(
       const data = await MAKERS[kindOf(display, options)](context, options, display, realRect(display, view));
       records.push({ ...record, ...data.extra, ...data.rect });
     }
+    if (options.autoEndEditMode) assertNoEdit(modes);
     assertStillAsRead(read, view);
     log.debug(`${records.length} displays`);
     return records;

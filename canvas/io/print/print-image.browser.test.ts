@@ -124,11 +124,14 @@ test('white ink lies under what is printed, in the same places', async () => {
   expect(colorsOf(bare.binaryCanvas!, points)).toEqual(['white', 'black', 'white', 'black', 'white']);
 });
 
-test('no print is made half of the old design, and half of one that is changed meanwhile', async () => {
+test.each([
+  ['changed', () => canvas.getViewportDisplayObjects(['blue'])[0]!.parseJSON({ x: 80 })],
+  ['edited', () => canvas.updateSubEditMode('VECTOR_EDITOR', { display: 'blue' })],
+])('no print is made half of the old design, and half of one that is %s meanwhile', async (_, change) => {
   const binaryImg = {
     enabled: true,
     get bitmapAreaType() {
-      canvas.getViewportDisplayObjects(['blue'])[0]!.parseJSON({ x: 80 });
+      change();
       return 'bounds';
     },
   };
@@ -406,6 +409,30 @@ test('a stroke outside leaves a dense shape as it is, however near its arms lie 
   canvas.addDisplayToContainerByJSON([{ ...PRINTED, dPath, fill, stroke }]);
   for (const mode of ['pixi', 'svg-canvas'] as const) {
     expect(colorsOf((await print({ objShot: { mode } })).canvas, [[5.5, 8.5]]), mode).toEqual(['black']);
+  }
+});
+
+test('the outline around a letter hides nothing of the one before, on the canvas as in print', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const bbox = { minX: 0, minY: 0, maxX: 10, maxY: 10 };
+  const glyph = { dPath: 'M0,0H10V-10H0Z', advanceWidth: 12, advanceHeight: 12, bbox };
+  const fontInfo = { unitsPerEm: 1000, lineHeight: 12, ascent: 10, descent: -2, capHeight: 10, xHeight: 7 };
+  const fontData = { fontInfo, glyphData: { I: glyph } };
+  const stroke = { visible: true, width: 10, color: 0xff0000, alignment: 1 };
+  const fill = { visible: true, color: 0 };
+  canvas.addDisplayToContainerByJSON([{ type: 'TEXT', text: 'II', x: 40, y: 40, fontData, fill, stroke }]);
+  for (const mode of ['pixi', 'svg-canvas'] as const) {
+    const points: [number, number][] = [
+      [1, 8],
+      [13, 8],
+      [14.5, 8],
+    ];
+    expect(colorsOf((await print({ objShot: { mode } })).canvas, points), mode).toEqual([
+      'red',
+      'black',
+      'red',
+    ]);
   }
 });
 

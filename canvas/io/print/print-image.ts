@@ -8,6 +8,7 @@ import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { assertTakesPixels, imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
+  assertNoEdit,
   assertStillAsRead,
   assertUnchanged,
   assertWhole,
@@ -138,6 +139,7 @@ export async function exportPrintImg(
     const made = await calcBinaryImg(context, { ...shot, bitmapAreaType, query, processImgFn });
     binaryCanvas = made.canvas;
   }
+  assertNoEdit(context.modes);
   // The white ink would lie beside the colours.
   assertStillAsRead(read, context.view);
   const moved = (from: Rect): Rect => ({ ...from, x: from.x + offset.x, y: from.y + offset.y });

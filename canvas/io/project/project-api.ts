@@ -1,4 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
+import { isWaiting } from '../../commands/compound-paths';
 import { importRecords } from '../../commands/paste';
 import type { CanvasContext } from '../../core/canvas-context';
 import { resolveWhole } from '../../core/end-edit';
@@ -92,7 +93,9 @@ export function projectApi(context: CanvasContext) {
 
     /** The parts of components become displays of their own, in one step. */
     explodeComponent({ query = 'selected' }: { query?: DisplayQuery } = {}): DisplayJSON[] {
-      const components = resolveWhole(context, query).filter(isComposed);
+      const components = resolveWhole(context, query)
+        .filter(isComposed)
+        .filter((component) => !isWaiting(component));
       if (components.length === 0) return [];
       let ids: string[] = [];
       changes.run({ type: 'add', displays: () => scene.query({ ids }) }, () => {

@@ -47,7 +47,10 @@ export function defaultProcessingType(
 ): ProcessingType {
   const types = getProcessingTypes({ mode, imageType });
   const chosen = types.find((type) => type.isFill === isFill) ?? types[0];
-  return chosen?.value ?? (imageType === ImageType.BITMAP ? 'BITMAP_ENGRAVING' : 'VECTOR_ENGRAVING');
+  if (chosen) return chosen.value;
+  if (imageType === ImageType.BITMAP) return 'BITMAP_ENGRAVING';
+  // A machine that offers none, such as a UV printer, makes nothing of it. The next one may be a laser.
+  return isFill ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING';
 }
 
 /** Beside an ultraviolet laser the blue one only frames. What is for a red laser is burnt by the ultraviolet one as it is. */
