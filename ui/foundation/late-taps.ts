@@ -34,6 +34,9 @@ export function isByFinger(click: MouseEvent): boolean {
   return (click as PointerEvent).pointerType !== 'mouse' && click.detail > 0;
 }
 
+/** When the finger came down, of clicks that come long after it. */
+export const pressTimes = new WeakMap<Event, number>();
+
 /**
  * What a finger taps before anybody can have read what has just been shown was meant for what lay there before. The
  * answer ends such a tap and says so, except on the elements of the selector `waysOut`. `shown` changes with what is
@@ -55,7 +58,7 @@ export function holdUnreadTaps(shown: () => unknown, waysOut = ':not(*)'): (even
     { immediate: true },
   );
   return (event) => {
-    const isRead = tapClock.now() - shownAt >= LATE_MS;
+    const isRead = (pressTimes.get(event) ?? tapClock.now()) - shownAt >= LATE_MS;
     if (isRead || !isByFinger(event) || (event.target as Element).closest(waysOut)) return false;
     event.preventDefault();
     event.stopPropagation();

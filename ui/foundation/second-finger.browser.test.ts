@@ -3,9 +3,14 @@ import { cdp } from 'vitest/browser';
 import { sleep } from '@/common/timing';
 import Key from '../input/number-keyboard/Key.vue';
 import { mountForTest } from '../mount-for-test';
+import { holdUnreadTaps } from './late-taps';
 import { clickForSecondFinger } from './second-finger';
 
-beforeAll(clickForSecondFinger);
+beforeAll(() => {
+  clickForSecondFinger();
+  // Two fingers would zoom it, and the next ones miss their button.
+  document.documentElement.style.touchAction = 'pan-x pan-y';
+});
 
 const thumb = (y = 300) => ({ id: 1, x: 200, y });
 const finger = (x = 50) => ({ id: 2, x, y: 50 });
@@ -21,7 +26,7 @@ async function touch(type: string, ...fingers: { id: number; x: number; y: numbe
 
 const PLACE = 'position: fixed; inset: 0 auto auto 0; width: 100px; height: 100px';
 
-function addButton(onTap: () => void): HTMLElement {
+function addButton(onTap: () => void): HTMLButtonElement {
   const button = document.createElement('button');
   button.style.cssText = PLACE;
   button.addEventListener('click', onTap);
@@ -39,6 +44,14 @@ async function restThumb() {
 test.each<[string, number, (button: HTMLElement, onTap: () => void) => unknown, x?: number]>([
   ['a tap', 1, () => {}],
   ['a finger that slides', 0, () => touch('touchMove', thumb(), finger(80)), 80],
+  [
+    'a finger that slides and comes back',
+    0,
+    async () => {
+      await touch('touchMove', thumb(), finger(80));
+      await touch('touchMove', thumb(), finger());
+    },
+  ],
   ['a tap on what something opens over', 0, (_, onTap) => addButton(onTap)],
   ['a tap on what gives way to another button', 0, (button, onTap) => button.replaceWith(addButton(onTap))],
 ])('beside a resting thumb, %s makes %i clicks', async (_, clicks, meanwhile, x) => {
@@ -54,6 +67,77 @@ test.each<[string, number, (button: HTMLElement, onTap: () => void) => unknown, 
   await touch('touchStart', finger());
   await touch('touchEnd');
   await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(clicks + 1));
+});
+
+/** As phones take it: of a long press the browser makes no click. */
+async function hold(ms: number) {
+  const page = window.frameElement!.getBoundingClientRect();
+  const session = cdp() as unknown as { send(method: string, params: object): Promise<void> };
+  const send = (type: string) =>
+    session.send('Input.emulateTouchFromMouseEvent', {
+      ...{ type, button: 'left', clickCount: 1 },
+      x: Math.round(page.x + 20),
+      y: Math.round(page.y + 20),
+    });
+  await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' });
+  void send('mousePressed');
+  await sleep(ms);
+  await send('mouseReleased');
+  await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: false });
+}
+
+const meanwhile = (change: () => void) => setTimeout(change, 200);
+
+test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
+  ['once', 1, () => {}],
+  [
+    'not at all where it says something else by then',
+    0,
+    (button) =>
+      meanwhile(() => {
+        button.textContent = 'Start';
+      }),
+  ],
+  [
+    'not at all where it is disabled by then',
+    0,
+    (button) =>
+      meanwhile(() => {
+        button.disabled = true;
+      }),
+  ],
+  [
+    'not at all where it is dragged',
+    0,
+    (button) => button.addEventListener('touchstart', (event) => event.preventDefault(), { passive: false }),
+  ],
+  [
+    'not at all where nobody can have read it before',
+    0,
+    (button) => {
+      const holdUnread = holdUnreadTaps(() => true);
+      button.addEventListener(
+        'click',
+        (event) => holdUnread(event) && event.stopImmediatePropagation(),
+        true,
+      );
+    },
+  ],
+  [
+    'not at all where the finger has stopped the rolling page',
+    0,
+    () => document.dispatchEvent(new Event('scroll')),
+  ],
+])('a button that is held is clicked %s', async (_, clicks, prepare) => {
+  const onTap = vi.fn();
+  const button = addButton(onTap);
+  button.textContent = 'Stop';
+  document.dispatchEvent(new Event('scroll'));
+  await sleep(200);
+  prepare(button);
+  await hold(900);
+  await sleep(100);
+  expect(onTap).toHaveBeenCalledTimes(clicks);
 });
 
 test('a key that takes touches as such is pressed once', async () => {

@@ -191,6 +191,7 @@ function mountSlider(props: Record<string, unknown>) {
         clientX: left + (percent / 100) * width,
         bubbles: true,
         pointerId,
+        pointerType: 'touch',
         isPrimary: pointerId === 1,
       }),
     );
@@ -214,12 +215,20 @@ test('a slider follows the first finger in steps and reports the end', async () 
   unmount();
 });
 
-test('a slider takes its change back when the finger scrolls the page', () => {
-  const { state, change, point, unmount } = mountSlider({ modelValue: 20 });
+test.each([20, null])('a slider takes its change back when the finger scrolls the page: %s', (modelValue) => {
+  const { state, change, point, unmount } = mountSlider({ modelValue });
   point('pointerdown', 80);
-  expect(state.modelValue).toBe(20);
+  expect(state.modelValue).toBe(modelValue);
   point('pointermove', 90);
   point('pointercancel', 90);
+  expect([state.modelValue, change.mock.calls]).toEqual([modelValue, []]);
+  unmount();
+});
+
+test('a finger that stops the rolling page on a slider leaves its value', () => {
+  const { state, change, point, unmount } = mountSlider({ modelValue: 20 });
+  document.dispatchEvent(new Event('scroll'));
+  for (const type of ['pointerdown', 'pointerup']) point(type, 80);
   expect([state.modelValue, change.mock.calls]).toEqual([20, []]);
   unmount();
 });
