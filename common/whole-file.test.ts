@@ -49,7 +49,10 @@ test('a phone that never answers does not keep a document from everybody', async
   expect(await isThere).toBe(true);
 });
 
-test('a slow save that nobody waits for comes to its end', async () => {
+test.each([
+  ['nobody waits for', false],
+  ['a reader waits for', true],
+])('a slow save that %s comes to its end', async (_, hasReader) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const files = createFiles();
@@ -57,8 +60,9 @@ test('a slow save that nobody waits for comes to its end', async () => {
     await sleep(20_000);
     await files.write(path, 'new');
   });
+  const isThere = hasReader && hasWhole(files, 'sets.json');
   await vi.advanceTimersByTimeAsync(20_000);
-  await saved;
+  await Promise.all([isThere, saved]);
   expect([...files.contents]).toEqual([['sets.json', 'new']]);
 });
 
@@ -80,4 +84,22 @@ test('after its turn a late save leaves what was written since alone, and the ot
   answer();
   await late;
   expect([...files.contents]).toEqual([['sets.json', 'third']]);
+});
+
+test('a save that fails behind its turn takes neither the next one nor the old document along', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const files = createFiles();
+  const late = replaceWhole(files, 'sets.json', async () => {
+    await sleep(20_000);
+    throw new Error('no answer');
+  });
+  const saved = replaceWhole(files, 'sets.json', async (path) => {
+    files.contents.set(path, 'new');
+    await sleep(11_000);
+  });
+  const ends = Promise.allSettled([late, saved]);
+  await vi.advanceTimersByTimeAsync(21_000);
+  await ends;
+  expect([...files.contents]).toEqual([['sets.json', 'new']]);
 });

@@ -1,4 +1,4 @@
-import { withTimeout } from './timing';
+import { succeeds, withTimeout } from './timing';
 
 interface Files {
   /** A file that is not there counts as removed. */
@@ -41,19 +41,18 @@ interface Turn {
 const TURN_MS = 10_000;
 const lastTurns = new Map<string, Turn>();
 
-/** Two at once would take away what each other has written. The signal aborts when the next one begins all the same. */
-export function inTurn<T>(path: string, task: (isOver: AbortSignal) => Promise<T>): Promise<T> {
+/** Two at once would take away what each other has written. */
+export function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
   const before = lastTurns.get(path);
-  const over = new AbortController();
   const begin = async () => {
     await before?.end();
-    return { answer: task(over.signal) };
+    return { answer: task() };
   };
   const begun = begin();
   const turn: Turn = {
     async end() {
       const { answer } = await begun;
-      await withTimeout(answer, TURN_MS).catch((error) => over.abort(error));
+      await succeeds(withTimeout(answer, TURN_MS));
     },
   };
   lastTurns.set(path, turn);
@@ -65,16 +64,24 @@ export function inTurn<T>(path: string, task: (isOver: AbortSignal) => Promise<T
   return answer;
 }
 
+/** By document. One whose turn is over still counts until the next one begins: somebody may only have read meanwhile. */
+const newestSaves = new Map<string, object>();
+
 /** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
 export function replaceWhole(
   files: Files,
   path: string,
   write: (path: string) => Promise<unknown>,
 ): Promise<void> {
-  return inTurn(path, async (isOver) => {
+  return inTurn(path, async () => {
     const next = nextOf(path);
-    await writeWhole(files, next, () => write(next));
-    isOver.throwIfAborted();
+    const save = {};
+    newestSaves.set(path, save);
+    const isNewest = () => newestSaves.get(path) === save;
+    // By now it may be what a newer one has written there.
+    const removeSync = async (part: string) => !isNewest() || files.removeSync(part);
+    await writeWhole({ removeSync }, next, () => write(next));
+    if (!isNewest()) throw new Error(`${path} has been saved anew meanwhile`);
     await files.removeSync(path);
     assertDone(await files.rename(next, path));
   });

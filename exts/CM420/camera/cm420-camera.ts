@@ -88,7 +88,7 @@ export class Cm420Camera {
     throwIfCanceled(signal);
     await ext.settings.setFillLight('far', LIGHT.far);
     await sleep(FAR_LIGHT_MS);
-    await this.writeBlob('globalSrc', await this.captureFar());
+    await this.writeBlob('globalSrc', await this.captureFar(signal));
   }
 
   /** The far picture as it is, for material of another thickness. */
@@ -193,7 +193,7 @@ export class Cm420Camera {
     await this.ext.motion.gotoPosition({ ...headTargetOf(point), z: 0 }, { signal });
     throwIfCanceled(signal);
     await sleep(SETTLE_MS);
-    return this.captureNear();
+    return this.captureNear(signal);
   }
 
   // What both need.
@@ -264,20 +264,23 @@ export class Cm420Camera {
     this.ext.emitExtMsg('ext:cm420:cameraCaptureProgress', { scene: 'stitch', percent, current, total });
   }
 
-  async captureFar(): Promise<Blob> {
-    const photo = await this.resolveSnapBlob(await this.ext.apis!.captureGlobalImage!(), 'far');
+  async captureFar(signal?: AbortSignal): Promise<Blob> {
+    const photo = await this.resolveSnapBlob(await this.ext.apis!.captureGlobalImage!(), 'far', signal);
     await this.assertGlobalSrcSize(photo);
     return photo;
   }
-  async captureNear(): Promise<Blob> {
-    return this.resolveSnapBlob(await this.ext.apis!.captureLocalImage!(), 'near');
+  async captureNear(signal?: AbortSignal): Promise<Blob> {
+    return this.resolveSnapBlob(await this.ext.apis!.captureLocalImage!(), 'near', signal);
   }
-  async resolveSnapBlob(answer: unknown, label: string): Promise<Blob> {
+  /** Until a cancelled photo has come in, the machine would stay in its mode and light. */
+  async resolveSnapBlob(answer: unknown, label: string, signal?: AbortSignal): Promise<Blob> {
     const filename = filenameIn(answer);
     if (!filename) throw new Error(`[cm420 camera] no picture of the ${label} camera`);
-    const photo = await this.ext.apis!.downloadImage!<Blob | undefined>({
+    const download = this.ext.apis!.downloadImage!<Blob | undefined>({
       params: { filetype: 5, filename },
+      signal,
     });
+    const photo = await download.finally(() => throwIfCanceled(signal));
     if (!photo?.size) throw new Error(`[cm420 camera] an empty picture of the ${label} camera`);
     return photo;
   }
