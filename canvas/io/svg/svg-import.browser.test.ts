@@ -415,6 +415,19 @@ test('without a view box, the units of its shapes say how large a drawing is', a
   expect(sizes).toEqual([expect.closeTo(50), expect.closeTo(25.4)]);
 });
 
+test.each(['transform="rotate(90)matrix(-1,0,0,1,0,0)"', 'style="transform: rotate(90deg) scaleX(-1)"'])(
+  'a drawing that is turned and mirrored as a whole comes in as it shows: %s',
+  async (transform) => {
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="48mm" ${transform}>`;
+    const source = parseSvg(`${svg}<rect width="20" height="2"/><rect width="1" height="4"/></svg>`);
+    const boxes = leavesOf((await loadSvg({ source })).result!).map((display) => display.getBounds());
+    expect(boxes.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))).toEqual([
+      [4, 0, 4, 40],
+      [0, 38, 8, 2],
+    ]);
+  },
+);
+
 test('each sign of a text along a path stands on it, as far as the path reaches', async () => {
   const path = '<path id="corner" d="M0 0h1v1h-1z"/><defs><path id="line" d="M20 10v25"/></defs>';
   const text = '<textPath href="#line">H<tspan fill="red">E</tspan>LLO, AND SO ON</textPath>';

@@ -269,8 +269,13 @@ export class SVGScene {
     return isInner ? multiplyMatrices(own, innerSvgMatrix(element)) : own;
   }
 
+  /** The whole drawing may be turned or mirrored, too. */
   private transformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
-    if (element === this.content) return documentMatrix(this.content);
+    const own = this.ownTransformOf(element, style);
+    return element === this.content ? multiplyMatrices(own, documentMatrix(this.content)) : own;
+  }
+
+  private ownTransformOf(element: SVGGraphicsElement, style: CSSStyleDeclaration): Matrix {
     const isCss =
       CSS_TRANSFORM.test(element.getAttribute('style') ?? '') || element.hasAttribute('transform-origin');
     if (this.hasCssTransforms || isCss) {

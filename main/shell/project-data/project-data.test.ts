@@ -418,6 +418,22 @@ describe('the material', () => {
     DataSourceHolder.update(fakeExt({ id: 'Strong' }));
     source.batchUpdateOfficialMaterial([weak]);
   };
+  const canvas = { id: 'c1', displays: [line] };
+  it.each([
+    ['was opened', (stored: typeof source.projectData) => source.setProjectData(stored, [canvas], [], '')],
+    [
+      'began afresh',
+      () => source.resetData([{ ...canvas, mode: 'LASER_PLANE', data: { material: wood.id } }]),
+    ],
+  ])('of a project that names no machine is for the one that it %s with', (_, open) => {
+    source.setMaterial(wood);
+    const { projectData } = source;
+    delete projectData.get('c1')!.data.LASER_PLANE!.plansFor;
+    open(projectData);
+    onStrongLaser();
+    expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 5 } } });
+  });
+
   it.each([
     ['another one', () => source.setMaterial({ ...weak, id: 8 }), 'official', 5],
     ['another machine', onStrongLaser, 'official', 5],
@@ -788,11 +804,12 @@ describe('a stored project', () => {
   it('keeps on a machine without parameters what was left out of the job, and its type for others', () => {
     start(fakeExt({ elementDataValues: {}, getProcessingTypes: () => [] }));
     source.setProcessDataValues('processIgnore', true);
-    source.setProjectData(source.projectData, [{ id: 'c1', displays: [line] }], [], '');
+    source.setProjectData(source.projectData, [{ id: 'c1', displays: [line, area] }], [], '');
     expect(source.display('line').processIgnore).toBe(true);
     // The user turns to another machine.
     DataSourceHolder.update(fakeExt());
     expect(source.display('line').processingType).toBe('VECTOR_ENGRAVING');
+    expect(source.display('area').processingType).toBe('FILL_VECTOR_ENGRAVING');
     expect(entry().parameter.customize).toMatchObject({ power: 10 });
   });
 

@@ -128,7 +128,10 @@ export class ProjectRecords extends EventEmitter {
    */
   completeForm(mode: ProcessMode, values: DeviceFormValues): DeviceFormValues {
     const { defaultDeviceValues: defaults } = this.ext;
-    return overlay(ownValue(defaults, mode) ?? defaults[DEFAULT_MODE], values);
+    const form = overlay(ownValue(defaults, mode) ?? defaults[DEFAULT_MODE], values);
+    // An older version doesn't write it, and the next machine may be far stronger, or weaker.
+    if (form.material) form.plansFor ??= this.ext.id;
+    return form;
   }
 
   applyModeStyle(canvasId: string, { mode }: Pick<CanvasRecord, 'mode'>): void {

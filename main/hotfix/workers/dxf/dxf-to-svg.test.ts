@@ -34,6 +34,11 @@ test.each([
 test.each<[string, SampleEntity, string[]]>([
   ['a line', line(0, 0, 2, 1), ['M 0.00000 0.00000 L 2.00000 1.00000']],
   [
+    'a line that tells both x first',
+    ['LINE', 8, '0', 10, 10, 11, 20, 20, 11, 21, 21],
+    ['M 10.00000 11.00000 L 20.00000 21.00000'],
+  ],
+  [
     'a closed polyline with a large arc',
     ['LWPOLYLINE', 8, '0', 90, 2, 70, 1, 10, 0, 20, 0, 42, 1.2, 10, 4, 20, 0],
     ['M 0.00000 0.00000 A2.03333,2.03333,68.75494 1 1 4 0 L 4.00000 0.00000z'],
@@ -63,6 +68,15 @@ test.each<[string, SampleEntity, string[]]>([
       ...[0, 'VERTEX', 8, '0', 10, 0, 20, 0, 70, 8, 0, 'VERTEX', 8, '0', 10, 4, 20, 1, 70, 8],
     ],
     ['M0, 0 L4, 1'],
+  ],
+  [
+    'the corners of a face, without the record that joins them',
+    [
+      ...['POLYLINE', 8, '0', 70, 64, 0, 'VERTEX', 8, '0', 10, 9, 20, 9, 70, 192],
+      ...[0, 'VERTEX', 8, '0', 10, 4, 20, 1, 70, 192],
+      ...[0, 'VERTEX', 8, '0', 10, 0, 20, 0, 70, 128, 71, 1, 72, 2, 0, 'SEQEND'],
+    ],
+    ['M9, 9 L4, 1'],
   ],
   [
     'an arc from 350 to 10 degrees',

@@ -18,6 +18,10 @@ interface EntityHandler {
   parseEntity(scanner: Scanner, group: Group): object;
 }
 
+/** Some programs write both x of a line ahead of both y. The library would refuse the whole drawing. */
+const CROSSED_LINE =
+  /^( *0 *\r?\nLINE *\r?\n(?: *[1-9]\d* *\r?\n.*\r?\n)*?)( *11 *\r?\n.*\r?\n)( *20 *\r?\n.*\r?\n)/gm;
+
 /** What the library doesn't read, or not safely, is added here: hatches, the side on which curves lie, old polylines. */
 export function readDrawing(text: string): Drawing {
   assertWhole(text);
@@ -51,7 +55,7 @@ export function readDrawing(text: string): Drawing {
     vertices: readVertices(scanner),
     extrusionDirectionZ: valueAt(groups, 230),
   }));
-  const drawing = parser.parseSync(text) as unknown as Drawing;
+  const drawing = parser.parseSync(text.replace(CROSSED_LINE, '$1$3$2')) as unknown as Drawing;
   markFrozen(drawing.tables?.layer?.layers ?? {}, text);
   const blocks = Object.values(drawing.blocks ?? {});
   for (const { entities = [] } of [drawing, ...blocks]) for (const entity of entities) turnToFront(entity);
@@ -125,6 +129,9 @@ function groupsOfEntity(scanner: Scanner): Group[] {
 
 /** Guides the curve of a smoothed polyline, and is not drawn itself. */
 const GUIDING_VERTEX = 16;
+/** A vertex of a mesh has both flags. With the second alone it names the corners of a face, and has no place. */
+const MESH_VERTEX = 64;
+const MESH_PART = 128;
 
 /** The library would wait for ever for vertices that a broken file lacks. */
 function readVertices(scanner: Scanner): Vertex[] {
@@ -132,7 +139,8 @@ function readVertices(scanner: Scanner): Vertex[] {
   while (scanner.lastReadGroup.value === 'VERTEX') {
     const groups = groupsOfEntity(scanner);
     const [x, y, bulge, flags] = [10, 20, 42, 70].map((code) => Number(valueAt(groups, code) ?? 0));
-    if (!(flags! & GUIDING_VERTEX)) vertices.push({ x: x!, y: y!, ...(bulge && { bulge }) });
+    const isFace = (flags! & (MESH_VERTEX | MESH_PART)) === MESH_PART;
+    if (!isFace && !(flags! & GUIDING_VERTEX)) vertices.push({ x: x!, y: y!, ...(bulge && { bulge }) });
   }
   if (scanner.lastReadGroup.value === 'SEQEND') groupsOfEntity(scanner);
   return vertices;
