@@ -65,7 +65,7 @@ test.concurrent.each([
   ['Why does the Fennow want its extractor?', /checks\/rules\.ts:\d+ {2}isNeedSmokingFan: /],
   ['who checks that a downloaded extension is genuine', /never downloaded/],
   // Other words than those of the answer.
-  ['what happens to a cancel when the wifi is gone', /stopRunning[\s\S]*machine-halts\.ts:\d+/],
+  ['what happens to a cancel when the wifi is gone', /stopRunning[\s\S]*machine-stops\.ts:\d+/],
   ['who decides how fine a picture is burnt', /gcode\/job\/density\.ts:\d+/],
   // To delete, to remove and to unbind are one.
   ['what is asked before a machine is deleted', /ask-to-unbind\.ts:\d+/],

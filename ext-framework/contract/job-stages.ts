@@ -107,3 +107,5 @@ export const FRAMING_STATES = stages('FRAME_READY', 'FRAME_WORKING');
 
 /** For less a machine may tell to be idle between two steps of its work. */
 export const STEP_REST_MS = 3000;
+/** Some move their head first, or warm up: only one that rests for longer has surely ended its work untold. */
+export const LONGEST_REST_MS = 20_000;

@@ -424,7 +424,7 @@ test.each<[string, (ext: Gavro) => Promise<unknown>, (ext: Gavro) => Promise<unk
   const { ext } = await connect();
   await begin(ext);
   await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
-  const rest = restBetweenSteps(machine);
+  const rest = restBetweenSteps(machine, 5000);
   await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
   await end(ext);
   await rest;

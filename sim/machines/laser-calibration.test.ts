@@ -288,21 +288,27 @@ test.each(cases)(
   },
 );
 
-test('marks whose machine is idle for a moment between two steps can still be stopped', async () => {
-  const { ext } = await connect(sablo, SabloMaxExt as never);
-  const { redBlueCalibration: lights } = ext;
-  await steps['the engraving'](ext);
-  const ask = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValue(new Error('busy'));
-  sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
-  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
-  // Its next step is never reported, and the first question is lost.
-  await sleep(5000);
-  ask.mockRestore();
-  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
-  expect([lights.engraving.state.value, sablo.configs.flameAlarm]).toEqual(['armed', false]);
-  await lights.abandon();
-  expect(sablo.job.phase).toBe('idle');
-});
+test.each<[string, () => Promise<object>]>([
+  ['is lost', () => Promise.reject(new Error('busy'))],
+  ['finds it still idle', async () => ({ currentStatus: 'IDLE' })],
+])(
+  'marks whose machine rests between two steps can be stopped, also if the first question %s',
+  async (_, answer) => {
+    const { ext } = await connect(sablo, SabloMaxExt as never);
+    const { redBlueCalibration: lights } = ext;
+    await steps['the engraving'](ext);
+    const ask = vi.spyOn(ext, 'initDeviceInfo').mockImplementation(answer);
+    sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+    // Its next step is never reported.
+    await sleep(5000);
+    ask.mockRestore();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    expect([lights.engraving.state.value, sablo.configs.flameAlarm]).toEqual(['armed', false]);
+    await lights.abandon();
+    expect(sablo.job.phase).toBe('idle');
+  },
+);
 
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);

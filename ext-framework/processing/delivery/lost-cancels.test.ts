@@ -70,10 +70,11 @@ test('a lost cancel, confirmed by the next one, leaves the next job alone', asyn
 });
 
 test.each([
-  ['after a rest', 'T1', 3000, []],
-  ['after a rest', '', 3000, []],
-  ['as the next step of the job', 'T1', 500, ['stop']],
-])('a lost cancel ends what begins %s, task "%s", after %i ms: %j', async (_, taskId, ms, stops) => {
+  ['after its end', 'T1', 20_000, undefined],
+  ['after its end', '', 20_000, undefined],
+  ['as the next step of the job', 'T1', 500, 'stop'],
+  ['behind a long rest', 'T1', 10_000, 'stop'],
+])('a lost cancel ends what begins %s, task "%s", after %i ms: %s', async (_, taskId, ms, answer) => {
   const { delivery, heard, report, pass } = createMachine({
     stop: () => Promise.reject(new Error('timeout')),
   });
@@ -84,7 +85,7 @@ test.each([
   heard.length = 0;
   report('START_PROCESS', taskId);
   await pass(3000);
-  expect(heard).toEqual(stops);
+  expect(heard[0]).toBe(answer);
 });
 
 test('a lost cancel ends a job that the machine has begun unheard behind its last rest', async () => {
@@ -318,3 +319,24 @@ test.each(['BEFORE_START', 'PAUSE_PROCESS'])(
     expect(heard).toEqual(['start', 'stop']);
   },
 );
+
+test('a cancelled job that a slow phone has sent behind the next one is ended ahead of the start', async () => {
+  const { delivery, heard, hear, order, pass, report } = createMachine();
+  const sendSlowly = async (noteWhole: () => void) => {
+    await sleep(3000);
+    noteWhole();
+    return never();
+  };
+  void settled(delivery.transferJob(delivery.beginJob(), 'T1', sendSlowly));
+  await pass();
+  const next = order('T2');
+  await pass(2000);
+  next.answer();
+  await next.ended;
+  // Of what it has got since it tells nothing.
+  report('BEFORE_START', 'T2');
+  await pass(2000);
+  void settled(delivery.start(hear('start')));
+  await pass(15_000);
+  expect(heard.slice(0, 2)).toEqual(['T2', 'stop']);
+});

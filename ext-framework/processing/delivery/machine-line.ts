@@ -51,6 +51,7 @@ export class MachineLine extends MachineHalts {
     const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
     this.tasks.hasWorked = wasAtWork;
 
+    const { formerPrograms } = this;
     const open = new OpenOrder(order, new Set(this.tasks.jobs.named));
     this.open.add(open);
     const stop = () => queueMicrotask(() => this.stopWithdrawn(open));
@@ -68,7 +69,7 @@ export class MachineLine extends MachineHalts {
       if (wasAtWork && this.tasks.lastState === 'PAUSE_PROCESS') this.tasks.hasWorked = false;
       open.settle(true);
       if (!signal.aborted) {
-        if (kind === 'job') this.dropFormerPrograms();
+        if (kind === 'job') for (const each of formerPrograms) this.open.delete(each);
         return answer;
       }
       // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
@@ -88,14 +89,11 @@ export class MachineLine extends MachineHalts {
   }
 
   /**
-   * The machine has a newer job, which a stop for the cancelled ones before it would end. It was stopped between them, and is
-   * again when one of those begins all the same. The start of one may still be that of this job.
+   * What was cancelled, and the machine stopped for it ahead of the next job. Once it has that, one more stop would end it: the
+   * former ones are stopped when they begin all the same. The start of one may still be that of the next job.
    */
-  private dropFormerPrograms(): void {
-    for (const open of this.open) {
-      const { signal, undo } = open.order;
-      if (signal.aborted && !undo) this.open.delete(open);
-    }
+  private get formerPrograms(): OpenOrder[] {
+    return [...this.open].filter(({ isWhole, order }) => isWhole && order.signal.aborted && !order.undo);
   }
 
   /** Whoever withdraws an order mostly stops the machine himself, in the same breath. */

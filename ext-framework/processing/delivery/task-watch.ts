@@ -1,11 +1,12 @@
 import { pause, startLimit, succeeds } from '@/common/timing';
-import { dueStages, endStages, jobStages, STEP_REST_MS, workingStages } from '../../contract/job-stages';
+import { dueStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
 import { JobWatch } from './job-watch';
+import { StepRest } from './step-rest';
 import { type UnwantedWork, UnwantedWorks } from './unwanted-work';
 
 /** Between two attempts to end unwanted work. */
@@ -31,9 +32,7 @@ export class TaskWatch {
   readonly frames: FrameWatch;
   /** The user has gone. */
   private isForgotten = false;
-  private stopRest?: () => void;
-  private wasAtWork = false;
-  private isResting = false;
+  private readonly rest: StepRest;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -42,6 +41,7 @@ export class TaskWatch {
   ) {
     this.jobs = new JobWatch(() => requests.taskAtWork());
     this.frames = new FrameWatch(() => this.isFraming);
+    this.rest = new StepRest(requests);
     ext.on('UPDATE_DEVICE_INFO', this.follow, this);
     ext.on('connected', this.remember, this);
   }
@@ -141,9 +141,9 @@ export class TaskWatch {
   haltNextStep(work: Work): void {
     this.haltWhenSeen(work, { isAtWork: true });
     const added = this.unwanted.get(work);
-    startLimit(STEP_REST_MS, () => {
+    startLimit(LONGEST_REST_MS, () => {
       // Another rest has a limit of its own.
-      if (added && this.lastState === 'IDLE' && !this.isResting) this.noteStop([added]);
+      if (added && this.lastState === 'IDLE' && !this.rest.isBehindWork) this.noteStop([added]);
     });
   }
 
@@ -203,27 +203,14 @@ export class TaskWatch {
 
   /** A machine that has ended its work has nothing left of what a lost stop was for. */
   private followRest(state: string): void {
-    const isIdle = state === 'IDLE';
-    this.isResting = isIdle && (this.isResting || this.wasAtWork);
-    this.wasAtWork = jobStages.includes(state) || this.isFraming;
-    if (!isIdle) {
-      this.stopRest?.();
-      this.stopRest = undefined;
-      if (endStages.includes(state)) this.noteStop();
-      return;
-    }
     // What a stop has missed since may have begun unheard.
     const { all } = this.unwanted;
-    this.stopRest ??= startLimit(STEP_REST_MS, () => {
-      this.stopRest = undefined;
-      this.isResting = false;
-      this.noteStop(all);
-    });
+    this.rest.follow(state, this.isFraming, () => this.noteStop(all));
+    if (state !== 'IDLE' && endStages.includes(state)) this.noteStop();
   }
 
-  /** The machine has told to be idle right behind its work, and not how that has ended: the next step may follow. */
   get isBetweenSteps(): boolean {
-    return this.isResting || this.requests.isResting?.() === true;
+    return this.rest.isBetweenSteps;
   }
 
   get isFraming(): boolean {

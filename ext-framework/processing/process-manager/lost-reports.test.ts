@@ -45,3 +45,24 @@ test.each<[string, MachineState]>([
   await vi.advanceTimersByTimeAsync(6000);
   expect(job.state.stage).toBe(stage);
 });
+
+test.each<[string, MachineState[], MachineState]>([
+  ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
+  ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
+])('the job of a machine that %s is shown again', async (_, told, stage) => {
+  const ext = createFakeExt();
+  const job = new BaseProcessManager(ext);
+  const show = (currentStatus: MachineState) => {
+    ext.deviceInfo = { connected: true, currentStatus };
+    return ext.deviceInfo;
+  };
+  ext.connected = true;
+  let isResting = true;
+  ext.initDeviceInfo = async () => show(isResting ? 'IDLE' : stage);
+  for (const each of told) show(each);
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(job.state.stage).toBe('IDLE');
+  isResting = false;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(job.state.stage).toBe(stage);
+});

@@ -6,6 +6,8 @@ import { isRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { readStageByCloud } from '../delivery/ask-state';
 
+/** Between two steps it may move its head first, or warm up: behind each of these it is asked once more. In ms. */
+const LOOKS = [STEP_REST_MS, 5000, 10_000, 20_000];
 /** Between two questions to a machine that only the cloud reaches. */
 const FROM_AFAR_MS = 30_000;
 
@@ -20,16 +22,24 @@ export type ReportingExt = Pick<
  */
 export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolean>): void {
   let isAtJob = false;
+  let rests = 0;
 
-  /** Behind a short rest in the middle of its job it may report nothing more: the job would stay hidden. */
+  /** Behind a rest in the middle of its job it may report nothing more: the job would stay hidden. */
   const followRest = async () => {
-    const wasAtJob = isAtJob;
     const stage = () => currentProcessingState(ext) ?? '';
+    // It keeps its job meanwhile, and wakes as an idle one.
+    if (stage() === 'SLEEP') return;
+    const wasAtJob = isAtJob;
     isAtJob = jobStages.includes(stage()) || isFramingState(ext);
     // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
     if (!wasAtJob || stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
-    do await sleep(STEP_REST_MS);
-    while (ext.connected && stage() === 'IDLE' && !(await ask()));
+    const rest = ++rests;
+    const isResting = () => rest === rests && ext.connected && stage() === 'IDLE';
+    for (const ms of LOOKS) {
+      await sleep(ms);
+      while (isResting() && !(await ask())) await sleep(STEP_REST_MS);
+      if (!isResting()) return;
+    }
   };
 
   /** The cloud may lose a single report. */

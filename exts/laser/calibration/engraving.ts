@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue';
-import { sleep } from '@/common/timing';
-import { endStages, jobStages, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
+import { hasPassed, sleep } from '@/common/timing';
+import { endStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
@@ -205,11 +205,12 @@ export class Engraving {
       // Marks belong to no task: behind them another phone's job may have begun.
       return this.isUnderWay && this.rest === rest && (isAtRest || ext.delivery.taskAtWork !== '');
     };
+    const start = Date.now();
     do {
       await sleep(STEP_REST_MS);
       if (!isOver()) return;
       // The report of its next step may be lost, and an answer, too.
-    } while (!(await ext.delivery.hearState()));
+    } while (!(await ext.delivery.hearState()) || !hasPassed(LONGEST_REST_MS, start));
     if (isOver()) await this.endQuietly('none');
   }
 

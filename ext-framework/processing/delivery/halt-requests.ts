@@ -1,0 +1,104 @@
+import type { ExtEventArgs } from '../../contract/ext-events';
+import type { OrderKind } from '../../contract/orders';
+import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { isNotSent, isRefusal, UnansweredError } from '../../core/errors/order-failures';
+import { currentProcessingState } from '../../core/job/processing-state';
+import type { Halt, JobRequests, Order } from './job-requests';
+import { askByEveryRoad } from './roads';
+import { TaskWatch } from './task-watch';
+
+/** What a machine reports once it has done it. */
+const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
+
+/** How a stop or a pause gets to the machine, and what counts for its answer. */
+export abstract class HaltRequests {
+  readonly tasks: TaskWatch;
+  /** Which the machine has been sent last. */
+  newest?: Order;
+  /** The stop and the pause under way. */
+  protected readonly halting = new Map<Halt, Promise<void>>();
+  protected isStopConfirmed = true;
+  private stopsOnTheirWay = 0;
+  /** The first answer ends the wait, whichever tap's request it is for. Requests from before the wait don't count. */
+  private readonly onAnswer = new Map<Halt, () => void>();
+
+  constructor(
+    protected readonly ext: DeviceExtBase,
+    protected readonly requests: JobRequests,
+  ) {
+    this.tasks = new TaskWatch(ext, requests, ({ undo, kind }) => this.carryOut(undo, kind));
+  }
+
+  /** Ends or holds what was taken back before: if this fails, the machine's next report brings it up again. */
+  protected abstract carryOut(halt: Halt, kind: OrderKind): Promise<void>;
+
+  get isStopping(): boolean {
+    return this.halting.has('stop');
+  }
+
+  /** The last order is a job that nobody has withdrawn. */
+  get isJobWanted(): boolean {
+    return this.newest?.kind === 'job' && !this.newest.signal.aborted;
+  }
+
+  protected async ask(halt: Halt, kind: OrderKind): Promise<void> {
+    const { requests } = this;
+    const name = halt === 'stop' && kind === 'frame' ? requests.stopFrame : undefined;
+    const onAnswer = this.onAnswer.get(halt);
+    const send = async () => {
+      await askByEveryRoad(this.ext, name ?? requests[halt]);
+      onAnswer?.();
+    };
+    await (halt === 'stop' ? this.followStop(send, kind) : send());
+  }
+
+  private async followStop(send: () => Promise<void>, kind: OrderKind): Promise<void> {
+    const { newest } = this;
+    this.isStopConfirmed = false;
+    this.stopsOnTheirWay++;
+    try {
+      await send();
+      // A late answer says nothing of what was sent since.
+      this.isStopConfirmed ||= newest === this.newest;
+      if (kind === 'job') this.tasks.stopInsteadOfPause();
+    } catch (error) {
+      // The answer to an earlier or later one still holds, and one that is still on its way may be lost.
+      if (isRefusal(error) && this.stopsOnTheirWay === 1) this.isStopConfirmed = true;
+      throw error;
+    } finally {
+      this.stopsOnTheirWay--;
+    }
+  }
+
+  /**
+   * The answer to a stop or a pause may be slow or lost: its report counts for one. Tells whether the machine has reported
+   * its state meanwhile.
+   */
+  protected async untilAnswered(halt: Halt, send: () => Promise<void>): Promise<boolean> {
+    const isHalted = () => currentProcessingState(this.ext) === halted[halt];
+    const wasHalted = isHalted();
+    let hasReported = false;
+    const note = (...[, news]: ExtEventArgs['UPDATE_DEVICE_INFO']) => {
+      if (news?.currentStatus === undefined) return;
+      hasReported = true;
+      if (wasHalted || !isHalted()) return;
+      this.ext.emit('HALT_ANSWERED');
+      this.onAnswer.get(halt)?.();
+    };
+    const answered = new Promise<void>((resolve) => this.onAnswer.set(halt, resolve));
+    this.ext.on('UPDATE_DEVICE_INFO', note);
+    try {
+      await Promise.race([send(), answered]);
+    } finally {
+      this.ext.off('UPDATE_DEVICE_INFO', note);
+    }
+    return hasReported;
+  }
+
+  protected failHalt(error: unknown): never {
+    if (isRefusal(error)) throw error;
+    if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
+    throw isNotSent(error) ? error : new UnansweredError(error);
+  }
+}

@@ -1,0 +1,53 @@
+import { workingStages } from '../../contract/job-stages';
+import { mayBeRefusal } from '../../core/errors/order-failures';
+import { currentProcessingState } from '../../core/job/processing-state';
+import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
+import { HaltRequests } from './halt-requests';
+
+/** Holds the job that the machine is at. */
+export abstract class MachinePauses extends HaltRequests {
+  /** So often whatever the machine was at has ended by one. */
+  protected stops = 0;
+
+  /** Belongs ahead of a pause that may be sent later: he may have gone on since, cancelled, or sent the next job. */
+  protected watchPause(): () => boolean {
+    const { newest, stops } = this;
+    return () => newest === this.newest && (this.isJobWanted || stops === this.stops);
+  }
+
+  protected async pauseRunning(): Promise<void> {
+    const isAtWork = () => workingStages.includes(this.tasks.lastState);
+    const wasAtWork = isAtWork();
+    const isMeant = this.watchPause();
+    const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
+    const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
+    try {
+      const hasReported = await this.untilAnswered('pause', pause);
+      const isPaused = await this.requests.isPaused?.(hasReported);
+      if (isPaused === false) throw new Error('the machine works on');
+    } catch (error) {
+      // Its lid or button may have held the job already.
+      if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      // Or it has begun only behind the pause that it has refused.
+      if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
+      this.failHalt(error);
+    }
+  }
+
+  /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */
+  async isSeenIn(stage: 'BEFORE_START' | 'PAUSE_PROCESS'): Promise<boolean> {
+    const isHeld = () => currentProcessingState(this.ext) === stage;
+    const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
+    return isTold === true && isHeld();
+  }
+
+  /** A slow machine answers the tap to start or to go on at once, and may do so only behind the pause that follows. */
+  protected holdLateStart(): void {
+    const { newest, tasks } = this;
+    // Without an answer it is taken back already.
+    if (!newest?.undo || tasks.hasWorked || tasks.isAwaiting) return;
+    // It may have named the job only since.
+    const taskId = newest.taskId || this.requests.taskAtWork();
+    tasks.haltWhenSeen({ ...newest, taskId, undo: 'pause' });
+  }
+}

@@ -1,0 +1,167 @@
+import { pause, startLimit } from '@/common/timing';
+import { endStages } from '../../contract/job-stages';
+import type { OrderKind } from '../../contract/orders';
+import { isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
+import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
+import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
+import { isRefusedAtRest, isStateTold } from './ask-state';
+import type { Order, Work } from './job-requests';
+import { MachinePauses } from './machine-pauses';
+import type { OpenOrder } from './open-order';
+
+/** For so long a machine usually rests between two steps of its job. */
+const NEXT_STEP_MS = 1000;
+/** When it is asked again whether it has gone on behind a longer rest. */
+const LATE_STEPS_MS = [2000, 5000, 10_000, 18_000];
+
+/** One tap's stop, and what the machine was at as it was sent. */
+interface RunningStop {
+  readonly kind: OrderKind;
+  readonly taskId: string;
+  readonly newest?: Order;
+  /** The machine rested between two steps: this is the next one. */
+  readonly nextStep?: Work;
+  /** It has refused the stop as it rested, and may go on with this. */
+  missed?: Work;
+}
+
+/** Ends what the machine is at, and tells it again where one stop is not enough. */
+export abstract class MachineStops extends MachinePauses {
+  /** What the stop under way is to end: a cancel may have joined that of a frame. */
+  protected readonly stopping = new Set<OrderKind>();
+
+  protected async stopRunning(kind: OrderKind, withdrawn: readonly OpenOrder[]): Promise<void> {
+    const { newest, tasks } = this;
+    const taskId = this.requests.taskAtWork();
+    // Also another phone's frame: the job that follows it is none by a new name.
+    const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
+    const nextStep = tasks.isBetweenSteps ? this.nextStepOf(kind, taskId) : undefined;
+    const stop: RunningStop = { kind, taskId, newest, nextStep };
+    const isWanted = () => this.isStopping && !this.isStopConfirmed;
+    try {
+      await this.untilAnswered('stop', () => tellUntilAnswered(() => this.tellToStop(stop), isWanted));
+      await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
+      // One that tells to be idle only behind the stop has obeyed it.
+      const missed = stop.missed ?? (tasks.isBetweenSteps ? nextStep : undefined);
+      if (missed && (await this.worksAgain(missed))) {
+        await this.makeSureOfStop(this.stopping.has('job') ? 'job' : kind, missed.taskId);
+        // It may rest on, and have told nothing of that.
+        if (tasks.isBetweenSteps) tasks.haltNextStep(missed);
+      }
+      this.stops++;
+    } catch (error) {
+      // A later stop may have been confirmed, and what is at work since is wanted.
+      if (!isRefusal(error) && !this.isStopConfirmed) {
+        this.stopWhenSeen(taskId, withdrawn);
+        if (nextStep) tasks.haltWhenSeen(nextStep, { isAtWork: true });
+      }
+      this.failHalt(error);
+    }
+    if (tasks.isAwaiting) throw new UnansweredError('an order before it');
+  }
+
+  private tellToStop(stop: RunningStop): Promise<void> {
+    const wasAtRest = endStages.includes(this.tasks.lastState);
+    return this.ask('stop', stop.kind).catch((error) => this.settleFailedStop(stop, error, wasAtRest));
+  }
+
+  /** A machine that has nothing to stop refuses that. It may have begun since, or only rest. */
+  private async settleFailedStop(stop: RunningStop, error: unknown, wasAtRest: boolean): Promise<void> {
+    const { ext, tasks } = this;
+    const { kind, taskId } = stop;
+    const isRefused = mayBeRefusal(error);
+    // There may be nothing to stop yet. A late refusal says nothing of what was sent since.
+    if (isRefused && stop.newest === this.newest) this.haltUnseen(kind);
+    const isAtRest = await isRefusedAtRest(ext, error, this.requests.askState);
+    if (isAtRest || (isRefused && tasks.isBetweenSteps)) {
+      this.isStopConfirmed = true;
+      const isNamed = kind === 'job' && taskId !== '';
+      const mayGoOn = tasks.isBetweenSteps || (isNamed && currentProcessingState(ext) === 'IDLE');
+      if (mayGoOn) stop.missed = this.nextStepOf(kind, taskId);
+      return;
+    }
+    // It may have begun, or gone on, only behind the stop that it has refused.
+    if (!wasAtRest || !isRefused || !this.isMeantByNow(stop)) throw error;
+    await this.ask('stop', kind);
+  }
+
+  /** What the machine is at by now is what the stop was for. */
+  private isMeantByNow({ kind, newest, nextStep }: RunningStop): boolean {
+    const { tasks } = this;
+    const isNextStep = nextStep !== undefined && (kind === 'job' || tasks.isFraming);
+    return newest === this.newest && (isNextStep || (!this.isJobWanted && tasks.isOwn));
+  }
+
+  /** A cancel ends frames, too. At rest the machine may name no task. */
+  protected nextStepOf(kind: OrderKind, taskId = this.requests.taskAtWork()): Work {
+    const { frames, jobs } = this.tasks;
+    return { kind: frames.isBetweenRounds ? 'frame' : kind, taskId: taskId || jobs.lastTask };
+  }
+
+  /**
+   * Whether the machine was only between two steps. It is stopped as soon as the next one is heard of, which it need not
+   * report.
+   */
+  private async worksAgain(work: Work): Promise<boolean> {
+    const { ext, requests, tasks } = this;
+    const look = () => isStateTold(ext, requests.askState);
+    tasks.haltNextStep(work);
+    // A cancel may have joined the stop of a frame.
+    if (work.kind === 'frame' && this.stopping.has('job')) tasks.haltNextStep({ ...work, kind: 'job' });
+    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void look());
+    await pause(NEXT_STEP_MS);
+    await look();
+    if (work.kind === 'frame' && tasks.isFraming) return true;
+    const isForJob = work.kind === 'job' || this.stopping.has('job');
+    return isForJob && isProcessingState(ext) && ['', work.taskId].includes(requests.taskAtWork());
+  }
+
+  private async makeSureOfStop(kind: OrderKind, taskBefore?: string): Promise<void> {
+    const { requests, tasks } = this;
+    if (!requests.isStopped) return tasks.noteStop();
+    const hasStopped = async () => {
+      if (await requests.isStopped!()) return true;
+      // Another phone may have begun the next job already, unless this is only the name of the same one.
+      const taskId = requests.taskAtWork();
+      return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
+    };
+    this.isStopConfirmed = false;
+    if (!(await hasStopped())) {
+      // One that is about to end may refuse it.
+      await this.ask('stop', kind).catch((error) => {
+        if (!isRefusal(error)) throw error;
+      });
+      this.isStopConfirmed = false;
+      if (!(await hasStopped())) throw new Error('the machine keeps its job');
+    }
+    this.isStopConfirmed = true;
+    // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
+    tasks.noteStop();
+    this.haltUnseen(kind);
+  }
+
+  /**
+   * The machine may take up later still what it was sent. Who ends his frame as his job is on its way wants that, and so does
+   * he whose old job is ended because the machine has begun it late.
+   */
+  private haltUnseen(kind: OrderKind): void {
+    const { tasks } = this;
+    const isForJob = kind === 'job' && !tasks.isEnding;
+    if (isForJob || !this.isJobWanted) tasks.haltUnseen('job');
+    tasks.haltUnseen('frame');
+  }
+
+  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
+  protected stopWhenSeen(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
+    const { stopping, tasks } = this;
+    if (stopping.size === 0) return;
+    const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
+    if (tasks.frames.mayRun) work.push({ kind: 'frame' });
+    // The machine may not have named it yet.
+    if (stopping.has('job') && tasks.jobs.mayBeThere) work.push({ kind: 'job', taskId: tasks.jobs.taskId });
+    // The machine may have got more of them than the phone knows.
+    work.push(...withdrawn.map(({ work }) => work));
+    if (stopping.has('job')) tasks.haltReplaced();
+    for (const each of work) tasks.haltWhenSeen(each, { isAtWork: true });
+  }
+}
