@@ -86,7 +86,11 @@ async function hold(ms: number) {
   await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: false });
 }
 
-const meanwhile = (change: () => void) => setTimeout(change, 200);
+/** A busy computer may make the finger late. */
+const whenTouched = (button: HTMLButtonElement, change: () => void) =>
+  button.addEventListener('pointerdown', change, { once: true });
+const meanwhile = (button: HTMLButtonElement, change: () => void) =>
+  whenTouched(button, () => setTimeout(change, 100));
 
 test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   ['once', 1, () => {}],
@@ -94,7 +98,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
     'not at all where it says something else by then',
     0,
     (button) =>
-      meanwhile(() => {
+      meanwhile(button, () => {
         button.textContent = 'Start';
       }),
   ],
@@ -102,7 +106,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
     'not at all where it is disabled by then',
     0,
     (button) =>
-      meanwhile(() => {
+      meanwhile(button, () => {
         button.disabled = true;
       }),
   ],
@@ -115,7 +119,10 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
     'not at all where nobody can have read it before',
     0,
     (button) => {
-      const holdUnread = holdUnreadTaps(() => true);
+      let holdUnread = (_: MouseEvent) => false;
+      whenTouched(button, () => {
+        holdUnread = holdUnreadTaps(() => true);
+      });
       button.addEventListener(
         'click',
         (event) => holdUnread(event) && event.stopImmediatePropagation(),
@@ -126,7 +133,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   [
     'not at all where the finger has stopped the rolling page',
     0,
-    () => document.dispatchEvent(new Event('scroll')),
+    (button) => whenTouched(button, () => document.dispatchEvent(new Event('scroll'))),
   ],
 ])('a button that is held is clicked %s', async (_, clicks, prepare) => {
   const onTap = vi.fn();

@@ -340,3 +340,24 @@ test('a cancelled job that a slow phone has sent behind the next one is ended ah
   await pass(15_000);
   expect(heard.slice(0, 2)).toEqual(['T2', 'stop']);
 });
+
+test.each([
+  ['a job', 'START_PROCESS', 'T1'],
+  ['a frame', 'FRAME_WORKING', ''],
+])(
+  'a cancel as the machine rests behind %s leaves the next job alone, also without its name',
+  async (_, state, taskId) => {
+    const { delivery, ext, heard, order, pass, report } = createMachine();
+    ext.deviceInfo = { connected: true };
+    report(state, taskId);
+    report('IDLE');
+    void settled(delivery.cancel());
+    await pass(5000);
+    order('T2').answer();
+    await pass();
+    heard.length = 0;
+    for (const name of ['T2', '']) report('START_PROCESS', name);
+    await pass(3000);
+    expect(heard).toEqual([]);
+  },
+);

@@ -82,9 +82,14 @@ export class TaskWatch {
 
   /** A job is on its way. The result is for its answer. */
   noteUpload(taskId: string): (isTaken?: boolean) => void {
-    const noteAnswer = this.jobs.note(taskId, this.unwanted.all);
+    const { all } = this.unwanted;
+    const noteAnswer = this.jobs.note(taskId, all);
+    // What goes on without a name behind a rest is the new job from now on.
+    const stopped = all.filter((work) => work.kind === 'job' && work.isAtWork && !work.isReplaced);
+    for (const work of stopped) work.isReplaced = true;
     return (isTaken = true) => {
       noteAnswer(isTaken);
+      if (!isTaken) for (const work of stopped) work.isReplaced = false;
       // It was refused for what the machine has told of meanwhile.
       if (!isTaken) this.follow();
       else this.allowFrameBefore();

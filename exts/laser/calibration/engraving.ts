@@ -210,7 +210,10 @@ export class Engraving {
       await sleep(STEP_REST_MS);
       if (!isOver()) return;
       // The report of its next step may be lost, and an answer, too.
-    } while (!(await ext.delivery.hearState()) || !hasPassed(LONGEST_REST_MS, start));
+    } while (
+      !(await ext.delivery.hearState()) ||
+      (ext.delivery.taskAtWork === '' && !hasPassed(LONGEST_REST_MS, start))
+    );
     if (isOver()) await this.endQuietly('none');
   }
 
