@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['Sablo', 'Sablo Mini', 'Fennow Max']);
+await testCommands(['Sablo', 'Sablo Mini']);

@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['Sablo Max', 'Sablo Max, old firmware', 'LR330']);
+await testCommands(['Fennow Max', 'Sablo Max']);

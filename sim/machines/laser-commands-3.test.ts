@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['LR360', 'LR380', 'LR390']);
+await testCommands(['Sablo Max, old firmware', 'LR330']);

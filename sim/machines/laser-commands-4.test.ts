@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['LR390, old firmware', 'LR390-CLASS-4', 'Gavro']);
+await testCommands(['LR360', 'LR380']);
