@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['Fennow Max', 'Sablo Max']);
+await testCommands(['Sablo Max']);

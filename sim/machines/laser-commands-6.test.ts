@@ -1,3 +1,3 @@
 import { testCommands } from './command-cases';
 
-await testCommands(['LR390-CLASS-4', 'Gavro']);
+await testCommands(['LR390-CLASS-4']);

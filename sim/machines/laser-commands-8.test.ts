@@ -1,0 +1,3 @@
+import { testCommands } from './command-cases';
+
+await testCommands(['Fennow Max']);
