@@ -27,17 +27,22 @@ test.each<[string, MachineState, string[], string[], boolean?]>([
   expect([...stages]).toEqual(shown);
 });
 
-test.each<[string, MachineState]>([
-  ['job', 'START_PROCESS'],
-  ['frame', 'FRAME_WORKING'],
-])('a %s whose machine tells once to be idle between two steps is shown again', async (_, stage) => {
+function createJob() {
   const ext = createFakeExt();
   const job = new BaseProcessManager(ext);
+  ext.connected = true;
   const show = (currentStatus: MachineState) => {
     ext.deviceInfo = { connected: true, currentStatus };
     return ext.deviceInfo;
   };
-  ext.connected = true;
+  return { ext, job, show };
+}
+
+test.each<[string, MachineState]>([
+  ['job', 'START_PROCESS'],
+  ['frame', 'FRAME_WORKING'],
+])('a %s whose machine tells once to be idle between two steps is shown again', async (_, stage) => {
+  const { ext, job, show } = createJob();
   // The first answer is lost.
   ext.initDeviceInfo = vi.fn(async () => show(stage)).mockRejectedValueOnce(new Error('no answer'));
   show(stage);
@@ -50,13 +55,7 @@ test.each<[string, MachineState[], MachineState]>([
   ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
   ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
 ])('the job of a machine that %s is shown again', async (_, told, stage) => {
-  const ext = createFakeExt();
-  const job = new BaseProcessManager(ext);
-  const show = (currentStatus: MachineState) => {
-    ext.deviceInfo = { connected: true, currentStatus };
-    return ext.deviceInfo;
-  };
-  ext.connected = true;
+  const { ext, job, show } = createJob();
   let isResting = true;
   ext.initDeviceInfo = async () => show(isResting ? 'IDLE' : stage);
   for (const each of told) show(each);

@@ -66,24 +66,17 @@ test('a stop that a busy machine has not answered is due no longer than it is wa
   expect(isStopDue(IP)).toBe(false);
 });
 
-test('a clock that is set back within the gap brings the end of a due stop no nearer', async () => {
+test.each([
+  ['within the gap', 5000],
+  ['shortly before the stop', 0],
+])('a clock that is set back %s brings the end of a due stop no nearer', async (_, ms) => {
   const { network, give } = createLostMachine();
+  const setBack = () => vi.setSystemTime(Date.now() - 3_600_000);
+  if (ms === 0) setBack();
   void give(STOP, '/stop');
-  await vi.advanceTimersByTimeAsync(5000);
-  vi.setSystemTime(Date.now() - 3_600_000);
-  await vi.advanceTimersByTimeAsync(10_000);
-  network.isThere = true;
-  await vi.advanceTimersByTimeAsync(14_000);
-  expect(isStopDue(IP)).toBe(true);
-  await vi.advanceTimersByTimeAsync(6000);
-  expect(isStopDue(IP)).toBe(false);
-});
-
-test('a clock that is set back shortly before a stop makes no lost machine pass for heard', async () => {
-  const { network, give } = createLostMachine();
-  vi.setSystemTime(Date.now() - 3_600_000);
-  void give(STOP, '/stop');
-  await vi.advanceTimersByTimeAsync(15_000);
+  await vi.advanceTimersByTimeAsync(ms);
+  if (ms > 0) setBack();
+  await vi.advanceTimersByTimeAsync(15_000 - ms);
   network.isThere = true;
   await vi.advanceTimersByTimeAsync(14_000);
   expect(isStopDue(IP)).toBe(true);
