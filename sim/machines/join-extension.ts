@@ -106,7 +106,8 @@ export function linkApp(ext: ReportingExt, machine: SimulatedMachine) {
       leave();
       (ext.processManager as { destroy?(): void } | undefined)?.destroy?.();
       for (const name of Object.keys(ext.apis ?? {})) Object.assign(ext.apis!, { [name]: never });
-      if (ext.connector) ext.connector.requestByCloud = never;
+      ext.connector = undefined;
+      ext.connected = false;
     },
   };
 }
