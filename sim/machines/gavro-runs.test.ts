@@ -211,6 +211,15 @@ test('the screen does not stay covered when the end of a homing is lost with a d
   await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: true }));
   await ext.initDeviceInfo();
   await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: false }));
+
+  // Nor over the job of the machine to which the user turns.
+  machine.notice('/v1/project/device/go-home/start', '', {});
+  await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: true }));
+  ext.onInactivate();
+  expect(isCovered()).toMatchObject({ resetting: false });
+  vi.spyOn(ext.apis!, 'getRunningStatus').mockResolvedValue({ state: 'WorkReady', homing_status: true });
+  void ext.onActive();
+  await vi.waitFor(() => expect(isCovered()).toMatchObject({ resetting: true }));
 });
 
 test('a homing that ends while the machine is asked for it does not leave the screen covered', async () => {

@@ -22,9 +22,19 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
     else ext.runQuietly('warnOfOtherHead', () => warnOfOtherHead(ext));
   }
 
+  override async onActive(): Promise<void> {
+    const { ext } = this;
+    // It may still be homing, as it was when the user turned away.
+    if (ext.connected) ext.runQuietly('renewHoming', () => ext.status.renewHoming());
+    await super.onActive();
+  }
+
   override onInactivate(): void {
     super.onInactivate();
-    this.ext.runQuietly('endLivePicture', () => this.ext.endLivePicture());
+    const { ext } = this;
+    // It would stay over the job of the next machine, of which nobody could see or cancel anything.
+    if (ext.alarms.toldReset?.resetting) ext.alarms.reportResetState(false);
+    ext.runQuietly('endLivePicture', () => ext.endLivePicture());
   }
 
   override onDisconnect(reason?: unknown): void {

@@ -14,12 +14,14 @@ export class NewInfoFetcher implements InfoFetcher {
     logger.log('[设备信息] 开始获取设备信息');
     try {
       const info = await ask('/device/machineInfo').catch(() => ask('/platform/device/machine-info'));
-      return toDeviceInfo(info, {
+      const ethIp = info.ip?.['eth0-0-ip'];
+      const device = toDeviceInfo(info, {
         extId: info.deviceCode,
         version: firmwareVersion(info) || info.firmware?.version || '',
         ip: info.ip?.['wlan0-ip'] || ip,
         machineType: info.machineType || info.deviceCode || '',
       });
+      return ethIp ? { ...device, ethIp } : device;
     } catch (error) {
       logger.error('获取设备信息失败', error);
       return undefined;

@@ -13,11 +13,16 @@ import { createLanConnector } from './lan-connector';
 
 const HOST = await freeAddress();
 const UNANSWERED = '/home';
-const CAUGHT = '/caught';
+/** What networks answer in the machine's place. */
+const SIGN_IN_PAGES: Record<string, string> = {
+  '/caught': '<!DOCTYPE html><title>Sign in to the Wi-Fi</title>',
+  '/sent-on': '<script>top.location.href = "http://10.0.0.1/"</script>',
+};
 let sn = 'SN2';
 const http = createServer(async (request, response) => {
   if (request.url === UNANSWERED) return;
-  if (request.url === CAUGHT) return void response.end('<!DOCTYPE html><title>Sign in to the Wi-Fi</title>');
+  const page = SIGN_IN_PAGES[request.url!];
+  if (page) return void response.end(page);
   const body = (await request.toArray()).join('');
   const machineInfo = { ip: { 'wlan0-ip': HOST }, sn, firmware: { package_version: '40.53.002.00' } };
   const isInfo = request.url === '/device/machineInfo';
@@ -132,8 +137,11 @@ test('a move that a machine without power has not heard is not begun when it is 
   await expect(homed).rejects.toThrow('canceled');
 });
 
-test('the sign-in page of a network is no answer to a stop', async () => {
-  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
-  const entry = { name: 'stop', url: CAUGHT, isUrgent: true } as const;
-  await expect(connector.apiParserNext([entry], HOST).stop!()).rejects.toThrow('a page came');
-});
+test.each(Object.keys(SIGN_IN_PAGES))(
+  'the sign-in page of a network is no answer to a stop (%s)',
+  async (url) => {
+    const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+    const entry = { name: 'stop', url, isUrgent: true } as const;
+    await expect(connector.apiParserNext([entry], HOST).stop!()).rejects.toThrow('a page came');
+  },
+);

@@ -15,11 +15,13 @@ afterEach(() => void vi.useRealTimers());
 
 /** A machine behind a gap of the network, which has been silent for a while. */
 function createLostMachine() {
-  const network = { isThere: false };
+  const network = { isThere: false, snCode: 'SN1' };
   const sent: string[] = [];
   const answer = async () => {
-    if (network.isThere) return {};
-    await sleep(10_000);
+    for (let tries = 10; tries > 0; tries--) {
+      if (network.isThere) return {};
+      await sleep(1000);
+    }
     throw Object.assign(new Error('timeout'), { code: 'ECONNABORTED' });
   };
   const requester = new OldRequester({
@@ -30,9 +32,10 @@ function createLostMachine() {
   });
   const getInfo = async () => {
     if (!network.isThere) await sleep(3000);
-    return network.isThere ? {} : undefined;
+    return network.isThere ? { snCode: network.snCode } : undefined;
   };
-  const context = { ip: IP, heardAt: Date.now() - 3000, getInfo } as unknown as ConnectorContext;
+  const lost = { ip: IP, heardAt: Date.now() - 3000, deviceInfo: { snCode: 'SN1' }, disconnect() {} };
+  const context = { ...lost, getInfo } as unknown as ConnectorContext;
   const give = (entry: object, url: string) =>
     requester.sendRequest(context, entry, { url }).then(
       () => 'done',
@@ -109,4 +112,20 @@ test.each([
   expect(await stopped).toBe('COMMON_OPERATION_FAIL');
   expect(sent).toEqual(['/stop']);
   expect(await give(START, '/start')).toBe('done');
+});
+
+test.each([
+  ['the machine itself', 'SN1', false, 'done'],
+  ['another one that has its address by then', 'SN2', false, `another machine answers at ${IP}`],
+  ['another one, behind the end of the link', 'SN2', true, `another machine answers at ${IP}`],
+])('a stop that a gap has held back is told by the answer of %s', async (_, snCode, hasEnded, told) => {
+  const { network, give, context } = createLostMachine();
+  // It was heard just before.
+  Object.assign(context, { heardAt: Date.now() });
+  const stopped = give(STOP, '/stop');
+  await vi.advanceTimersByTimeAsync(6000);
+  if (hasEnded) Object.assign(context, { deviceInfo: undefined });
+  Object.assign(network, { isThere: true, snCode });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(await stopped).toBe(told);
 });

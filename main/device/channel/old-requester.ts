@@ -38,16 +38,20 @@ export class OldRequester implements Requester {
       if (isStop) void this.followStop(context, sent);
       const reply = await sent;
       // Some networks answer in any address's place with the page of their sign-in: a stop would pass for obeyed.
-      const isPage = typeof reply === 'string' && /^\s*<(!doctype|html)/i.test(reply);
+      const isPage = typeof reply === 'string' && /^\s*<(!|html|head|meta|script)/i.test(reply);
       if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
       return reply;
     };
     if (isStop) this.stops++;
-    const isInDoubt = (isOrder || isStop) && hasPassed(MAX_SILENCE, context.heardAt);
-    if (!isInDoubt) return send();
-    if (isOrder) return this.assertWanted(context).then(send);
+    const isSilent = () => hasPassed(MAX_SILENCE, context.heardAt);
+    if (isOrder) return isSilent() ? this.assertWanted(context).then(send) : send();
+    if (!isStop) return send();
+    // The link may end, and forget its machine, ahead of a late reply.
+    const { deviceInfo } = context;
     // A stop can't wait for the answer.
-    const [reply] = await Promise.all([send(), this.assertSameMachine(context)]);
+    const [reply, found] = await Promise.all([send(), isSilent() && this.assertSameMachine(context)]);
+    // A gap may have held it back until another machine had the address, which has obeyed it.
+    if (!found && isSilent()) await this.assertSameMachine({ ...context, deviceInfo }, context.getInfo());
     return reply;
   }
 
@@ -76,9 +80,12 @@ export class OldRequester implements Requester {
     }
   }
 
-  private async assertSameMachine(context: ConnectorContext): Promise<DeviceInfo | undefined> {
+  private async assertSameMachine(
+    context: ConnectorContext,
+    answer = this.findMachine(context),
+  ): Promise<DeviceInfo | undefined> {
     const { ip, deviceInfo, disconnect } = context;
-    const found = await this.findMachine(context);
+    const found = await answer;
     if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return found;
     disconnect(DisconnectReason.TransportError);
     throw new Error(`another machine answers at ${ip}`);

@@ -201,7 +201,7 @@ test('three unanswered pings in a row end the connection, an answer in between s
     for (const code of [1, 1, 0, 1, 1]) await ping(code);
     expect(connector.isConnected).toBe(true);
     await ping(1);
-    expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`);
+    await vi.waitFor(() => expect(events.at(-1)).toBe(`closed ${DROP_CLOSE_CODE}`));
   } finally {
     vi.useRealTimers();
   }

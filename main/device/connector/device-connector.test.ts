@@ -300,6 +300,27 @@ test('a machine on Ethernet that tells its Wi-Fi address as well stays connected
   const info = { ip: { 'wlan0-ip': '192.168.9.4', 'eth0-0-ip': '10.0.0.7' } };
   device.report({ url: '/device/info', data: { level: 'notice', info } });
   expect([connector.isLocalConnected, device.deviceItem.ip]).toEqual([true, '10.0.0.7']);
+  // Nor does it leave its cable for a moment's gap.
+  device.lanAddresses.add('192.168.9.4');
+  device.cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: { sn: 'SN7', ...info } } });
+  device.lan.get('10.0.0.7')!.handleClose({ code: 1006, reason: 'lost' });
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.isLocalConnected, connector.ip]).toEqual([true, '10.0.0.7']);
+});
+
+test('an Ethernet that the phone does not reach takes no machine away from its Wi-Fi', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  // Behind a restart the cable is there first.
+  const ip = { 'wlan0-ip': '', 'eth0-0-ip': '192.168.9.4' };
+  device.cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: { sn: 'SN7', ip } } });
+  device.unplug();
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  ip['wlan0-ip'] = '10.0.0.7';
+  device.report({ url: '/device/info', data: { level: 'notice', info: { ip } } });
+  device.lanAddresses.add('10.0.0.7');
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.7', true]);
 });
 
 test('finds a machine at its new address also when the cloud has not told that it was away', async () => {

@@ -14,7 +14,7 @@ import { ConnectStateHost } from './connect-state-host';
 import { DeviceChannels } from './device-channels';
 import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-watch';
 import { MissedReports } from './missed-reports';
-import { reportedAddress } from './reported-address';
+import { reportedAddresses } from './reported-address';
 
 /** After so long without a word from the LAN the cloud has to do. */
 const LAN_SILENCE_MS = 5000;
@@ -373,7 +373,18 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private async askAddress(): Promise<void> {
     if (!this.shouldProbeLocalRecovery()) return;
     const data = await this.mqttConnector!.getInfo();
-    if (!this.isLocalConnected) this.followAddress({ data });
+    const told = reportedAddresses({ data });
+    const hasEthernet = told[1] !== undefined;
+    const ip = hasEthernet && (await this.findReachable(told));
+    if (!this.isLocalConnected) this.followAddress({ data: ip ? { ip } : data });
+  }
+
+  /** The Wi-Fi and the Ethernet of a machine may be different networks, and the phone in one of them. */
+  private async findReachable(told: readonly (string | undefined)[]): Promise<string | undefined> {
+    const last = told.filter((address) => address === this.config.deviceItem.ip);
+    for (const address of new Set([...last, ...told]))
+      if (address && (await this.isReachable(address))) return address;
+    return undefined;
   }
 
   private handleCloudMessage(message: ChannelMessage): void {
@@ -410,8 +421,9 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private followAddress(message: ChannelMessage): void {
     const { deviceItem } = this.config;
-    const newIp = reportedAddress(message, this.isLocalConnected ? this.ip : undefined);
     const { ip: oldIp, usbIp } = deviceItem;
+    const told = reportedAddresses(message, this.isLocalConnected ? this.ip : undefined);
+    const newIp = told.includes(oldIp) ? oldIp : told[0];
     const isOnCable = this.isLocalConnected && this.ip === usbIp;
     if (!newIp || isOnCable) return;
     if (newIp !== oldIp) {

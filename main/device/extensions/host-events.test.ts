@@ -27,8 +27,9 @@ test('what names no machine does not pass for that of the current one', async ()
   const height = { eventType: 'ext:laserHead:z', payload: { z: 33.5, thickness: 10 } };
   const alarm = { eventType: 'ext:device:alarm', payload: {} };
   const request = { eventType: 'ext:need:calibration', payload: { type: 'redBlue' } };
+  const cover = { eventType: 'ext:cm420:resetState', payload: { resetting: true } };
   const updates = [10, 20].map((progress) => ({ eventType: 'ext:update:firmware', payload: { progress } }));
-  for (const message of [height, alarm, request, ...updates]) b!.emit('EXTENSION_MESSAGE', message);
+  for (const message of [height, alarm, request, cover, ...updates]) b!.emit('EXTENSION_MESSAGE', message);
   expect(told()).toEqual([alarm]);
   a!.emit('EXTENSION_MESSAGE', height);
   expect(told()).toEqual([height]);
@@ -38,7 +39,7 @@ test('what names no machine does not pass for that of the current one', async ()
     await nextTick();
     return told();
   };
-  expect(await turnTo('LR310:B')).toEqual([height, request, updates[1]]);
+  expect(await turnTo('LR310:B')).toEqual([height, request, cover, updates[1]]);
   expect(await turnTo('LR310:A')).toEqual([height]);
   b!.emit('EXTENSION_MESSAGE', request);
   b!.emit('disconnect', {});

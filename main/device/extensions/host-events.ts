@@ -18,10 +18,12 @@ const LASTING: readonly string[] = [HEAD_HEIGHT, 'ext:cm420:laserHeadInfo', 'ext
 
 /**
  * These name no machine: the native screens take a height, an update or a result for that of the current one, and lead
- * that one through the set-up which another one asks for. A machine is connected before it is the current one.
+ * that one through the set-up which another one asks for. Behind another one's homing nobody could cancel its job. A machine
+ * is connected before it is the current one.
  */
 const UNNAMED: readonly string[] = [
   HEAD_HEIGHT,
+  'ext:cm420:resetState',
   'ext:update:firmware',
   'ext:need:calibration',
   'ext:onboarding:auto',

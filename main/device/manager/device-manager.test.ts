@@ -773,6 +773,24 @@ test('who connects a machine by an old address gets it on the LAN, too', async (
   expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, B]);
 });
 
+test.each([
+  ['is in the Wi-Fi of the guests as well', '192.168.9.4', B],
+  ['has its Wi-Fi off, and gets another address', '0.0.0.0', '10.0.0.3'],
+])('a machine on Ethernet that %s is back on the LAN behind a gap', async (_, wifi, address) => {
+  const machines: Record<string, FakeMachine> = { [B]: new FakeMachine('LR330', 'SNA') };
+  const { cloud, setCloud, tap, wait } = await createWorld(machines);
+  const info = { deviceCode: 'LR330', sn: 'SNA', ip: { 'wlan0-ip': wifi, 'eth0-0-ip': address } };
+  cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  setCloud(true);
+  const ext = await tap();
+  machines[B]!.unplug();
+  await wait(10_000);
+  machines[address] = new FakeMachine('LR330', 'SNA');
+  await tap();
+  await wait(10_000);
+  expect([ext.connector?.isLocalConnected, ext.deviceInfo.connectIdentity]).toEqual([true, address]);
+});
+
 test('two machines that exchange their addresses are led at their new ones', async () => {
   const machines = twoMachines();
   const { cloud, setCloud, tap, wait } = await createWorld(machines);

@@ -86,7 +86,7 @@ export class BleConfigWifiViewModel
         const device = notices.get();
         return (device?.deviceId === deviceId && device.sn) || '';
       },
-      getMqttDeviceId: () => notices.get()?.deviceId,
+      getMqttDeviceId: () => notices.onlyId,
       sendTokenRequest: () => this.current.requestToken(),
       onSettled: (outcome) => this.sendEffect({ tokenInitSettled: { outcome } }),
     });

@@ -32,6 +32,8 @@ let openStorage: Map<string, string>;
 let lines: string[];
 let stopLog: () => void;
 let bindReplies: (string | undefined)[];
+/** Another phone of the account adds a machine at the same time. */
+let joinsBeside: string | undefined;
 let requestCloud: (url: string) => unknown;
 const saveToken = vi.fn(async (_userId: string, _deviceId: string, _token: string) => {});
 const uploadCloudToken = vi.fn(async (_token: object) => true);
@@ -115,6 +117,7 @@ function start(dialect: BluetoothMachineOptions['dialect'], isKwsService = false
     bind(code) {
       if (code !== BIND_CODE) return undefined;
       notices.record({ deviceId: '77', sn: SN });
+      if (joinsBeside) notices.record({ deviceId: joinsBeside });
       return bindReplies.length ? bindReplies.shift() : TOKEN;
     },
     isPairing: () => true,
@@ -173,6 +176,7 @@ beforeEach(() => {
   effects = [];
   lines = [];
   bindReplies = [];
+  joinsBeside = undefined;
   userId = 'user-1';
   stopLog = addLogSink((_, args) => lines.push(JSON.stringify(args)));
   requestCloud = (url) => {
@@ -277,6 +281,18 @@ test('the permission for a new machine is kept for whose account it joins, not f
   await pass(SOON);
   expect(saveToken).toHaveBeenCalledExactlyOnceWith('user-1', '77', TOKEN);
   expect(uploadCloudToken).not.toHaveBeenCalled();
+});
+
+test('the permission for a new machine takes the place of no other one’s that joins at the same time', async () => {
+  start('current');
+  joinsBeside = '88';
+  await listNetworks();
+  await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON);
+  expect(await send(new events.BindDeviceEvent(), 10_000)).toEqual([
+    'bindSuccess',
+    'tokenInitSettled skipped',
+  ]);
+  expect(saveToken).not.toHaveBeenCalled();
 });
 
 test('a silent machine passes for older firmware, lists nothing and is not bound', async () => {

@@ -99,7 +99,7 @@ export class AccountBinder {
     if (code === 0) {
       this.repeats = MAX_BIND_ACCOUNT_RETRY_SEND_TIMES;
       if (!this.succeed()) return;
-      const mqttDeviceId = run.services.notices.get()?.deviceId;
+      const mqttDeviceId = run.services.notices.onlyId;
       void parts.token.start({ userId: this.userId, mqttDeviceId, protocolVer: parts.protocolVersion() });
     } else if (String(code) === BindErrorCode.B9000 && this.repeats < MAX_BIND_ACCOUNT_RETRY_SEND_TIMES) {
       this.repeats++;

@@ -6,10 +6,13 @@ type Listener = (device: BoundDevice) => void;
 /** The machine that came into the account last, as the cloud has told it. */
 export class BoundDeviceNotices {
   private latest: { device: BoundDevice; time: number } | undefined;
+  /** Since the binding began. */
+  private readonly ids = new Set<string>();
   private readonly listeners = new Set<Listener>();
 
   record(device: BoundDevice): void {
     this.latest = { device, time: Date.now() };
+    this.ids.add(device.deviceId);
     for (const listener of this.listeners) listener(device);
     this.listeners.clear();
   }
@@ -17,6 +20,12 @@ export class BoundDeviceNotices {
   /** To be called when a binding begins: what was told before is about another machine. */
   forget(): void {
     this.latest = undefined;
+    this.ids.clear();
+  }
+
+  /** Nothing when another phone has added a machine at the same time: nobody can tell which of them is this one's. */
+  get onlyId(): string | undefined {
+    return this.ids.size === 1 ? this.latest?.device.deviceId : undefined;
   }
 
   get(maxAge = Number.POSITIVE_INFINITY): BoundDevice | undefined {
