@@ -480,6 +480,14 @@ describe('a job', () => {
     expect(machine.job.current?.taskId).toBe('T1');
   });
 
+  test('has its laser warmed although one answer to that got lost', async () => {
+    const { ext, machine } = await connect();
+    machine.configs.needPreheat = false;
+    vi.spyOn(ext.deviceCommandPort, 'setDeviceConfigs').mockRejectedValueOnce(new Error('timeout'));
+    await ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt', taskId: 'T1' });
+    expect(machine.configs.needPreheat).toBe(true);
+  });
+
   test('has no laser warmed when it is cancelled while its program is read', async () => {
     const { ext, machine } = await connect();
     machine.configs.needPreheat = false;

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
-import { sleep } from '@/common/timing';
+import { askTwice, sleep } from '@/common/timing';
 import { isOrderLapsed, isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
@@ -201,7 +201,8 @@ export class Lr310ProcessingJob {
     const port = ext.deviceCommandPort;
     this.taskBeforeHeat = needPreheat ? ext.delivery.taskAtWork : undefined;
     const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
-    await port.setDeviceConfigs({ needPreheat }).catch(log);
+    // Cold, it would mark the first parts too faintly.
+    await askTwice(() => port.setDeviceConfigs({ needPreheat })).catch(log);
     if (needPreheat) await port.setLightSource('red').catch(log);
   }
 

@@ -2,6 +2,7 @@ import { canvasFit } from '@/canvas/displays/bitmap/canvas-fit';
 import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, nativeProcessing, printKitOf } from '../../printer-core/phone';
 import { deviceFolderOf, uvFolders } from '../model/files';
@@ -71,6 +72,8 @@ export class NothingDrawnError extends Error {}
 export class KitPictures {
   private readonly logger = createTaggedLogger(TAG);
   private clearing?: Promise<void>;
+  /** Older phones have no masks, and fail when they are asked. */
+  private canTellMask = false;
 
   constructor(protected readonly ext: UvPrinter) {}
 
@@ -194,13 +197,16 @@ export class KitPictures {
     }
   }
 
+  /** One lost answer would have a picture printed whole, with what its mask covers. */
   private async readMask(): Promise<string | undefined> {
     try {
-      const mask = await nativeProcessing().getSmartMaskPath?.();
+      const mask = await askTwice(async () => nativeProcessing().getSmartMaskPath?.());
+      this.canTellMask = true;
       if (typeof mask !== 'string' || !mask) return undefined;
       this.logger.warn('smartMask', mask.length);
       return mask;
     } catch (error) {
+      if (this.canTellMask) throw error;
       this.logger.warn('getSmartMaskPath 失败,忽略蒙版', error);
       return undefined;
     }

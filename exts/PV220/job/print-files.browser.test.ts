@@ -150,6 +150,21 @@ test.each([
   },
 );
 
+test('no lost answer leaves a design without its mask', async () => {
+  const { kit, processing } = await openOnPrinter(designs.ROLL_MATERIAL!);
+  const getSmartMaskPath = vi.fn(async () => '<svg/>');
+  Object.assign((globalThis as { QoApi?: { kwsProcessingService: object } }).QoApi!.kwsProcessingService, {
+    getSmartMaskPath,
+  });
+  const draw = vi.spyOn(kit, 'renderVyxCanvases');
+  const prepare = () => processing.parseData({ isWalkBorder: false });
+  getSmartMaskPath.mockRejectedValueOnce('no answer');
+  await prepare();
+  expect(new Set(draw.mock.calls.map(([{ maskContent }]) => maskContent))).toEqual(new Set(['<svg/>']));
+  getSmartMaskPath.mockRejectedValue('no answer');
+  await expect(prepare()).rejects.toThrow('no answer');
+});
+
 test('a textile is printed with fewer dots where the phone has no canvas for them all', async () => {
   vi.mocked(fittedSize).mockReturnValue({ width: 60, height: 30 });
   const { ext, files, processing } = await openOnPrinter(designs.DTG_PRINT!, { sku: UvSku.DOUBLE_UV_DTG });

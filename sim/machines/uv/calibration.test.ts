@@ -281,3 +281,24 @@ test('what the user has read off the charts is added to the calibration of this 
   expect(written).toMatchObject({ headOffset: { X: 3, Y: -10 }, fixOffset: { headY: 66.2 } });
   expect(service.getContext()).toEqual({ sku: 2, printCaliComplete: true, eligible: true });
 });
+
+test('readings count once that are given again since the phone has ended the page ahead of their end', async () => {
+  const offset = async () =>
+    JSON.parse(await readFile(machine.files.path(3, 'printerCali.json'), 'utf8')).headOffset;
+  const first = await connect(openDoors);
+  const { X, Y } = await offset();
+  const expected = { X: X + 1, Y: Y + 2 };
+  const sent = first.next('ext:printCali:state', { phase: 'resetting' });
+  expect(await first.ext.printCali.apply(1, 2)).toEqual({ accepted: true });
+  await sent;
+  const stored = new Map(first.stored);
+  expect(await offset()).toEqual(expected);
+  await first.close();
+  const { ext, next } = await connect(openDoors, stored);
+  for (const again of [expected, { X: X + 2, Y: Y + 4 }]) {
+    const ended = next('ext:printCali:result');
+    expect(await ext.printCali.apply(1, 2)).toEqual({ accepted: true });
+    expect(await ended).toMatchObject({ success: true });
+    expect(await offset()).toEqual(again);
+  }
+});

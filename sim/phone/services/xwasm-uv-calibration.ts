@@ -90,7 +90,9 @@ export const uvCalibrationKit = ({ files }: PhoneContext): NativeService => ({
   GenCalibrationFileSync: async ([readings, output]: [string, string]) => {
     const { x, y, sku, time } = JSON.parse(await readFile(files.onDisk(readings), 'utf8'));
     const known = await readFile(files.onDisk(output), 'utf8').then(JSON.parse, () => ({}));
-    await files.write(output, JSON.stringify({ ...known, sku, time, headOffset: { X: x, Y: y } }));
+    // They tell how far the heads are off as the printer has them.
+    const { X = 0, Y = 0 } = known.headOffset ?? {};
+    await files.write(output, JSON.stringify({ ...known, sku, time, headOffset: { X: X + x, Y: Y + y } }));
     return { code: 0, message: 'success' };
   },
 });

@@ -22,6 +22,8 @@ export interface Tries {
   /** The calibration by which they were printed. */
   base?: PlainRecord;
   sent: string[];
+  /** Ahead of each order: the page may end before its answer. */
+  keep?(): void;
 }
 
 const READINGS_FILE = 'printCaliValue.json';
@@ -97,6 +99,7 @@ export async function applyReadings(
     await keepPrinterCali(ext, bytes);
     const data = new Blob([bytes], { type: 'text/plain' });
     tries.sent.push(text);
+    tries.keep?.();
     await ext.apis!.updatePrinterCaliFile({ data });
   });
   signal.throwIfAborted();

@@ -2,6 +2,7 @@ import { MAX_READING } from '../../model/calibration-constants';
 import { HeadSelector, PalletKind, UvSku } from '../../model/hardware';
 import { nextOnboardingStep } from '../../model/onboarding-steps';
 import { isCancellation } from '../../motion/cancellation';
+import { StoredRecords } from '../../queue/stored-records';
 import { CancelledByPrinter } from '../calibration-mode';
 import {
   type Check,
@@ -25,6 +26,8 @@ import { PrintCaliErrorCode, toPrintCode } from './print-errors';
 
 type Operation = 'start' | 'apply';
 
+const TRIES = 'tries';
+
 const hasTwoUvHeads: Check = ({ deviceInfo }) =>
   deviceInfo.sku === UvSku.DOUBLE_UV ? undefined : 'METHOD_NOT_AVAILABLE';
 
@@ -44,9 +47,19 @@ const isReading = (value: number) => Number.isInteger(value) && Math.abs(value) 
 
 /** Brings the prints of two heads together: they print charts, and the user reads by how much one is off. */
 export class PrintCaliService {
-  private tries: Tries = { sent: [] };
+  private readonly kept: StoredRecords<Tries & { id: string }>;
 
-  constructor(private readonly ext: PrintCaliPrinter) {}
+  constructor(private readonly ext: PrintCaliPrinter) {
+    this.kept = new StoredRecords(ext, 'printCaliTries');
+  }
+
+  /** Also those of a page that the phone has ended: its user still has the charts, and gives the same readings again. */
+  private get tries(): Tries {
+    const { base, sent = [] } = this.kept.all[0] ?? {};
+    const tries: Tries = { base, sent: [...sent] };
+    tries.keep = () => this.kept.put({ id: TRIES, base: tries.base, sent: tries.sent });
+    return tries;
+  }
 
   getContext(): { sku?: UvSku; printCaliComplete: boolean; eligible: boolean } {
     const { deviceInfo } = this.ext;
@@ -72,7 +85,7 @@ export class PrintCaliService {
       ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
       return { accepted: false, code };
     }
-    this.tries = { sent: [] };
+    this.kept.remove(TRIES);
     const print = (signal: AbortSignal) =>
       runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
     return this.launch('start', print, { hasNoScans: true });
@@ -103,7 +116,7 @@ export class PrintCaliService {
       if (isCancellation(error)) throw error;
       ext.logError(failure, error);
     }
-    this.tries = { sent: [] };
+    this.kept.remove(TRIES);
     ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
   }
 
