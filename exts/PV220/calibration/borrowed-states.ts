@@ -21,6 +21,8 @@ const passing: readonly string[] = [
   UvDeviceState.CLEAN,
 ];
 const STATE_MS = 5000;
+/** Between two steps of a run it rests for less. */
+const ABANDONED_MS = 30_000;
 const EXPOSURE = 'cisLinearExposureDpi300';
 
 async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
@@ -28,7 +30,12 @@ async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
   if (!(await waitForMode(ext, Boolean, STATE_MS)))
     throw new Error('the printer does not tell what it is at');
   const { currentDeviceMode = '' } = ext.deviceInfo;
-  return currentDeviceMode === mode || passing.includes(currentDeviceMode);
+  const isInMode = currentDeviceMode === mode;
+  const isPassing = passing.includes(currentDeviceMode);
+  if (Date.now() < ext.modeWatch.ownUntil) return isInMode || isPassing;
+  // Another phone's run, or a filling of this one that takes longer than expected: the next look tells.
+  if (isPassing) throw new Error(`the printer is at work: ${currentDeviceMode}`);
+  return isInMode && !(await waitForMode(ext, (now) => now !== '' && now !== mode, ABANDONED_MS));
 }
 
 /** Fails also when the printer has answered and stays in the mode. On its way home it has left it. */

@@ -31,6 +31,7 @@ export async function untilReported(
   if (waking) await unlessAborted(waking, signal);
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
+  ext.modeWatch.ownUntil = Date.now() + ms;
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);

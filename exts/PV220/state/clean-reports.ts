@@ -7,6 +7,8 @@ import { decideHeadCareKind } from './head-care';
 import type { ReportingPrinter } from './reporting-printer';
 
 const TAG = '[PV220HeadProtect]';
+/** A cleaning may take so much longer than the printer expects. */
+const SPARE_MS = 60_000;
 
 export const idleCleaning: CleaningState = { status: 'idle', totalSeconds: 0, kind: 'clean' };
 
@@ -21,6 +23,9 @@ export function cleanStartHandler(ext: ReportingPrinter, data: PushData): void {
   const kind = decideHeadCareKind(ext, totalSeconds) ? 'headCare' : 'clean';
   ext.logInfo(TAG, 'cleanStart', { estimateTime: totalSeconds, kind });
   ext.updateDeviceInfo({ cleaningState: { status: 'cleaning', totalSeconds, kind } });
+  // The first fill is waited for much longer than it takes.
+  if (totalSeconds && ext.runs.isUnderWay())
+    ext.modeWatch.ownUntil = Date.now() + totalSeconds * 1000 + SPARE_MS;
 }
 
 export function cleanResultHandler(ext: ReportingPrinter, data: PushData): void {

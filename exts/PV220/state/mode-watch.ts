@@ -11,6 +11,8 @@ export class ModeWatch {
   reports = 0;
   /** When it was last found at something else than before. */
   changedAt = 0;
+  /** When the last order of this app should be over: what the printer does in its mode behind that may be another phone's. */
+  ownUntil = Number.POSITIVE_INFINITY;
   /** While a height is measured, the head also stands still. */
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */

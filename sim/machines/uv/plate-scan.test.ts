@@ -1,5 +1,5 @@
 import { readFile, writeFile } from 'node:fs/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { EMPTY_PLATE_Z, OBSERVATION_MARGIN } from '@/exts/PV220/model/open-constants';
 import { RequestError } from '@/main/device/wire/request-error';
 import { decodePng } from '../../phone/kit/png';
@@ -145,4 +145,14 @@ test('a printer that is not the active one is scanned, too, and one that is left
   ext.onInactivate();
   expect(await picture).toMatchObject({ success: false, code: 'device.pv220.cancel_success' });
   expect(machine.ways.phase?.()).toBe('idle');
+});
+
+test('a slow printer that says on its way to a scan that it is idle makes its picture of the plate', async () => {
+  const { ext } = await connect({ plate: 1 });
+  Object.defineProperty(ext, 'isKwsService', { value: true });
+  machine.times.headMove = 4000;
+  onTestFinished(() => {
+    machine.times.headMove = undefined;
+  });
+  expect(await ext.services.capture.captureBackground()).toMatchObject({ success: true });
 });

@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { leaveLan } from '../join-extension';
-import { startTestPrinter } from './test-printer';
+import { after, startTestPrinter } from './test-printer';
 
 const { machine, connect } = await startTestPrinter();
 
+/** In ms: a scan. */
+const LONGEST_ORDER = 120_000;
 const phase = () => machine.ways.phase?.();
 const former = JSON.stringify({ r: 18, g: 24, b: 30 });
 const exposure = () => machine.configs.cisLinearExposureDpi300;
@@ -52,6 +54,26 @@ test.each(Object.keys(runs))(
     await vi.waitFor(() => expect(phase()).toBe('idle'));
   },
 );
+
+test('a phone that was cut off in a calibration leaves alone what another one has begun anew', async () => {
+  const phone = await connect({ newFromBox: true, plate: 2 });
+  await runs['a calibration']!(phone);
+  phone.pullCable();
+  const { ext } = await connect({ plate: 2 });
+  await ext.apis!.cancelCalibration();
+  // By then nothing that the first one has ordered goes on.
+  await after(LONGEST_ORDER);
+  await ext.apis!.startCalibration();
+  const { job } = machine.times;
+  machine.times.job = 4 * LONGEST_ORDER;
+  await ext.apis!.cleanPrintHead({ data: { action: 'initial_ink', head: 0 } });
+  machine.times.job = job;
+  await phone.join();
+  await after(10_000);
+  expect(phase()).toBe('clean');
+  // It might also have been its own, and taken longer than expected: nobody else would end the mode.
+  await vi.waitFor(() => expect(phase()).toBe('idle'));
+});
 
 test('a print for which the printer waits in vain can be ended by the next phone', async () => {
   const gone = await connect({ plate: 1 });

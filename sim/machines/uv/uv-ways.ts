@@ -53,7 +53,9 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (starting) return 'Initial';
     if (switches.lowPower) return 'LowPower';
     if (switches.asleep) return 'Sleep';
-    if (activity && activity !== 'Rest') return activity;
+    // Also in the middle of a session.
+    if (activity === 'Rest') return 'Idle';
+    if (activity) return activity;
     if (upkeep.isCleaning) return 'Clean';
     return session ?? queue.work;
   }
