@@ -1,3 +1,5 @@
+import { pageState } from './page-state';
+
 const LOG_LEVELS = ['log', 'info', 'warn', 'error', 'debug'] as const;
 export type LogLevel = (typeof LOG_LEVELS)[number];
 
@@ -6,7 +8,8 @@ export type LogSink = (level: LogLevel, args: unknown[]) => void;
 
 export type Logger = Record<LogLevel, (...args: unknown[]) => void>;
 
-const sinks = new Set<LogSink>();
+/** The host writes down what extensions log, too. */
+const sinks = pageState('log-sinks', () => new Set<LogSink>());
 
 /** Adds a sink and returns the function that takes it away again. */
 export function addLogSink(sink: LogSink): () => void {

@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { pageState } from '@/common/page-state';
 
 /** Longer than between the taps of a hurried finger, and than it takes to see that a button has changed. */
 export const LATE_MS = 500;
@@ -34,8 +35,8 @@ export function isByFinger(click: MouseEvent): boolean {
   return (click as PointerEvent).pointerType !== 'mouse' && click.detail > 0;
 }
 
-/** When the finger came down, of clicks that come long after it. */
-export const pressTimes = new WeakMap<Event, number>();
+/** When the finger came down, of clicks that come long after it. The host makes these, and the kit's dialogs take them. */
+export const pressTimes = pageState('press-times', () => new WeakMap<Event, number>());
 
 /**
  * What a finger taps before anybody can have read what has just been shown was meant for what lay there before. The

@@ -3,8 +3,11 @@ import { cdp } from 'vitest/browser';
 import { sleep } from '@/common/timing';
 import Key from '../input/number-keyboard/Key.vue';
 import { mountForTest } from '../mount-for-test';
-import { holdUnreadTaps } from './late-taps';
 import { clickForSecondFinger } from './second-finger';
+
+// Dialogs are built with a copy of this module.
+const copy = './late-taps.ts?copy';
+const { holdUnreadTaps }: typeof import('./late-taps') = await import(/* @vite-ignore */ copy);
 
 beforeAll(() => {
   clickForSecondFinger();

@@ -115,6 +115,10 @@ test('takes the lines of all loggers between start and stop', async () => {
   log.emit('info', 'too early');
   log.start('device');
   createLogger('[Test]').error('went wrong', new Error('no link'), { uToken: 'secret' });
+  // Extensions are built with a copy of this module.
+  const copy = '../../../common/log?copy';
+  const { createTaggedLogger }: typeof import('@/common/log') = await import(copy);
+  createTaggedLogger('[Extension]').info('printed');
   log.emit('info', circular);
   await log.stop();
   log.emit('info', 'too late');
@@ -123,6 +127,7 @@ test('takes the lines of all loggers between start and stop', async () => {
   expect(text()).toContain(
     '[error][device]: ["[device][Test]","went wrong","Error: no link",{"uToken":"***"}] \n',
   );
+  expect(text()).toContain('["[Extension]","printed"]');
   expect(text()).toContain('["stop"]');
   expect(text()).not.toContain('too');
 });
