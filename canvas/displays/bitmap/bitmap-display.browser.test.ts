@@ -113,10 +113,25 @@ test('a photo that the phone shows and has no canvas for keeps its effects and i
 
   vi.mocked(canvasFit).mockImplementation(({ width }) => Math.min(1, 200 / width));
   const bitmap = await load({ base64: picture(400, 200), colorInverted: true });
+  const { result: added } = await loadBitmapDisplay({ source: await loadImage(picture(400, 200)) });
   vi.mocked(canvasFit).mockRestore();
   expect(bitmap.getTextureImageSource()!.width).toBe(200);
   expect(colorAt(bitmap, 150, 5)).toEqual([55, 255, 255, 255]);
   expect(bitmap.getLocalBounds()).toMatchObject({ width: 400, height: 200 });
+  // No canvas: those of eight photos are all that a phone has memory for.
+  expect(added.getTextureImageSource()).toBeInstanceOf(HTMLImageElement);
+  expect(added.getTextureImageSource()!.width).toBe(200);
+  expect(added.getLocalBounds()).toMatchObject({ width: 400, height: 200 });
+});
+
+test('the graphics card gets the first picture of an animated one, as jobs do', async () => {
+  const base64 = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7';
+  const { result } = await loadBitmapDisplay({ source: await loadImage(base64) });
+  for (const bitmap of [await load({ base64 }), result])
+    expect(bitmap.getTextureImageSource()).toBeInstanceOf(HTMLCanvasElement);
+  // 1100 pixels wide: a canvas would keep the memory of a photo.
+  const large = await load({ base64: base64.replace('hAQAB', 'hTAQB') });
+  expect((large.getTextureImageSource() as HTMLImageElement).src).toMatch(/^blob:/);
 });
 
 test('a page that may not open its own files shows all pixels of an adjusted picture', async () => {

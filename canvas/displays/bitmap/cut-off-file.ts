@@ -3,21 +3,36 @@ import { imageToCanvas } from './image-conversion';
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
 
-/** Nothing where they can't be read: the host may have released the file. */
-async function lastBytes(address: string): Promise<string> {
+/** The first bytes and the last ones; nothing where they can't be read: the host may have released the file. */
+async function readEnds(address: string): Promise<{ start: string; end: string }> {
   try {
-    if (address.startsWith('data:')) return atob(address.slice(-8));
-    if (!address.startsWith('blob:')) return '';
-    const end = (await (await fetch(address)).blob()).slice(-4);
-    return String.fromCharCode(...new Uint8Array(await end.arrayBuffer()));
-  } catch {
-    return '';
-  }
+    if (address.startsWith('data:')) {
+      const from = address.indexOf(',') + 1;
+      return { start: atob(address.slice(from, from + 32)), end: atob(address.slice(-8)) };
+    }
+    if (address.startsWith('blob:')) {
+      const file = await (await fetch(address)).blob();
+      const read = async (part: Blob) => String.fromCharCode(...new Uint8Array(await part.arrayBuffer()));
+      return { start: await read(file.slice(0, 24)), end: await read(file.slice(-4)) };
+    }
+  } catch {}
+  return { start: '', end: '' };
 }
 
+/** GIF files, and WebP files whose head says so. */
+const mayMove = (start: string) =>
+  start.startsWith('GIF8') || (start.slice(8, 16) === 'WEBPVP8X' && (start.charCodeAt(20) & 2) !== 0);
+
+/** Only where the address holds the file: any other would be read as a whole for this. */
+export const isAnimated = async ({ src }: HTMLImageElement): Promise<boolean> =>
+  src.startsWith('data:') && mayMove((await readEnds(src)).start);
+
 async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
+  const { start, end } = await readEnds(image.src);
+  // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
+  if (mayMove(start)) return false;
   // To copy a single pixel, the browser reads the whole file once more.
-  if (FILE_END.test(await lastBytes(image.src))) return true;
+  if (FILE_END.test(end)) return true;
   try {
     (await createImageBitmap(image, 0, 0, 1, 1)).close();
     return true;
@@ -29,7 +44,7 @@ async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
 
 /**
  * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
- * gets what the browser has read of it.
+ * gets what the browser has read of it. Of an animated picture it gets the first one.
  */
 export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
   return (await canBeCopied(image)) ? image : imageToCanvas(image);

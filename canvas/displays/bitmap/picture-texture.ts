@@ -4,7 +4,7 @@ import { addRectToBounds, emptyBounds } from '../../geometry/rects';
 import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
 import { canvasFit } from './canvas-fit';
-import { paintIfCutOff } from './cut-off-file';
+import { isAnimated, paintIfCutOff } from './cut-off-file';
 import {
   assertTakesPixels,
   imageSize,
@@ -14,7 +14,7 @@ import {
   type Picture,
   releaseCanvas,
 } from './image-conversion';
-import { limitedSize } from './texture-size';
+import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */
 const SMALL_SIDE = 1024;
@@ -106,8 +106,11 @@ export async function preparePicture(image: HTMLImageElement): Promise<PreparedP
   // No more of it is kept anyway.
   const { width, height } = limitedSize(imageSize(image));
   const fit = canvasFit({ width, height });
+  const shrunk = () => shrink(image, { width: fit * width, height: fit * height });
   // Phones show photos that they can't paint: effects, eraser and jobs would be those of a blank one.
-  if (fit < 1) return { picture: await shrink(image, { width: fit * width, height: fit * height }), small };
+  if (fit < 1) return { picture: await shrunk(), small };
+  if (!fitsMaxImageSize(imageSize(image)) || (small && (await isAnimated(image))))
+    return { picture: await shrunk().catch(() => image), small };
   // There is none of a file that is cut off.
   return { picture: small ? image : await paintIfCutOff(image), small };
 }

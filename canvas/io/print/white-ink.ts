@@ -117,6 +117,7 @@ async function paintWhiteChannels(
     clipToMask(painter, bitmap);
     drawWhole(painter, image, bitmap.getLocalBounds());
     painter.restore();
+    releaseCanvas(image);
   }
   const covered = others.filter((display) => {
     const { x, y, width, height } = displaysRect([display], view, true);

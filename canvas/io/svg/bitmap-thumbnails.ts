@@ -1,6 +1,11 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
-import { imageSize, imageToCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import {
+  imageSize,
+  imageToCanvas,
+  imageToDataURL,
+  releaseCanvas,
+} from '../../displays/bitmap/image-conversion';
 import { limitSize, type SizeLimits } from '../../geometry/sizes';
 import type { Size } from '../../geometry/types';
 
@@ -40,7 +45,8 @@ export class SvgPictures {
     limits: Partial<Size> & SizeLimits = this.options.sizeFit ?? {},
   ): HTMLCanvasElement {
     const { sizeMode = 'original', renderedScale = 1 } = this.options;
-    const image = plainImage(bitmap) ?? getMaskedImage(bitmap);
+    const plain = plainImage(bitmap);
+    const image = plain ?? getMaskedImage(bitmap);
     let { width, height } = imageSize(image);
     if (sizeMode === 'rendered') {
       const box = bitmap.getMaskedLocalBounds();
@@ -49,19 +55,27 @@ export class SvgPictures {
       height = box.height * Math.abs(bitmap.scale.y) * factor;
     }
     const size = limitSize({ width, height }, limits);
-    return imageToCanvas(image, {
+    const copy = imageToCanvas(image, {
       width: Math.max(1, Math.round(size.width)),
       height: Math.max(1, Math.round(size.height)),
     });
+    if (!plain) releaseCanvas(image as HTMLCanvasElement);
+    return copy;
+  }
+
+  private write(picture: HTMLCanvasElement): string {
+    const address = imageToDataURL(picture);
+    releaseCanvas(picture);
+    return address;
   }
 
   urlOf(bitmap: BitmapDisplay): string {
     const { urlCache, urlCacheImgSize = CACHED_SIZE } = this.options;
-    if (!urlCache) return imageToDataURL(this.imageOf(bitmap));
+    if (!urlCache) return this.write(this.imageOf(bitmap));
     const { graphicsUpdateId: dirtyId } = bitmap;
     const cached = bitmapThumbnailUrlCache.get(bitmap);
     if (cached?.dirtyId === dirtyId) return cached.data;
-    const data = imageToDataURL(this.imageOf(bitmap, urlCacheImgSize));
+    const data = this.write(this.imageOf(bitmap, urlCacheImgSize));
     bitmapThumbnailUrlCache.set(bitmap, { data, dirtyId });
     return data;
   }

@@ -1,4 +1,5 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { fittedSize } from '../../displays/bitmap/canvas-fit';
 import {
   createCanvas,
   imageSize,
@@ -32,10 +33,11 @@ export async function fadePicture(
   for (const { image, toDrawing: fromImage } of masks) {
     const light = await loadImage(readHref(image)).catch(() => undefined);
     if (!light) continue;
-    const fromLight = multiplyMatrices(fromImage, imageMatrix(image, imageSize(light)));
+    const size = imageSize(light);
+    const fromLight = multiplyMatrices(fromImage, imageMatrix(image, size));
     context.setTransform(...matrixToArray(multiplyMatrices(invertMatrix(toDrawing), fromLight)));
     const opacities = asOpacity(light);
-    context.drawImage(opacities, 0, 0);
+    context.drawImage(opacities, 0, 0, size.width, size.height);
     releaseCanvas(opacities);
   }
   const { width: originWidth, height: originHeight } = imageSize(picture);
@@ -47,11 +49,12 @@ export async function fadePicture(
 
 /** Some write the light as grey levels, others as the opacity itself. */
 function asOpacity(light: HTMLImageElement): HTMLCanvasElement {
-  const { canvas, context } = createCanvas(imageSize(light));
-  context.drawImage(light, 0, 0);
+  // Blank, one that is too large for the device would leave the photo whole.
+  const { canvas, context } = createCanvas(fittedSize(imageSize(light)));
+  context.drawImage(light, 0, 0, canvas.width, canvas.height);
   const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
   const { data } = pixels;
-  if (data.every((value, at) => at % 4 !== 3 || value === 255)) {
+  if (new Uint32Array(data.buffer).every((pixel) => pixel >>> 24 === 255)) {
     for (let at = 0; at < data.length; at += 4) {
       data[at + 3] = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
     }

@@ -1,6 +1,13 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
-import { writeDataURL } from '../../displays/bitmap/image-conversion';
+import {
+  imageSize,
+  imageToCanvas,
+  loadImage,
+  releaseCanvas,
+  writeDataURL,
+} from '../../displays/bitmap/image-conversion';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {
@@ -13,14 +20,38 @@ export interface BitmapLoaderOptions {
 
 type LoadedBitmap = { result: BitmapDisplay };
 
+/**
+ * A photo that the device has no canvas for, with fewer pixels. It becomes a file again: eight canvases of such photos take
+ * all the memory that a phone has for canvases. Nothing for what can be stored as it is.
+ */
+async function storeSmaller(
+  source: BitmapLoaderOptions['source'],
+  record: Partial<BitmapLoaderOptions>,
+): Promise<BitmapDisplay | undefined> {
+  const { width: originWidth, height: originHeight } = imageSize(source);
+  const fit = canvasFit({ width: originWidth, height: originHeight });
+  if (fit === 1) return undefined;
+  const canvas = imageToCanvas(source, {
+    width: Math.max(1, Math.floor(fit * originWidth)),
+    height: Math.max(1, Math.floor(fit * originHeight)),
+  });
+  const written = await writeDataURL(canvas, record);
+  releaseCanvas(canvas);
+  if (!written) return undefined;
+  return new BitmapDisplay(await loadImage(written), { ...record, originWidth, originHeight }, written);
+}
+
 export async function loadBitmapDisplay({
   source,
   width,
   height,
   ...record
 }: BitmapLoaderOptions): Promise<LoadedBitmap> {
-  const picture = source instanceof HTMLImageElement ? await paintIfCutOff(source) : source;
-  const result = new BitmapDisplay(picture, record, await writeDataURL(picture, record));
+  let result = await storeSmaller(source, record);
+  if (!result) {
+    const picture = source instanceof HTMLImageElement ? await paintIfCutOff(source) : source;
+    result = new BitmapDisplay(picture, record, await writeDataURL(picture, record));
+  }
   if (width) result.width = width;
   if (height) result.height = height;
   return { result };

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { cdp } from 'vitest/browser';
 import '../../displays/all-displays';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
+import { fittedSize } from '../../displays/bitmap/canvas-fit';
 import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import type { PathDisplay } from '../../displays/path-display';
@@ -11,6 +12,7 @@ import { loadSvg, type SvgLoaderOptions } from './load-svg';
 import { parseSvg } from './outside-uses';
 import { leavesOf } from './svg-scene';
 
+vi.mock('../../displays/bitmap/canvas-fit', { spy: true });
 // The canvas's own fonts only say that there are none.
 beforeEach(() => vi.spyOn(fontHooks, 'fuzzyMatchFontByCssStyle').mockReturnValue(null));
 afterEach(() => vi.restoreAllMocks());
@@ -404,6 +406,27 @@ test.each([
   );
   const { data } = (displays[0] as BitmapDisplay).originTextureData;
   expect([data[4 * 2 + 3], data[4 * 17 + 3]]).toEqual([255, 0]);
+});
+
+test('a photo is cut out by a picture that the phone has no canvas for', async () => {
+  const { canvas, context } = createCanvas({ width: 400, height: 320 });
+  context.fillRect(0, 0, 400, 320);
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, 200, 320);
+  const light = `<mask id="light"><image width="50" height="40" href="${imageToDataURL(canvas)}"/></mask>`;
+  const most = { width: 200, height: 160 };
+  vi.mocked(fittedSize).mockReturnValueOnce(most);
+  const { drawImage } = CanvasRenderingContext2D.prototype;
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage').mockImplementation(function (
+    this: CanvasRenderingContext2D,
+    ...given: unknown[]
+  ) {
+    if (this.canvas.width <= most.width) drawImage.apply(this, given as never);
+  } as never);
+  const photo = `<image width="50" height="40" mask="url(#light)" href="${blackPicture(50, 40)}"/>`;
+  const { displays } = await open(light + photo);
+  const { data } = (displays[0] as BitmapDisplay).originTextureData;
+  expect([data[4 * 5 + 3], data[4 * 45 + 3]]).toEqual([255, 0]);
 });
 
 test('without a view box, the units of its shapes say how large a drawing is', async () => {

@@ -2,7 +2,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
-import { assertTakesPixels, createCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
 import type { FillRule } from '../../geometry/fill-rule';
@@ -132,6 +132,7 @@ function drawPicture(
   const dots = pictures?.imageOf(bitmap) ?? getMaskedImage(bitmap);
   assertTakesPixels(dots);
   painter.drawImage(dots, x, y, width, height);
+  releaseCanvas(dots);
 }
 
 /** Painted without the SVG engine: plain colours, and lines of one pixel. Quick, for small pictures. */

@@ -3,6 +3,7 @@ import type { PointerInput } from '../../core/pointer-input';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { KCanvas } from '../../k-canvas';
 import { loadPathGeometryKit } from '../../kit/path-kit';
+import { watchCanvases } from '../../testing/canvas-memory';
 import '../../displays/all-displays';
 
 const WORLD = { worldWidth: 400, worldHeight: 300 };
@@ -379,6 +380,16 @@ test('a turned photo is as large after an edit as before', async () => {
   const before = size();
   await canvas.saveImageProcess();
   expect(size()).toEqual(before.map((side) => expect.closeTo(side, 3)));
+});
+
+test('photos that are edited one after the other leave no canvases', async () => {
+  const memory = watchCanvases();
+  await open({}, { angle: 45 });
+  canvas.updateImageProcessTool('cutter');
+  canvas.confirmImageProcessTool();
+  await canvas.saveImageProcess();
+  // But for the one that this test has drawn its photo on.
+  expect(memory.held() / (400 * 300)).toBeLessThan(1.1);
 });
 
 test('what is left of a photo begins at its old top left corner', async () => {

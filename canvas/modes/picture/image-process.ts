@@ -3,6 +3,7 @@ import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext, HistoryGuest } from '../../core/canvas-context';
 import type { PointerInput } from '../../core/pointer-input';
+import { releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { worldMatrix } from '../../displays/transforms';
 import { applyMatrix, invertMatrix } from '../../geometry/matrix';
@@ -376,6 +377,8 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     this.hideBackdrop();
     for (const tool of Object.values(this.tools)) tool.destroy?.();
     this.picture.destroy();
+    // Photos that are edited one after the other would take all the memory that a phone has for canvases.
+    releaseCanvas(this.picture.surface);
     this.layer.destroy({ children: true });
     this.operationStack.removeAllListeners();
     this.operationStack.clear();

@@ -2,7 +2,7 @@ import { ColorMatrixFilter, Container, Sprite } from 'pixi.js';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
-import { imageToCanvas } from '../../displays/bitmap/image-conversion';
+import { imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import { limitedSize } from '../../displays/bitmap/texture-size';
 import type { Display } from '../../displays/display';
 import { getWorldRect } from '../../displays/display-bounds';
@@ -62,7 +62,10 @@ export class ImageTracing {
 
   private image(maxSize?: number): HTMLCanvasElement {
     const image = getMaskedImage(this.display);
-    return maxSize ? imageToCanvas(image, limitedSize(image, maxSize)) : image;
+    if (!maxSize) return image;
+    const copy = imageToCanvas(image, limitedSize(image, maxSize));
+    releaseCanvas(image);
+    return copy;
   }
 
   /** For the tracer. A host that wants it sooner asks for a smaller one. */
@@ -71,7 +74,9 @@ export class ImageTracing {
     const { width, height } = this.display.getMaskedLocalBounds();
     // Rounded to whole pixels, the longer side is nearer to it.
     this.imageDataScale = width > height ? image.width / width : image.height / height;
-    return image.getContext('2d')!.getImageData(0, 0, image.width, image.height);
+    const pixels = image.getContext('2d')!.getImageData(0, 0, image.width, image.height);
+    releaseCanvas(image);
+    return pixels;
   }
 
   /** The path is given in pixels of that image. */
@@ -119,7 +124,11 @@ export class ImageTracing {
   destroy(): void {
     this.hideBackdrop();
     this.clearPaths();
-    for (const sprite of [this.silhouette, this.mold]) sprite.destroy({ texture: true, textureSource: true });
+    for (const sprite of [this.silhouette, this.mold]) {
+      const { resource } = sprite.texture.source;
+      sprite.destroy({ texture: true, textureSource: true });
+      releaseCanvas(resource);
+    }
     this.container.destroy({ children: true });
   }
 }

@@ -1,5 +1,5 @@
 import { runEffectsAside } from '../../displays/bitmap/effects/effects-thread';
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Bounds, Point, Rect } from '../../geometry/types';
 
 /** Of a box, in pixels of the surface, clockwise from the top left. */
@@ -63,6 +63,7 @@ export class ImageProcessController {
     canvas.width = size.width;
     canvas.height = size.height;
     ctx.drawImage(kept.canvas, 0, 0);
+    releaseCanvas(kept.canvas);
   }
 
   /** Answers where something may have changed. */

@@ -1,5 +1,10 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { createCanvas, writeDataURL } from '../../displays/bitmap/image-conversion';
+import {
+  assertTakesPixels,
+  createCanvas,
+  releaseCanvas,
+  writeDataURL,
+} from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplayStyleRecord } from '../../displays/style-record';
 import type { Point } from '../../geometry/types';
@@ -21,12 +26,15 @@ export async function createResult(
   { display, isBackground, scale, at }: Place,
 ): Promise<BitmapDisplay | undefined> {
   const { canvas } = context;
+  // A blank one would pass for all erased, and the picture would go.
+  assertTakesPixels(canvas);
   const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
   const box = opaqueBox(pixels);
   if (!box) return undefined;
   const trimmed = createCanvas(box);
   trimmed.context.putImageData(pixels, -box.x, -box.y);
   const address = await writeDataURL(trimmed.canvas);
+  releaseCanvas(trimmed.canvas);
   if (!address) throw new Error('The edited picture is too large to be written');
   const result = new BitmapDisplay(address, {
     ...getDisplayStyleRecord(display),

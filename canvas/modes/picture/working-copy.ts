@@ -1,7 +1,12 @@
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
-import { assertTakesPixels, imageSize, imageToCanvas } from '../../displays/bitmap/image-conversion';
+import {
+  assertTakesPixels,
+  imageSize,
+  imageToCanvas,
+  releaseCanvas,
+} from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
 import { extractDisplayToCanvas } from '../../displays/extract-display';
@@ -39,5 +44,7 @@ function paintedPixels({ surface, view }: CanvasContext, display: Display): HTML
   const scale = display instanceof BitmapDisplay ? pictureScale(display, view) : 1 / Math.hypot(a, b);
   const { canvas } = extractDisplayToCanvas(surface.renderer, display, { scale });
   // Its pixels will be read at every step.
-  return imageToCanvas(canvas, imageSize(canvas));
+  const copy = imageToCanvas(canvas, imageSize(canvas));
+  releaseCanvas(canvas);
+  return copy;
 }

@@ -1,4 +1,5 @@
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
+import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import { canvasToBlob } from '../scan/canvas-to-blob';
 import { actualMargin, plateFrames } from '../scan/picture-margin';
 import type { UvPrinter } from '../uv-printer';
@@ -16,7 +17,9 @@ async function redraw(part: ImageBitmap, isTurned = false): Promise<Blob> {
   if (isTurned) context.setTransform(-1, 0, 0, -1, width, height);
   context.drawImage(part, 0, 0, width, height);
   part.close();
-  return canvasToBlob(canvas, JPEG);
+  const picture = await canvasToBlob(canvas, JPEG);
+  releaseCanvas(canvas);
+  return picture;
 }
 
 /** The plate for textiles lies in the printer the other way round. */

@@ -143,8 +143,11 @@ export class CanvasHelper extends KitPictures {
     let colorImg = shot.canvas;
     if (minStrokeOverlay) {
       const { canvas, context } = newCanvas(shot.oWidth, shot.oHeight);
-      context.drawImage(shot.canvas, 0, 0);
-      context.drawImage((await this.getObjShot(id)).canvas, 0, 0);
+      const lines = await this.getObjShot(id);
+      for (const layer of [shot.canvas, lines.canvas]) {
+        context.drawImage(layer, 0, 0);
+        releaseCanvas(layer);
+      }
       colorImg = canvas;
     }
     let depthImg = await this.depthOf(request, colorImg);

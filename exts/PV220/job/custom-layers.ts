@@ -27,13 +27,16 @@ export async function geneCustomLayeredImgs({
   for (const [at, { inkType, mask }] of layers.entries()) {
     const soft = stretchTo(await loadImage(mask), colorImg);
     const hard = applyRgbaTo255Filter(soft);
+    // Each at once: all of a large element take more memory than a phone has for canvases.
+    releaseCanvas(soft);
     const placed = flipEach ? flipCanvas(hard, flipEach) : hard;
+    if (placed !== hard) releaseCanvas(hard);
     if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
     const picture = multiplyAlphaByMask(inkType === 'C' ? colorImg : onWhite!, placed);
     const [img, maskName] = [`inkLayer_${at}_img.png`, `inkLayer_${at}_mask.png`];
     await write(img, await toPng(picture));
     await write(maskName, await toPng(placed));
-    for (const done of [soft, hard, placed, picture]) releaseCanvas(done);
+    for (const done of [placed, picture]) releaseCanvas(done);
     await write(`inkLayer_${at}_svgPath.svg`, outlineOf(size));
     files.push({ img, mask: maskName });
   }

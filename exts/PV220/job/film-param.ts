@@ -1,5 +1,10 @@
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
-import { imageSize, imageToCanvas, loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import {
+  imageSize,
+  imageToCanvas,
+  loadImage,
+  releaseCanvas,
+} from '@/canvas/displays/bitmap/image-conversion';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -113,7 +118,13 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
   try {
     const image = await loadImage(address);
     // The canvas of an iPhone is smaller than the largest print.
-    return await canvasToPng(flipCanvas(imageToCanvas(image, fittedSize(imageSize(image))), 'xy'));
+    const whole = imageToCanvas(image, fittedSize(imageSize(image)));
+    const turned = flipCanvas(whole, 'xy');
+    releaseCanvas(whole);
+    const png = await canvasToPng(turned);
+    // Three pictures may have to be turned.
+    releaseCanvas(turned);
+    return png;
   } finally {
     URL.revokeObjectURL(address);
   }

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { watchCanvases } from '@/canvas/testing/canvas-memory';
 import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
 import { ProcessManager } from '../process/process-manager';
@@ -341,6 +342,18 @@ test('fluorescent ink that was chosen in place of own layers is printed with its
   const { layerDes } = processing.uvElements[0]!.reliefPara;
   const layers: { inkMode: string }[] = await files.read2JSON(`${ext.previewPath}/${layerDes}`);
   expect(layers.map(({ inkMode }) => inkMode)).toEqual(['C', 'VR']);
+});
+
+test('a large element with layers of its own fits into the memory that a phone has for canvases', async () => {
+  const mask = document.createElement('canvas').toDataURL();
+  const customLayered = { inkLayers: [{ inkType: 'W', mask }] };
+  const element = box('a', { customize: { inkMode: 'SPOT_COLOR_MODE', customLayered } });
+  const settings = { imagePrinting: true };
+  const { processing } = await openOnPrinter({ mode: 'UV_PRINT', settings, elements: [element] });
+  const memory = watchCanvases();
+  await processing.parseData(parse);
+  // At 600 dots an inch.
+  expect(memory.most() / (236 * 118)).toBeLessThan(5);
 });
 
 describe('pictures', () => {

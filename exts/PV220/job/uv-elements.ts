@@ -186,7 +186,7 @@ class ElementExport {
     const folder = `uv/${index}_${key.slice(0, 8)}`;
     const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown });
     // Those of a whole plate take half a gigabyte.
-    for (const picture of [pictures.colorImg, pictures.depthImg]) releaseCanvas(picture);
+    releaseCanvas(pictures.colorImg);
     const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
       ...ownImages,
       mmToPx: scaleNum / (worldScale || 1),
@@ -219,6 +219,7 @@ class ElementExport {
     };
     await write('source.png', await toPng(colorImg));
     await write('depth.png', await toPng(depthImg));
+    releaseCanvas(depthImg);
     if (settings.inkMode === SPOT_COLOR_MODE) {
       const { inkLayers: layers } = settings.customLayered!;
       const picture = { colorImg, flipEach: this.flipEach, size };

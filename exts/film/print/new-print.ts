@@ -3,7 +3,7 @@ import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { UNNAMED_PROJECT } from '../rip-files/file-names';
 import { inPageFolder } from '../rip-files/page-folder';
-import type { PrintPictures } from '../rip-files/print-process-utils';
+import { type PrintPictures, releasePictures } from '../rip-files/print-process-utils';
 import { type CreatedTask, createTask } from '../task-list/create-task';
 import type { FilmTaskRecord } from '../task-list/film-task';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -72,6 +72,8 @@ export class NewPrint {
     } catch (error) {
       ext.showToast('warning', 'device.pv210.image_generation_failed');
       throw error;
+    } finally {
+      releasePictures(pictures);
     }
     ext.showToast('warning', 'device.pv210.progress_please_wait');
     return false;

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { KCanvas } from '@/canvas';
+import { watchCanvases } from '@/canvas/testing/canvas-memory';
 import type { FilmPrinter } from '../film-printer';
+import { NewPrint } from '../print/new-print';
 import { createListedPrinter } from '../task-list/fake-listed-printer';
 import { PrintProcessUtils } from './print-process-utils';
 import type { DeviceModeData } from './print-settings';
@@ -36,7 +38,7 @@ test('the design of the page becomes the pictures of a print', async () => {
     storage: { get: (_: string, fallback: unknown) => fallback },
     getDeviceFormValuesResolved: () => settings,
     getCanvas: () => canvas,
-    taskController: { processPendingRemoveTasks() {} },
+    taskController: { processPendingRemoveTasks() {}, initTaskLoop() {} },
   });
   ext.dataSource = { currentDeviceModeData: settings } as never;
   Object.assign(ext.deviceContext, { zqm: { generatePrnSync: vi.fn(async () => ({ code: 0 })) } });
@@ -47,8 +49,13 @@ test('the design of the page becomes the pictures of a print', async () => {
     read2JSON: async () => ({ projectInfo: { estimateTime: 90, pdFileSize: 7, totalPdFileNum: 3 } }),
   });
 
-  const utils = new PrintProcessUtils(ext);
-  expect(await utils.getPrintSourceImage(await utils.checkElementInFrame())).toBe(true);
+  Object.assign(ext, { processUtils: new PrintProcessUtils(ext) });
+  const memory = watchCanvases();
+  expect(await new NewPrint(ext, ext.createLogger('')).preWorkForPrint()).toBe(true);
+  // The preview is as wide as the film. All pictures of a whole frame together are too much for a phone.
+  const preview = (356 / 25.4) * 300 * 150;
+  expect(memory.most() / preview).toBeLessThan(1.5);
+  expect(memory.held() / preview).toBeLessThan(0.1);
 
   const sizeOf = async (name: string) => {
     const { width, height } = await createImageBitmap(written.get(name)!);

@@ -1,3 +1,4 @@
+import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { isSameData } from '@/common/plain-data';
 import { withTimeout } from '@/common/timing';
@@ -61,6 +62,16 @@ const toTwoDecimals = (length: number) => Math.round(length * 100) / 100;
 
 export const isKitSuccess = (answer: unknown) =>
   Boolean(answer) && !(answer as { code?: number } | undefined)?.code;
+
+/** What the picture was made from. */
+function releaseShot({ canvas, shotRes }: PrintImageResult): void {
+  if (shotRes.canvas !== canvas) releaseCanvas(shotRes.canvas);
+}
+
+/** Gives back the memory of pictures that are written, or no longer wanted. */
+export function releasePictures({ canvas, binaryCanvas, previewCsData }: PrintPictures): void {
+  for (const picture of [canvas, binaryCanvas, previewCsData.canvas]) if (picture) releaseCanvas(picture);
+}
 
 /** Makes the files of a job: for the printer's own raster image processor, and for the phone's. */
 export class PrintProcessUtils extends PrinterInput {
@@ -150,7 +161,10 @@ export class PrintProcessUtils extends PrinterInput {
       }
     };
     const pictures = await draw('exportPrintImg', print);
-    const previewCsData = await draw('exportPrintImg preview', preview);
+    releaseShot(pictures);
+    // All pictures of a whole frame together take more memory than a phone has for canvases.
+    const previewCsData = await draw('exportPrintImg preview', { ...preview, binaryImg: { enabled: false } });
+    releaseShot(previewCsData);
     ext.updateReactiveData('trapFocus', false);
     return { ...pictures, knife: [], previewCsData, drawnWith };
   }

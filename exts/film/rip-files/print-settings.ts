@@ -1,4 +1,5 @@
 import type { PrintImageSettings } from '../../printer-core/print-image';
+import { withTold } from '../../printer-core/told-settings';
 
 /** What the user has chosen for a print, as the project keeps it. */
 export interface DeviceModeData extends PrintImageSettings {
@@ -67,7 +68,5 @@ const defaultPrintSettings = {
 
 export type KnownPrintSettings = DeviceModeData & typeof defaultPrintSettings;
 
-export function withDefaults(settings: DeviceModeData): KnownPrintSettings {
-  const told = Object.entries(settings).filter(([, value]) => value !== undefined && value !== null);
-  return { ...defaultPrintSettings, ...Object.fromEntries(told) };
-}
+export const withDefaults = (settings: DeviceModeData): KnownPrintSettings =>
+  withTold(defaultPrintSettings, settings);

@@ -43,7 +43,7 @@ function showCanvas(ext: FilmPrinterExt, drawing: string): void {
     finishCurMode() {},
     exportCanvasJSON: () => [{ id: 'star' }],
     exportPrintImg: async () => ({
-      ...{ canvas: picture, binaryCanvas: picture },
+      ...{ canvas: picture, binaryCanvas: picture, shotRes: { canvas: picture } },
       ...{ x: 10, y: 20, width: 100.004, height: 90 },
     }),
   };
