@@ -1,4 +1,5 @@
 import { ownEntry, type PlainRecord } from '@/common/records';
+import { readNumber } from '../../printer-core/told-settings';
 import {
   InkModeGroup,
   type PrintKind,
@@ -50,11 +51,22 @@ export function getUVElementContext(
   const display = displays.get(key);
   const canvasData = canvas.get(key);
   const printType = getPrintType(display?.processingType);
-  const customize = display && customizeOf(display);
-  if (!canvasData || !printType || !customize) return null;
+  const told = display && customizeOf(display);
+  if (!canvasData || !printType || !told) return null;
+  const customize = withNumbers(told);
+  const inkLayers = told.customLayered?.inkLayers?.map(withNumbers);
+  if (inkLayers) customize.customLayered = { ...told.customLayered, inkLayers };
   const uvCustomize = { ...customize, ...limitsOf(customize, printType) };
   return { key, uvCustomize, canvasData, processingType: display.processingType!, printType };
 }
+
+const NUMBERS = /^(printThickness|whiteEdgeReduction|smoothness|edgeWidth|repeatNum|inkLayer-\d+)$/;
+
+/** A height that is told as text would count for none, and the print come out with the usual one. */
+const withNumbers = <T extends object>(told: T): T =>
+  Object.fromEntries(
+    Object.entries(told).map(([name, value]) => [name, NUMBERS.test(name) ? readNumber(value) : value]),
+  ) as T;
 
 /** A flat print has no edge to shape, and a raised one can't be stamped with gold. */
 function limitsOf(settings: ElementSettings, kind: PrintKind): ElementSettings {

@@ -1,6 +1,7 @@
 import { ownEntry, type PlainRecord } from '@/common/records';
 import { ParamTemplate, RenderingIntent, WhiteInkLayer } from '../../printer-core/print-choices';
 import { StripPosition } from '../../printer-core/side-strips';
+import { withTold } from '../../printer-core/told-settings';
 import { MeshSize, meshFrameSize } from '../model/hardware';
 import {
   FILM_MATERIAL_ID,
@@ -107,14 +108,8 @@ export const defaultPrintParams: Readonly<Record<string, Readonly<PlainRecord>>>
   DTG_PRINT: { ...filmDefaults, xPrecision: 720, yPrecision: 1200, inkMode: InkLayerOrder.COLOR },
 };
 
-/**
- * What the project tells, on top of its mode's defaults. Null tells nothing, nor does an empty field in place of a number:
- * without its light the ink would stay wet.
- */
+/** What the project tells, on top of its mode's defaults. Without its light, for one, the ink would stay wet. */
 export function withModeDefaults(told: PlainRecord): PlainRecord {
   const defaults = ownEntry(defaultPrintParams, String(told.mode));
-  if (!defaults) return told;
-  const isTold = ([name, value]: [string, unknown]) =>
-    value != null && (typeof defaults[name] !== 'number' || !Number.isNaN(Number.parseFloat(String(value))));
-  return { ...defaults, ...Object.fromEntries(Object.entries(told).filter(isTold)) };
+  return defaults ? withTold(defaults, told) : told;
 }

@@ -1,12 +1,16 @@
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { createTaggedLogger } from '@/common/log';
 import { UvSku } from '../model/hardware';
-import { getIccName } from './colour-profile';
+import type { UvPrinter } from '../uv-printer';
+import type { CanvasDisplay } from './canvas-helper';
+import { getIccName, resolveIccName } from './colour-profile';
 import { textureDepthUpperNormalize } from './depth-pictures';
+import { getUVElementContext } from './element-context';
 import { filmLayersOf } from './film-param';
 import { getCommonInkLayers, type PrintedElement } from './ink-layers';
 import { getUVElementMergedContexts, joinNeighbours } from './merge-elements';
 import { withModeDefaults } from './mode-defaults';
+import type { ElementSettings } from './print-settings';
 import { prnParam } from './prn-param';
 import { getSliceLayerNum, inksOfSlices, slicedLayersOf } from './slice-layers';
 
@@ -59,6 +63,13 @@ test.each([
   ['Chart-1200-black-j3-0.4-128-20240719.icm', { dpiAndPassNum: '360_180', inkSavingMode: 'cmyk' }],
 ])('the profile %s', (name, settings) => {
   expect(getIccName(settings)).toBe(name);
+});
+
+test('one lost answer of the phone prints no large drops in the colours of small ones', async () => {
+  const exists = vi.fn(async () => true).mockRejectedValueOnce('no answer');
+  const currentModeData = { mode: 'UV_PRINT', dpiAndPassNum: '720_1440', highSpeedPrint: true };
+  const ext = { currentModeData, basePath: '/app', fileHelper: { exists } } as unknown as UvPrinter;
+  expect(await resolveIccName(ext, createTaggedLogger(''))).toBe('720x1440-uv-cmyk-high.icm');
 });
 
 test('neighbours are printed together, also by way of a third one', () => {
@@ -158,6 +169,16 @@ test('what a project leaves open comes from its mode', () => {
   const emptied = { mode: 'UV_PRINT', curingPower: '', inkSavingMode: '' };
   expect(withModeDefaults(emptied)).toMatchObject({ curingPower: 50, inkSavingMode: '' });
   expect(withModeDefaults({ mode: 'LASER_PLANE' })).toEqual({ mode: 'LASER_PLANE' });
+});
+
+test('a print is as high as its project tells, be it as text', () => {
+  const customLayered = { inkLayers: [{ inkType: 'W', repeatNum: '3', mask: '' }] };
+  const customize = { printThickness: '2', 'inkLayer-1': true, customLayered } as unknown as ElementSettings;
+  const display = { processingType: 'VECTOR_PRINT', data: { VECTOR_PRINT: { parameter: { customize } } } };
+  const design = { exportIds: ['a'], appendTempDisplays: [], displays: new Map([['a', display]]) };
+  const { uvCustomize } = getUVElementContext('a', new Map([['a', {} as CanvasDisplay]]), design)!;
+  expect(uvCustomize).toMatchObject({ printThickness: 2, 'inkLayer-1': 1 });
+  expect(uvCustomize.customLayered!.inkLayers).toMatchObject([{ repeatNum: 3 }]);
 });
 
 test('the plate goes down by what is really printed, also for an element with a coarser resolution', () => {

@@ -180,3 +180,9 @@ it.each([
   await vi.advanceTimersByTimeAsync(20_000);
   expect(powers).toEqual(told);
 });
+
+it('a thickness counts also as text, and one that is missing sends the head nowhere', () => {
+  const { control } = createFakeLaser();
+  expect(control.targetFor('5' as never)).toBe(control.targetFor(5));
+  for (const missing of ['', null]) expect(() => control.targetFor(missing as never)).toThrow();
+});

@@ -11,7 +11,7 @@ import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
-import { fieldsOf } from '../reports/report-fields';
+import { fieldsOf, numberOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
 
@@ -195,7 +195,8 @@ export class ZAxis {
 
   /** From mm above the bed to mm from the zero of the axis. Fails beyond its ends. */
   targetFor(height: number): number {
-    const z = this.ext.config.PLANE_LOW_LIMIT + height;
+    // Other pages may have it as text. For an emptied field the head would go down to the bed, into the material.
+    const z = this.ext.config.PLANE_LOW_LIMIT + (numberOf(height) ?? Number.NaN);
     if (!(z >= 0 && z <= AXIS_END)) throw new Error('AUTO_FOCUS_FAIL');
     return z;
   }

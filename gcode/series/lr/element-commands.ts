@@ -59,7 +59,7 @@ export function elementCommands(params: ProcessParams, options: LrTransformOptio
 
     element.head = head;
     element.tail = template.tail({ useV2Repeat });
-    if (isStraight && (repeat <= 1 || head.includes('G104 P'))) element.repeat = 1;
+    if (repeat <= 1 || (isStraight && head.includes('G104 P'))) element.repeat = 1;
   };
 }
 

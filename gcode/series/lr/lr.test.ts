@@ -283,6 +283,11 @@ test.each([{ frequency: '30\nM3 S1000' }, { repeat: '2\nM3' }])('%o cannot add c
   await expect(generate('LR360', [item])).rejects.toThrow('is not a number');
 });
 
+test('an area whose passes turn is burnt once when their number was emptied', async () => {
+  const item = { ...fill, params: { ...fill.params, angleType: 2, scanAngle: 30, repeat: '' } };
+  expect((await generate('SabloMax', [item])).program.elements).toMatchObject([{ repeat: 1 }]);
+});
+
 test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
   'a design for %s is only made for machines that have the attachment',
   async (mode) => {

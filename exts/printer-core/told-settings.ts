@@ -1,0 +1,20 @@
+import type { PlainRecord } from '@/common/records';
+
+/** Phones may write a number as text, and 0 and 1 as flags. Nothing for what is none, such as an emptied field. */
+export function readNumber(told: unknown): number | undefined {
+  const value = typeof told === 'string' ? told.trim().replace(',', '.') : told;
+  const isReadable = ['number', 'boolean', 'string'].includes(typeof value) && value !== '';
+  const number = isReadable ? Number(value) : Number.NaN;
+  return Number.isFinite(number) ? number : undefined;
+}
+
+/** What a project tells, on top of the defaults. Null tells nothing, nor does what is no number in place of one. */
+export function withTold<D extends object>(defaults: D, told: object): D & PlainRecord {
+  const isNumber = (name: string) => typeof (defaults as PlainRecord)[name] === 'number';
+  const values = Object.entries(told).map(([name, value]) => [
+    name,
+    isNumber(name) ? readNumber(value) : value,
+  ]);
+  const known = values.filter(([, value]) => value !== undefined && value !== null);
+  return { ...defaults, ...Object.fromEntries(known) };
+}
