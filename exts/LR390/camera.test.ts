@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { createFakeLaser, useFakePage } from '../laser/fake-laser';
 import { Lr390Ext } from './lr390-ext';
 
@@ -78,6 +79,19 @@ test.each([
     expect(last('controlLaserHead')).toMatchObject({ value: power });
   },
 );
+
+test('the blue laser stays dark when the phone has slept since the focus was ordered', async () => {
+  const { ext, told } = createLaser();
+  ext.deviceInfo = { safePower: 10, customFocusPower: 120 };
+  const focusing = ext.runs.move(() => {
+    sleepPhone(45);
+    return ext.camera.preciseFocus();
+  });
+  const refused = expect(focusing).rejects.toMatchObject({ name: 'OrderLapsed' });
+  await vi.runAllTimersAsync();
+  await refused;
+  expect(told).toEqual([]);
+});
 
 test.each([{ code: 1 }, { code: 0, data: { measure_z: null } }])(
   'a measurement that fails with %j leaves the lights as the user has set them',

@@ -58,6 +58,8 @@ export class Lr390Camera extends LocalInfraredCamera {
   protected override async measureHeight(): Promise<number> {
     const { ext } = this;
     assertStillClosed(ext);
+    // By the time the phone wakes somebody may look into the light.
+    if (ext.turns.haveMovesLapsed) ext.orders.refuseLapsed();
     const { runs, control, deviceInfo } = ext;
     const log = (error: unknown) => this.logger.error('blue laser', error);
     const run = runs.begin('blueSpot', { second: 'beside' });
