@@ -94,6 +94,8 @@ export interface ExtEventArgs extends Record<DeviceEvent, []> {
   unbindDevice: [];
   /** The machine has answered a stop or a pause. Whether it leaves off is seen later. */
   HALT_ANSWERED: [];
+  /** A report does not fit the job that the machine is at. After so many ms it is asked, unless its state has changed by then. */
+  STATE_DOUBTED: [delay: number];
   /** Position of the laser head. */
   autoReportPoint: [point: { x?: number; y?: number; X?: number; Y?: number }];
   SHOERT_PRESS: [button: string];

@@ -22,6 +22,8 @@ export interface MachineJob {
   cancelUpload(): Promise<unknown>;
   /** The user leaves the machine: what it does not have yet does not reach it any more. Its own job goes on. */
   abandon(): void;
+  /** Settles when the machine can't go on any more with what was cancelled; nothing where it can't anyway. */
+  whenRestOver?(): Promise<unknown> | undefined;
   /** The user has gone: what he has ordered or taken back does not reach the machine any more. */
   forget(): void;
 }

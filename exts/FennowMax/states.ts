@@ -27,7 +27,7 @@ export const runtimeModeStateMap: StateTable = {
 };
 
 export interface RunningState {
-  curMode?: { mode?: string; subMode?: string; desc?: string };
+  curMode?: { mode?: string; subMode?: string; desc?: string | null };
 }
 
 /** In the mode "Work" it works, by whatever word: an unknown one would pass for the end of its job. */
@@ -35,4 +35,5 @@ export const toMachineState = ({ curMode: { mode = '', subMode } = {} }: Running
   runtimeModeStateMap[subMode ? `${mode}.${subMode}` : mode] ??
   (mode === 'Work' ? 'START_PROCESS' : undefined);
 
-export const isFrame = ({ curMode: { desc = '' } = {} }: RunningState) => desc.startsWith('frame');
+/** A job may have null there. */
+export const isFrame = ({ curMode }: RunningState) => curMode?.desc?.startsWith('frame') ?? false;

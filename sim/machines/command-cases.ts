@@ -233,6 +233,26 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       for (const order of ignored) order.mockRestore();
     });
 
+    test.each<[string, object]>([
+      ['a word that nobody knows', { subMode: 'cooling', state: 'WorkCooling' }],
+      ['a word with nothing beside it', { desc: null }],
+    ])('shows who connects meanwhile that it works, by %s', async (_, odd) => {
+      const machine = machines.machineOf(line.sn);
+      machine.program = { motion: '' };
+      machine.job.prepare({ kind: 'processing', taskId: OTHERS });
+      machine.job.start();
+      machine.distort = (name, answer) =>
+        /status|runtime/i.test(name)
+          ? JSON.parse(JSON.stringify(answer), (key, value) =>
+              Object.hasOwn(odd, key) ? odd[key as never] : value,
+            )
+          : answer;
+      const { job, ext } = await connect(line);
+      await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+      expect(await outcome(job.cancel())).toBeDefined();
+      expect(machine.job.phase).toBe('idle');
+    });
+
     test('keeps no cancelled job for its button, though it has answered the first stop and ignored it', async () => {
       const { job, machine, showOwnJob } = await connect(line);
       await showOwnJob();

@@ -15,6 +15,27 @@ test('a frame that has come to rest while the phone slept does not go round agai
   expect(ext.frame.isRunning).toBe(false);
 });
 
+test('a phone that wakes behind its frame ends no job that another one has begun since', async () => {
+  const { ext, machine } = await connect(OLD);
+  onTestFinished(startFastClock(5));
+  await ext.frame.start(FRAME);
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  const unheard: Parameters<typeof ext.deviceCmdParsing>[] = [];
+  const hearing = vi.spyOn(ext, 'deviceCmdParsing').mockImplementation((...report) => {
+    unheard.push(report);
+  });
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  const other = await connect(OLD);
+  expect(await sendDesign(other.ext)).toBe('success');
+  machine.pressButton();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('running'));
+  sleepPhone(20);
+  hearing.mockRestore();
+  for (const report of unheard) ext.deviceCmdParsing(...report);
+  await sleep(1500);
+  expect(machine.job.phase).toBe('running');
+});
+
 test('a frame over whose upload the phone has slept does not go round again', async () => {
   const { ext, machine } = await connect(OLD);
   onTestFinished(startFastClock());

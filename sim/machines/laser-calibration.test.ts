@@ -310,6 +310,16 @@ test.each<[string, () => Promise<object>]>([
   },
 );
 
+test('a cancel of the marks also ends the way of the head that gets ready for them', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights, control } = ext;
+  const ready = expect(lights.resetToReady()).rejects.toHaveProperty('code');
+  await vi.waitFor(() => expect(control.isMoving).toBe(true));
+  await lights.cancelEngraving();
+  expect(control.isMoving).toBe(false);
+  await ready;
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;

@@ -111,6 +111,17 @@ test('takes jobs though its firmware knows neither purifiers nor counters', asyn
   expect(await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' })).toMatchObject({ success: true });
 });
 
+test('shows a job whose reports do not say that they are about one', async () => {
+  const { ext, machine } = await connect();
+  const { workInfo } = machine.ways;
+  onTestFinished(() => void Object.assign(machine.ways, { workInfo }));
+  machine.ways.workInfo = () => null;
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+});
+
 test('has the name that another phone has given it', async () => {
   const { ext, machine } = await connect();
   const { name } = ext.deviceInfo;

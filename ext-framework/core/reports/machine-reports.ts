@@ -1,13 +1,13 @@
 import { isRecord, ownEntry } from '@/common/records';
 import { type DeviceReport, findReportHandler } from './report-map';
 import type { ReportingExt } from './reporting-ext';
-import { parseStatusControllerModule, parseWorkResultModule } from './work-reports';
+import { noteTask, parseStatusControllerModule, parseWorkResultModule } from './work-reports';
 
 /** Takes one report of the LAN channel in. What it raises is shown to the user. */
 export function parseLanReport(ext: ReportingExt, report: DeviceReport): void {
   const { level, module = '', type, info } = report;
   // The result of a job follows its end.
-  if (module !== 'WORK_RESULT') noteTask(ext, info);
+  if (module !== 'WORK_RESULT') noteTask(ext, report);
   ext.logInfo('socket 信息', level, module, type, info);
   if (module === 'STATUS_CONTROLLER') parseStatusControllerModule(ext, report);
   else if (module === 'WORK_RESULT') parseWorkResultModule(ext, report);
@@ -26,11 +26,6 @@ export function parseCloudMessage(ext: ReportingExt, { url = '', data = {} }: Cl
   if (!takeReport) return;
   takeReport(ext as never, data);
   ext.emitDeviceInfoUpdate();
-}
-
-/** A report of the machine's work names its task. */
-export function noteTask(ext: ReportingExt, info: unknown): void {
-  if (isRecord(info) && 'taskId' in info) ext.realtimeTaskId = info.taskId;
 }
 
 /** Runs the model's handler for the report; alarms that are only read again are not raised. */

@@ -1,12 +1,27 @@
 import { isRecord, ownEntry } from '@/common/records';
-import { jobStages } from '../../contract/job-stages';
+import { burningStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
-import { isFramingState, isProcessingState } from '../job/processing-state';
+import type { DeviceExtBase } from '../base/device-ext-base';
+import { currentProcessingState, isFramingState, isProcessingState } from '../job/processing-state';
 import type { ReportPayload } from './event-waiter';
 import type { DeviceReport } from './report-map';
 import type { ReportingExt } from './reporting-ext';
 
 const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
+
+const taskOf = (info: unknown) =>
+  isRecord(info) && typeof info.taskId === 'string' ? info.taskId.trim() : '';
+
+/** Told late or once more, the end of the job before would pass for that of the one at work. */
+export const isEndOfFormer = (
+  { delivery }: Pick<ReportingExt, 'delivery'>,
+  { type = '', info }: DeviceReport,
+): boolean => ENDS.includes(type) && delivery.jobs.isFormer(taskOf(info));
+
+/** A report of the machine's work names its task. An end says nothing of what the machine is at since. */
+export function noteTask(ext: ReportingExt, { type = '', info }: DeviceReport): void {
+  if (isRecord(info) && 'taskId' in info && !ENDS.includes(type)) ext.realtimeTaskId = info.taskId;
+}
 
 /** Whatever follows the state sees the new one and whether it is a job at the same time. */
 function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
@@ -20,10 +35,29 @@ function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
 export function parseStatusControllerModule(ext: ReportingExt, report: DeviceReport): void {
   const { type = '', info } = report;
   if (Object.hasOwn(ext.config.workEvents, type)) emitReport(ext, type, { info });
+  if (isProcessingState(ext) && isEndOfFormer(ext, report)) {
+    ext.logInfo('parseStatusControllerModule', 'the end of another task', report);
+    ext.emit('STATE_DOUBTED', 0);
+    return;
+  }
   if (ENDS.includes(type)) ext.realtimeTaskId = '';
   const status = statusAfter(ext, type, info);
   ext.logInfo('parseStatusControllerModule', type, status, report);
   if (status) setStatus(ext, status);
+  else doubtRest(ext, report);
+}
+
+/** A job may end without another word, so the machine is asked what it is at. */
+export function doubtRest(
+  ext: Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>,
+  { type, info }: DeviceReport,
+): void {
+  if (type !== 'MODE_CHANGE' || !isRecord(info)) return;
+  const stage = currentProcessingState(ext) ?? '';
+  // Its end may be reported just behind that, and says whether it is finished or cancelled.
+  if (info.mode === 'P_WORK_DONE' && jobStages.includes(stage)) ext.emit('STATE_DOUBTED', STEP_REST_MS);
+  // It may only rest between two steps, or in a pause.
+  if (info.mode === 'P_IDLE' && burningStages.includes(stage)) ext.emit('STATE_DOUBTED', LONGEST_REST_MS);
 }
 
 /** The model has declared the events of its table. */
@@ -51,12 +85,15 @@ const PASSING: readonly unknown[] = [
 
 /** Between the steps of a job the machine reports itself idle. A job whose id is known ends by its own report. */
 function statusOfMode(ext: ReportingExt, mode: string): MachineState | undefined {
+  const { currentStatus } = ext.deviceInfo;
   if (mode !== 'P_IDLE') {
     const state = ownEntry(ext.config.workModes, mode);
-    // Its mode does not tell a frame from a job.
-    return isFramingState(ext) && jobStages.includes(state ?? '') ? undefined : state;
+    // Its mode tells neither a frame from a job, nor a cancelled one from one that is finished.
+    if (isFramingState(ext) && jobStages.includes(state ?? '')) return undefined;
+    const isToldOtherwise =
+      currentStatus === 'CANCEL_PROCESS' || (ext.realtimeTaskId !== '' && isProcessingState(ext));
+    return state === 'FINISH_PROCESS' && isToldOtherwise ? undefined : state;
   }
-  const { currentStatus } = ext.deviceInfo;
   const isJobOver = !ext.realtimeTaskId && (ext.isInProcessing || currentStatus === 'HEAT_STARTED');
   return PASSING.includes(currentStatus) || isJobOver ? 'IDLE' : undefined;
 }

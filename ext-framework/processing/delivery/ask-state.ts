@@ -18,7 +18,7 @@ export type AskedExt = Pick<
 export type AskState = () => Promise<unknown>;
 
 interface RunningStatus {
-  curMode?: { mode?: string; subMode?: string; desc?: string };
+  curMode?: { mode?: string; subMode?: string; desc?: string | null };
 }
 
 const stageOfWork: Readonly<Partial<Record<string, MachineState>>> = {
@@ -26,9 +26,9 @@ const stageOfWork: Readonly<Partial<Record<string, MachineState>>> = {
   workPause: 'PAUSE_PROCESS',
 };
 
-function stageOf({ curMode: { mode = '', subMode = '', desc = '' } = {} }: RunningStatus) {
+function stageOf({ curMode: { mode = '', subMode = '', desc } = {} }: RunningStatus) {
   if (mode !== 'Work') return machineStateByWorkMode[mode];
-  return desc.startsWith('frame') ? 'FRAME_WORKING' : (stageOfWork[subMode] ?? 'START_PROCESS');
+  return desc?.startsWith('frame') ? 'FRAME_WORKING' : (stageOfWork[subMode] ?? 'START_PROCESS');
 }
 
 const assertTold = (currentStatus?: string) => {

@@ -1,15 +1,23 @@
+import { pause, startLimit } from '@/common/timing';
 import type { ExtEventArgs } from '../../contract/ext-events';
+import { LONGEST_REST_MS } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotSent, isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState } from '../../core/job/processing-state';
-import type { Halt, JobRequests, Order } from './job-requests';
+import { isStateTold } from './ask-state';
+import type { Halt, JobRequests, Order, Work } from './job-requests';
 import { askByEveryRoad } from './roads';
 import { TaskWatch } from './task-watch';
 
 /** What a machine reports once it has done it. */
 const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
+
+/** For so long a machine usually rests between two steps of its job. */
+const NEXT_STEP_MS = 1000;
+/** When it is asked again whether it has gone on behind a longer rest. */
+const LATE_STEPS_MS = [2000, 5000, 10_000, 15_000, LONGEST_REST_MS - 500];
 
 /** How a stop or a pause gets to the machine, and what counts for its answer. */
 export abstract class HaltRequests {
@@ -94,6 +102,18 @@ export abstract class HaltRequests {
       this.ext.off('UPDATE_DEVICE_INFO', note);
     }
     return hasReported;
+  }
+
+  /**
+   * The machine rests, and is halted as soon as its next step is heard of, which it need not report. Settles when that has
+   * mostly begun.
+   */
+  protected async haltNextStep(work: Work): Promise<void> {
+    const look = () => isStateTold(this.ext, this.requests.askState);
+    this.tasks.haltNextStep(work);
+    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void look());
+    await pause(NEXT_STEP_MS);
+    await look();
   }
 
   protected failHalt(error: unknown): never {

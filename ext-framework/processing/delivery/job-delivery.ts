@@ -1,4 +1,4 @@
-import { startLimit, succeeds } from '@/common/timing';
+import { sleep, startLimit, succeeds } from '@/common/timing';
 import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -18,6 +18,8 @@ import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 const LAPSED = 'device.message.order_lapsed_asleep';
 /** So long a report may follow the answer. */
 const REPORT_MS = 3000;
+/** Between two looks whether a machine still rests. */
+const REST_LOOK_MS = 500;
 
 /**
  * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
@@ -162,12 +164,13 @@ export class JobDelivery {
   /**
    * Starts the job that waits on the machine, or goes on with a paused one: the task that the user is shown. A second
    * tap shares the first's end, unless he has paused in between. What a model has to ask once more belongs into the check:
-   * behind a question in `send` the machine would begin after its cancel.
+   * behind a question in `send` the machine would begin after its cancel. The start that belongs to an upload ends with it.
    */
   async start(
     send: () => Promise<unknown>,
     taskId = this.meant.shownTask,
     check?: () => Promise<void>,
+    upload?: UploadAttempt,
   ): Promise<void> {
     const { halts, starting } = this;
     if (starting && starting.halts !== halts) {
@@ -180,7 +183,7 @@ export class JobDelivery {
     }
     this.starting ??= {
       halts,
-      end: this.startNow(send, taskId, check).finally(() => {
+      end: this.startNow(send, taskId, check, upload).finally(() => {
         this.starting = undefined;
       }),
     };
@@ -195,17 +198,19 @@ export class JobDelivery {
     send: () => Promise<unknown>,
     taskId?: string,
     check?: () => Promise<void>,
+    upload?: UploadAttempt,
   ): Promise<void> {
     const { ext, halts } = this;
     // By what it has told last: with its link a machine loses its state.
     const wasBegun = begunStages.includes(this.line.tasks.lastState);
-    const signal = ext.orders.begin('job');
+    const ordered = ext.orders.begin('job');
+    const signal = upload?.signal ?? ordered;
     await this.meant.assertAtWork(taskId);
     const { taskAtWork } = this;
     await check?.();
     signal.throwIfAborted();
     const undo = wasBegun ? 'pause' : 'revoke';
-    const order: Order = { kind: 'job', signal, taskId: this.taskAtWork, undo };
+    const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
     try {
       await this.line.transfer(order, async (onWhole) => {
         // The transfer of the job may still have been without an answer when he paused.
@@ -337,6 +342,16 @@ export class JobDelivery {
   /** What the machine does not have yet does not reach it any more. */
   abandon(): void {
     this.ext.orders.withdraw('job');
+  }
+
+  /** A stop is under way, or has met the machine between two steps: only this phone would end the next one. */
+  whenRestOver(): Promise<void> | undefined {
+    const { line } = this;
+    const mayGoOn = () => line.isStopping || line.tasks.mayGoOn;
+    const whenOver = async () => {
+      while (this.ext.connected && mayGoOn()) await sleep(REST_LOOK_MS);
+    };
+    return mayGoOn() ? whenOver() : undefined;
   }
 
   /** The same for a job that the checks have let through. Answers whether there was one. */

@@ -83,6 +83,13 @@ export class JobWatch {
     return this.job !== undefined && !this.job.isGone;
   }
 
+  /** Which the machine is at: a slow one may still name the one before, or none. */
+  get taskThere(): string {
+    const { job } = this;
+    const taskId = this.taskAtWork();
+    return job && !job.isSeen && taskId === job.taskBefore ? job.taskId : taskId;
+  }
+
   /** The machine has not told of it yet. */
   get isUnseen(): boolean {
     return this.job?.isSeen === false;
@@ -98,6 +105,12 @@ export class JobWatch {
   get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
     const { job } = this;
     return job && !job.isSeen && this.taskAtWork() === job.taskBefore ? job.unwantedBefore : undefined;
+  }
+
+  /** Which the machine has had before the one at work. A job need not be named alike by all its reports. */
+  isFormer(taskId: string): boolean {
+    const taskAtWork = this.taskAtWork();
+    return taskAtWork !== '' && taskId !== taskAtWork && this.named.has(taskId);
   }
 
   follow(state: string, taskId: string): void {

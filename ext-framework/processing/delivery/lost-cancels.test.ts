@@ -361,3 +361,30 @@ test.each([
     expect(heard).toEqual([]);
   },
 );
+
+test.each([
+  ['answers', 1000],
+  ['answers', 18_900],
+  ['refuses', 18_900],
+])(
+  'a cancelled job ends whose machine rests unheard, %s the stop, and goes on after %i ms',
+  async (how, ms) => {
+    let state = 'START_PROCESS';
+    const askState = async () => report(state, 'T1');
+    const { delivery, pass, report } = createMachine({
+      async stop() {
+        if (state === 'START_PROCESS') state = 'CANCEL_PROCESS';
+        else if (how === 'refuses') throw refusal;
+      },
+      isStopped: () => askState().then(() => state !== 'START_PROCESS'),
+      askState,
+    });
+    await askState();
+    state = 'IDLE';
+    const cancelled = settled(delivery.cancel());
+    await pass(ms);
+    state = 'START_PROCESS';
+    await pass(6000);
+    expect([await cancelled, state]).toEqual(['done', 'CANCEL_PROCESS']);
+  },
+);

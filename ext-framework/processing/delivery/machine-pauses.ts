@@ -25,6 +25,8 @@ export abstract class MachinePauses extends HaltRequests {
       const hasReported = await this.untilAnswered('pause', pause);
       const isPaused = await this.requests.isPaused?.(hasReported);
       if (isPaused === false) throw new Error('the machine works on');
+      const mayGoOn = this.tasks.isBetweenSteps && isWanted();
+      if (mayGoOn && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
       // Its lid or button may have held the job already.
       if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
@@ -32,6 +34,13 @@ export abstract class MachinePauses extends HaltRequests {
       if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
       this.failHalt(error);
     }
+  }
+
+  /** Between two steps the machine may answer a pause and have nothing to hold. A later step is held once it is heard of. */
+  private async goesOn(): Promise<boolean> {
+    const taskId = this.requests.taskAtWork() || this.tasks.jobs.lastTask;
+    await this.haltNextStep({ kind: 'job', taskId, undo: 'pause' });
+    return workingStages.includes(this.tasks.lastState);
   }
 
   /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */

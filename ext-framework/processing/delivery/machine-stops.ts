@@ -1,18 +1,12 @@
-import { pause, startLimit } from '@/common/timing';
-import { endStages } from '../../contract/job-stages';
+import { endStages, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import { isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
-import { isRefusedAtRest, isStateTold } from './ask-state';
+import { isRefusedAtRest } from './ask-state';
 import type { Order, Work } from './job-requests';
 import { MachinePauses } from './machine-pauses';
 import type { OpenOrder } from './open-order';
-
-/** For so long a machine usually rests between two steps of its job. */
-const NEXT_STEP_MS = 1000;
-/** When it is asked again whether it has gone on behind a longer rest. */
-const LATE_STEPS_MS = [2000, 5000, 10_000, 18_000];
 
 /** One tap's stop, and what the machine was at as it was sent. */
 interface RunningStop {
@@ -36,13 +30,16 @@ export abstract class MachineStops extends MachinePauses {
     // Also another phone's frame: the job that follows it is none by a new name.
     const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
     const nextStep = tasks.isBetweenSteps ? this.nextStepOf(kind, taskId) : undefined;
+    const wasAtJob = kind === 'job' && workingStages.includes(tasks.lastState) && !tasks.frames.isAtWork;
     const stop: RunningStop = { kind, taskId, newest, nextStep };
     const isWanted = () => this.isStopping && !this.isStopConfirmed;
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(() => this.tellToStop(stop), isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
-      // One that tells to be idle only behind the stop has obeyed it.
-      const missed = stop.missed ?? (tasks.isBetweenSteps ? nextStep : undefined);
+      // A frame that tells to be idle only behind the stop has obeyed it. Of a job the machine tells how it has ended: one that
+      // is only found idle may have rested all the time.
+      const untold = nextStep ?? (wasAtJob ? this.nextStepOf(kind, taskId) : undefined);
+      const missed = stop.missed ?? (tasks.isBetweenSteps ? untold : undefined);
       if (missed && (await this.worksAgain(missed))) {
         await this.makeSureOfStop(this.stopping.has('job') ? 'job' : kind, missed.taskId);
         // It may rest on, and have told nothing of that.
@@ -98,19 +95,12 @@ export abstract class MachineStops extends MachinePauses {
     return { kind: frames.isBetweenRounds ? 'frame' : kind, taskId: taskId || jobs.lastTask };
   }
 
-  /**
-   * Whether the machine was only between two steps. It is stopped as soon as the next one is heard of, which it need not
-   * report.
-   */
+  /** Whether the machine was only between two steps. Else it is stopped as soon as the next one is heard of. */
   private async worksAgain(work: Work): Promise<boolean> {
     const { ext, requests, tasks } = this;
-    const look = () => isStateTold(ext, requests.askState);
-    tasks.haltNextStep(work);
     // A cancel may have joined the stop of a frame.
     if (work.kind === 'frame' && this.stopping.has('job')) tasks.haltNextStep({ ...work, kind: 'job' });
-    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void look());
-    await pause(NEXT_STEP_MS);
-    await look();
+    await this.haltNextStep(work);
     if (work.kind === 'frame' && tasks.isFraming) return true;
     const isForJob = work.kind === 'job' || this.stopping.has('job');
     return isForJob && isProcessingState(ext) && ['', work.taskId].includes(requests.taskAtWork());
@@ -118,7 +108,7 @@ export abstract class MachineStops extends MachinePauses {
 
   private async makeSureOfStop(kind: OrderKind, taskBefore?: string): Promise<void> {
     const { requests, tasks } = this;
-    if (!requests.isStopped) return tasks.noteStop();
+    if (!requests.isStopped) return this.noteStop();
     const hasStopped = async () => {
       if (await requests.isStopped!()) return true;
       // Another phone may have begun the next job already, unless this is only the name of the same one.
@@ -136,8 +126,14 @@ export abstract class MachineStops extends MachinePauses {
     }
     this.isStopConfirmed = true;
     // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
-    tasks.noteStop();
+    this.noteStop();
     this.haltUnseen(kind);
+  }
+
+  /** One that only rests may still go on with what was cancelled before. */
+  private noteStop(): void {
+    const { tasks } = this;
+    tasks.noteStop(tasks.isBetweenSteps ? [] : undefined);
   }
 
   /**

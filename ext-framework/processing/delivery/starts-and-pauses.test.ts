@@ -107,6 +107,7 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => unknown]>([
   void start();
   await pass(500);
   void settled(delivery.pause());
+  await pass(500);
   report('PAUSE_PROCESS', 'T1');
   const second = start();
   void end(machine);
@@ -368,4 +369,65 @@ test('the late end of an old job takes no pause from the next one', async () => 
   report('START_PROCESS', 'T2');
   await pass();
   expect(heard).toEqual(['pause']);
+});
+
+test.each([500, 8000])(
+  'a pause that a machine answers between two steps holds the next one, %i ms later',
+  async (ms) => {
+    const { delivery, heard, hear, pass, report } = createMachine();
+    report('START_PROCESS', 'T1');
+    report('IDLE');
+    const paused = settled(delivery.pause());
+    await pass(ms);
+    heard.length = 0;
+    report('START_PROCESS', 'T1');
+    report('PAUSE_PROCESS', 'T1');
+    await pass(1000);
+    expect(await paused).toBe('done');
+    await delivery.start(hear('start'));
+    report('START_PROCESS', 'T1');
+    await pass(3000);
+    expect(heard).toEqual(['pause', 'start']);
+  },
+);
+
+test('a job that was paused between two steps goes on at the touch of the machine’s button', async () => {
+  const { delivery, heard, pass, report } = createMachine();
+  report('START_PROCESS', 'T1');
+  report('IDLE');
+  void settled(delivery.pause());
+  await pass(500);
+  report('PAUSE_PROCESS', 'T1');
+  await pass(60_000);
+  report('START_PROCESS', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['pause']);
+});
+
+test.each([
+  ['answered late', 1000, 'T1'],
+  ['answered by a machine that names no task as it rests', 0, ''],
+])('a pause between two steps, %s, holds nothing that was told to go on since', async (_, ms, taskAtRest) => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  Object.assign(ext.apis!, { pause: hear('pause', () => sleep(ms)) });
+  report('START_PROCESS', 'T1');
+  report('IDLE', taskAtRest);
+  void settled(delivery.pause());
+  await pass(500);
+  await delivery.start(hear('start'));
+  await pass(3000);
+  report('START_PROCESS', 'T1');
+  await pass(5000);
+  expect(heard).toEqual(['pause', 'start']);
+});
+
+test('the start that belongs to an upload gives way with it to the next one', async () => {
+  const { delivery, heard, hear, pass } = createMachine();
+  const start = hear('start', () => sleep(5000));
+  const started = settled(delivery.start(start, '', undefined, delivery.beginJob()));
+  await pass();
+  delivery.beginJob();
+  await pass(20_000);
+  expect(heard).toContain('stop');
+  expect(await started).toMatch('replaced');
 });

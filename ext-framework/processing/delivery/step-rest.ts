@@ -22,8 +22,10 @@ export class StepRest {
   /** The machine has told its state. Of one rest the first `onEnd` counts: it has lasted too long for a next step. */
   follow(state: string, isFraming: boolean, onEnd: () => void): void {
     const isIdle = state === 'IDLE';
-    this.isBehindWork = isIdle && (this.isBehindWork || this.wasAtWork);
-    this.wasAtWork = isFraming || jobStages.includes(state);
+    const wasAtWork = this.isBehindWork || this.wasAtWork;
+    this.isBehindWork = isIdle && wasAtWork;
+    // A lost machine may rest as it is found again.
+    this.wasAtWork = state === 'DISCONNECT' ? wasAtWork : isFraming || jobStages.includes(state);
     if (!isIdle) {
       this.stopLimit?.();
       this.stopLimit = undefined;

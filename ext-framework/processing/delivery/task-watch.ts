@@ -148,7 +148,8 @@ export class TaskWatch {
     const added = this.unwanted.get(work);
     startLimit(LONGEST_REST_MS, () => {
       // Another rest has a limit of its own.
-      if (added && this.lastState === 'IDLE' && !this.rest.isBehindWork) this.noteStop([added]);
+      if (added && this.ext.connected && this.lastState === 'IDLE' && !this.rest.isBehindWork)
+        this.noteStop([added]);
     });
   }
 
@@ -212,10 +213,22 @@ export class TaskWatch {
     const { all } = this.unwanted;
     this.rest.follow(state, this.isFraming, () => this.noteStop(all));
     if (state !== 'IDLE' && endStages.includes(state)) this.noteStop();
+    // It holds the next step: what begins behind that is wanted.
+    if (state === 'PAUSE_PROCESS') this.allowNextStep();
+  }
+
+  /** The job was to be held at its next step, and goes on now. At rest the machine may have named no task. */
+  allowNextStep(): void {
+    for (const work of this.unwanted.all) if (work.isAtWork && work.undo === 'pause') this.allow(work);
   }
 
   get isBetweenSteps(): boolean {
     return this.rest.isBetweenSteps;
+  }
+
+  /** What was cancelled may follow as the next step, or is being ended. */
+  get mayGoOn(): boolean {
+    return this.isEnding || (this.isBetweenSteps && this.unwanted.all.some(({ isAtWork }) => isAtWork));
   }
 
   get isFraming(): boolean {

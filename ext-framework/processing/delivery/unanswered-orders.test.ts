@@ -19,6 +19,19 @@ describe('an order without an answer', () => {
     expect(heard).toEqual(['start', undo, undo]);
   });
 
+  it('is taken back where the machine names the job that waits for it only behind the tap', async () => {
+    const { delivery, heard, hear, order, pass, report } = createMachine({ tellsState: true });
+    const job = order();
+    await pass();
+    job.answer();
+    await job.ended;
+    await settled(delivery.start(hear('start', () => Promise.reject(new Error('timeout')))));
+    await pass();
+    heard.length = 0;
+    report('BEFORE_START', 'T1');
+    expect(heard).toEqual(['stop']);
+  });
+
   it('has a job that goes on a minute later paused, but only once: then somebody at the machine wants it', async () => {
     const { delivery, heard, hear, pass, report } = createMachine({ tellsState: true });
     report('PAUSE_PROCESS', 'T1');

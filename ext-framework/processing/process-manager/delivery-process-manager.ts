@@ -123,6 +123,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     return false;
   }
 
+  whenRestOver(): Promise<unknown> | undefined {
+    return this.ext.delivery.whenRestOver();
+  }
+
   override forget(): void {
     this.ext.delivery.forget();
     this.ext.programs.forget();

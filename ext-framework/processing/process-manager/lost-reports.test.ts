@@ -54,6 +54,7 @@ test.each<[string, MachineState]>([
 test.each<[string, MachineState[], MachineState]>([
   ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
   ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
+  ['was lost, and rests as it is found', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 'START_PROCESS'],
 ])('the job of a machine that %s is shown again', async (_, told, stage) => {
   const { ext, job, show } = createJob();
   let isResting = true;

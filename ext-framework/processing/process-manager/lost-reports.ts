@@ -27,8 +27,8 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
   /** Behind a rest in the middle of its job it may report nothing more: the job would stay hidden. */
   const followRest = async () => {
     const stage = () => currentProcessingState(ext) ?? '';
-    // It keeps its job meanwhile, and wakes as an idle one.
-    if (stage() === 'SLEEP') return;
+    // It keeps its job meanwhile, and wakes or comes back as an idle one.
+    if (stage() === 'SLEEP' || stage() === 'DISCONNECT') return;
     const wasAtJob = isAtJob;
     isAtJob = jobStages.includes(stage()) || isFramingState(ext);
     // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.

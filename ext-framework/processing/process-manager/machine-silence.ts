@@ -6,6 +6,7 @@ import { isRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { watchForAnswer } from '../delivery/answer-watch';
 import { type AskState, answerLimit } from '../delivery/ask-state';
 import { type ReportingExt, watchForLostReports } from './lost-reports';
+import { watchForOddReports } from './odd-reports';
 
 /** Between two questions to a silent machine. */
 const RETRY_MS = 3000;
@@ -27,6 +28,7 @@ export class MachineSilence {
     // It may be at the job of another phone, of which it tells nothing by itself.
     ext.on('connected', () => void this.askUntilHeard());
     watchForLostReports(ext, () => this.askOnce());
+    watchForOddReports(ext, () => this.askOnce());
   }
 
   get isSilent(): Readonly<Ref<boolean>> {

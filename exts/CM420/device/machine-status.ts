@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
-import { begunStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
@@ -26,7 +26,14 @@ export class MachineStatus {
 
   constructor(
     private readonly ext: PartExt<
-      'alarms' | 'connector' | 'createLogger' | 'delivery' | 'frame' | 'hasNewerStatus' | 'processManager'
+      | 'alarms'
+      | 'connector'
+      | 'createLogger'
+      | 'delivery'
+      | 'emit'
+      | 'frame'
+      | 'hasNewerStatus'
+      | 'processManager'
     >,
   ) {}
 
@@ -38,7 +45,9 @@ export class MachineStatus {
     const event = stageOfWorkState(workState) ?? (isBack ? 'IDLE' : undefined);
     if (!event && isUnknownState(workState)) {
       this.clear();
-      ext.updateDeviceInfo(patch);
+      // Whoever connects meanwhile could not see its job, nor stop it.
+      const isHidden = workState.startsWith('Work') && ['DISCONNECT', 'IDLE'].includes(stage);
+      ext.updateDeviceInfo(isHidden ? { ...patch, currentStatus: 'START_PROCESS' } : patch);
       return;
     }
     ext.frame.follow(event);
@@ -80,11 +89,17 @@ export class MachineStatus {
   applyDeviceProcessEvent(action: string, taskId: string): void {
     const { processManager, frame } = this.ext;
     const { isLocalTask, taskId: ownTask } = processManager.state;
+    const event: MachineState | undefined = stageOfAction(action);
+    const isAtJob = jobStages.includes(this.ext.deviceInfo.currentStatus ?? '');
+    // Told late or once more, the end of the job before would pass for that of the one at work.
+    if (isAtJob && endStages.includes(event ?? '') && this.ext.delivery.jobs.isFormer(taskId)) {
+      this.ext.emit('STATE_DOUBTED', 0);
+      return;
+    }
     if (taskId) this.reportedTaskId = taskId;
     // Some firmware names no task at all: what it takes up behind an upload is this app's.
     else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';
     processManager.ensureTaskId(taskId);
-    const event: MachineState | undefined = stageOfAction(action);
     if (!event) return;
     frame.follow(event);
     this.clear();

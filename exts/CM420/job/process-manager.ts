@@ -180,7 +180,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       if (isOrderLapsed(error) && hasBegun && !signal.aborted) return;
       throw error;
     }
-    await this.startJob('', ignoreKeys.includes('gapClose'));
+    await this.order('startProcess', '', ignoreKeys.includes('gapClose'), upload);
   }
 
   /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
@@ -229,13 +229,18 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (this.state.stage === 'PAUSE_PROCESS') await this.continueProcess();
     else await super.start(taskId);
   }
-  protected startJob(taskId?: string, mayBeOpen = false): Promise<unknown> {
-    return this.order('startProcess', taskId, mayBeOpen);
+  protected startJob(taskId?: string): Promise<unknown> {
+    return this.order('startProcess', taskId);
   }
   override doContinueProcess(): Promise<unknown> {
     return this.order('resumePrint');
   }
-  private order(name: 'startProcess' | 'resumePrint', taskId?: string, mayBeOpen = false): Promise<unknown> {
+  private order(
+    name: 'startProcess' | 'resumePrint',
+    taskId?: string,
+    mayBeOpen = false,
+    upload?: UploadAttempt,
+  ): Promise<unknown> {
     const send = async () => {
       if (!mayBeOpen) assertStillClosed(this.ext);
       return this.ext.apis![name]!();
@@ -243,7 +248,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const check = async () => {
       if (await this.isForAnotherHead()) raiseCommonError(headChanged);
     };
-    return this.ext.delivery.start(send, taskId, check);
+    return this.ext.delivery.start(send, taskId, check, upload);
   }
   override async continueProcess(): Promise<unknown> {
     const ordered = this.ext.orders.begin('job');

@@ -140,6 +140,10 @@ export class FennowJob implements MachineJob {
   abandon(): void {
     this.ext.delivery.abandon();
   }
+
+  whenRestOver(): Promise<unknown> | undefined {
+    return this.ext.delivery.whenRestOver();
+  }
   forget(): void {
     this.ext.delivery.forget();
     this.ext.programs.forget();

@@ -72,10 +72,14 @@ export class FennowMaxWalkBorder extends DeliveredFrame<FennowMaxExt> {
     }
   }
 
-  /** Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there. */
+  /**
+   * Older firmware frames one round at a time. A head that has come to rest while the phone slept stays there: a stop would end
+   * what another phone has begun since.
+   */
   async repeat(): Promise<void> {
     if (!this.walkBorderGcode || !this.ext.apis) return;
-    await (this.watch?.hasSlept ? this.end() : this.start(this.walkBorderGcode));
+    if (this.watch?.hasSlept) this.ext.work.leaveFrame();
+    else await this.start(this.walkBorderGcode);
   }
 
   /** A round that is on its way may end before the stop behind it comes: no other follows. */

@@ -1,5 +1,6 @@
 import { isRecord, withoutNulls } from '@/common/records';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { doubtRest } from '@/ext-framework/core/reports/work-reports';
 import type { AlarmRecord } from '../alarms';
 import { alarmModules, alarmRecords } from '../alarms';
 import { toNumber } from '../focus/thickness';
@@ -33,15 +34,20 @@ const statusHandlers: Readonly<Partial<Record<string, Handler>>> = {
   FOCUS_STARTED: ({ origin }) => origin.followStart(),
   FOCUS_FINISHED: ({ origin }) => origin.followEnd('finished'),
   FOCUS_STOPED: ({ origin }) => origin.followEnd('stopped'),
-  MODE_CHANGE(ext, { info }) {
+  MODE_CHANGE(ext, report) {
+    const { info } = report;
     const taskId = isRecord(info) ? info.taskId : undefined;
     if (typeof taskId === 'string' && taskId) ext.takeReportedTask(taskId);
+    doubtRest(ext, report);
   },
 };
 
 function followWork(ext: Lr310Ext, { type, info }: ReportData): void {
   const frameState = mentions(info, 'framing') && !ext.isWorkPrepare ? FRAME_STATES[type] : undefined;
-  const state = frameState ?? (mentions(info, 'working') ? toState(type) : undefined);
+  const isJob = mentions(info, 'working');
+  // It may be either: the machine is asked.
+  if (!isJob && !mentions(info, 'framing')) ext.emit('STATE_DOUBTED', 0);
+  const state = frameState ?? (isJob ? toState(type) : undefined);
   if (!state) return;
   ext.updateCurrentStatus(state);
   ext.updateReactiveData('processing.stepId', state);

@@ -11,6 +11,16 @@ export const HOUR = 3_600_000;
 
 export const contentIdOf = ({ config }: SabloMaxDevice) => String(config.firmwareContentId);
 
+/** By a word that nobody knows it works all the same: whoever connects meanwhile could not see its job, nor stop it. */
+export const readRunningStatus =
+  (ext: SabloMaxDevice) =>
+  (status: RunningStatus = {}): LaserInfo => {
+    const told = transformResultRunningStatus(status);
+    const { mode, subMode } = status.curMode ?? {};
+    if (mode !== 'Work' || told.currentStatus || ext.isInProcessing) return told;
+    return { currentStatus: subMode === 'error' ? 'error' : 'START_PROCESS' };
+  };
+
 export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
 
 /** Whether a part is in the state in which the laser may burn. Without any the lid may be open, and the key out. */

@@ -49,6 +49,15 @@ it('a setting that the machine tells as null stays as it was told before', () =>
   expect(entryOf('getConfigs').transformResult!(told)).toEqual({ beepEnable: true });
 });
 
+it.each([
+  ['cooling', 'START_PROCESS'],
+  [undefined, 'START_PROCESS'],
+  ['error', 'error'],
+])('a laser that is found at its work, told as %s, is shown as %s', (subMode, currentStatus) => {
+  const read = entryOf('getRunningStatus', true).transformResult!;
+  expect(read({ curMode: { mode: 'Work', subMode } })).toEqual({ currentStatus });
+});
+
 it('sends what each firmware reads', () => {
   const switched = entryOf('modeSwitch', true).transformRequest!({ data: { state: 'P_IDLE' } });
   expect(switched.data).toEqual({ mode: 'P_IDLE' });

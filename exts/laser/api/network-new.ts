@@ -2,7 +2,6 @@ import { accessoryNetworkNewApis } from '@/ext-framework/accessories/command/acc
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { type MachineInfo, readMachineInfo } from '../series/machine-info';
-import { transformResultRunningStatus } from '../series/states';
 import {
   contentIdOf,
   delayQuestion,
@@ -16,6 +15,7 @@ import {
   readNetworks,
   readProgress,
   readPurifier,
+  readRunningStatus,
   readState,
   readStatistics,
   resumeJob,
@@ -107,7 +107,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
         url: '/device/runtime-infos',
         ws: true,
         mqtt: true,
-        transformResult: transformResultRunningStatus,
+        transformResult: readRunningStatus(ext),
       },
     ],
     transformResult: mergeInfos,
@@ -224,7 +224,7 @@ export const networkNew = (ext: SabloMaxDevice): LaserEntry[] => [
     timeout: 6000,
     ws: true,
     mqtt: true,
-    transformResult: transformResultRunningStatus,
+    transformResult: readRunningStatus(ext),
   },
   { name: 'workingInfo', url: '/device/statistics', timeout: 6000, transformResult: readStatistics },
   fetchFile('downLoadFlamePicture', 5, { responseType: 'blob' }),

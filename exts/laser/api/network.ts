@@ -1,6 +1,5 @@
 import { accessoryNetworkApis } from '@/ext-framework/accessories/command/accessory-apis';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { transformResultRunningStatus } from '../series/states';
 import {
   assertFirmwareFile,
   delayQuestion,
@@ -13,6 +12,7 @@ import {
   readNetworks,
   readProgress,
   readPurifier,
+  readRunningStatus,
   readState,
   readStatistics,
   resumeJob,
@@ -31,7 +31,7 @@ export const network = (ext: SabloMaxDevice): LaserEntry[] => [
     name: 'deviceInfo',
     list: [
       { url: '/device/machineInfo', transformResult: readInfo(ext) },
-      { url: '/device/runningStatus', transformResult: transformResultRunningStatus },
+      { url: '/device/runningStatus', transformResult: readRunningStatus(ext) },
     ],
     transformResult: mergeInfos,
   },

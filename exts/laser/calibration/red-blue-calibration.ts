@@ -38,6 +38,7 @@ export class RedBlueCalibration {
   /** Of those before. The next one would lose its cleared offsets with them, and have its marks beside their place. */
   private ended: Promise<unknown> = Promise.resolve();
   private storing?: Promise<void>;
+  private isGettingReady = false;
 
   constructor(
     private readonly ext: BorrowableLaser & ArmedLaser & PhotographedLaser,
@@ -52,7 +53,14 @@ export class RedBlueCalibration {
   }
 
   /** The marks are to show where the lights hit by themselves. */
-  readonly resetToReady = singleFlight(async (): Promise<true> => {
+  readonly resetToReady = singleFlight((): Promise<true> => {
+    this.isGettingReady = true;
+    return this.getReady().finally(() => {
+      this.isGettingReady = false;
+    });
+  });
+
+  private async getReady(): Promise<true> {
     const { ext, logger } = this;
     const isCancelled = ext.runs.watchCancel(STEP);
     await ext.runs.aheadOfMove(() => this.ended);
@@ -71,7 +79,7 @@ export class RedBlueCalibration {
         return true as const;
       }),
     );
-  });
+  }
 
   async startEngraving(program = this.ext.config.redBlueCalibrationTxt()): Promise<true> {
     const { ext, logger, alignment, engraving } = this;
@@ -92,6 +100,8 @@ export class RedBlueCalibration {
   }
 
   cancelEngraving(): Promise<void> {
+    // Else the head would go on, and the marks follow.
+    if (this.isGettingReady) this.steps.cancel();
     return this.engraving.cancel();
   }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '@/common/records';
-import { handleSocketInfo, noteTask } from '@/ext-framework/core/reports/machine-reports';
+import { handleSocketInfo } from '@/ext-framework/core/reports/machine-reports';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
-import { parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
+import { noteTask, parseStatusControllerModule } from '@/ext-framework/core/reports/work-reports';
 import { readSettings } from '../api/answers';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { takeCameraValue } from './laser-reports';
@@ -41,8 +41,9 @@ export const cloudTopics: Readonly<Record<string, TopicHandler>> = {
     }
   },
   '/device/status': (ext, { level, type = '', info = {} }) => {
-    noteTask(ext, info);
-    parseStatusControllerModule(ext, { level, module: STATUS, type, info });
+    const report = { level, module: STATUS, type, info };
+    noteTask(ext, report);
+    parseStatusControllerModule(ext, report);
   },
   '/machine_lock/status': (ext, { type }) => {
     ext.updateDeviceInfo({ UsbKeyLockStatus: type === 'CLOSE' });

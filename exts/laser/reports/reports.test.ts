@@ -44,6 +44,8 @@ describe('the state follows the machine', () => {
     ['START_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
     ['DISCONNECT', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'IDLE'],
     ['FINISH_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' }), 'FINISH_PROCESS'],
+    ['CANCEL_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORK_DONE' }), 'CANCEL_PROCESS'],
+    ['START_PROCESS', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORK_DONE' }), 'FINISH_PROCESS'],
     ['IDLE', notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'constructor' }), 'IDLE'],
   ])('from %s with %s to %s', (before, report, after) => {
     ext.deviceInfo = { currentStatus: before as ReportedState };
@@ -70,6 +72,12 @@ describe('the state follows the machine', () => {
     expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED');
     hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1' }));
     expect([ext.deviceInfo.currentStatus, ext.realtimeTaskId]).toEqual(['FINISH_PROCESS', '']);
+  });
+
+  it('a job is finished whose end names it otherwise than its start', () => {
+    hear(ext, notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: 't1' }));
+    hear(ext, notice('STATUS_CONTROLLER', 'WORK_FINISHED', { taskId: 't1_1' }));
+    expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS');
   });
 
   it('the result of a job that has ended keeps no next one away while its laser gets warm', () => {

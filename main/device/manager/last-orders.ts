@@ -1,13 +1,16 @@
 import { withTimeout } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { begunStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { DeviceItem } from '../list/device-item';
 import { whileAlarmIsOff } from './alarm-visits';
 
 /** So long a device that is left stays connected at most, unless its alarm is still off. */
 const LIMIT_MS = 5000;
-/** The same for one that was ordered to begin something: a slow one takes that up after 10 seconds, behind the first stop. */
-const LATE_LIMIT_MS = 15_000;
+/**
+ * The same for one that may still begin: a slow one takes up what it was ordered after 10 seconds, behind the first stop, and
+ * one that was cancelled as it rested goes on later still.
+ */
+const LATE_LIMIT_MS = LONGEST_REST_MS + 5000;
 
 interface Closing {
   closes: (() => void)[];
@@ -20,9 +23,12 @@ interface Closing {
  * go on with one that has begun is left to the device.
  */
 function takeBackJob({ job, orders }: Ext): Promise<unknown> | undefined {
-  if (!orders.isSending('job', { orWithdrawn: true })) return void job?.abandon();
+  if (!orders.isSending('job', { orWithdrawn: true })) {
+    job?.abandon();
+    return job?.whenRestOver?.();
+  }
   const goesOn = orders.isSending('job') && begunStages.includes(job?.state.stage ?? '');
-  return goesOn ? undefined : job?.cancelUpload();
+  return goesOn ? undefined : job?.cancelUpload().finally(() => job.whenRestOver?.());
 }
 
 /**
@@ -49,14 +55,16 @@ export class LastOrders {
       return;
     }
     const mayBegin = ext.frame?.isRunning || ext.orders.isSending(undefined, { orWithdrawn: true });
-    const ends = [ext.endFrameAndRuns?.(), takeBackJob(ext)].filter((end) => end !== undefined);
+    const framed = ext.endFrameAndRuns?.();
+    const job = takeBackJob(ext);
+    const ends = [framed, job].filter((end) => end !== undefined);
     if (!ends.length && !this.mustWatchAgain(ext)) {
       close();
       return;
     }
     const closing = { closes: [close], isForGood };
     this.closings.set(ext, closing);
-    void this.whenEnded(ext, ends, mayBegin ? LATE_LIMIT_MS : LIMIT_MS).then(() => {
+    void this.whenEnded(ext, ends, mayBegin || job ? LATE_LIMIT_MS : LIMIT_MS).then(() => {
       if (this.closings.get(ext) === closing) this.end(ext);
     });
   }

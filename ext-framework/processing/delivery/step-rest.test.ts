@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import { createMachine, refusal, settled } from './fake-machine';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** It tells its state only when it is asked. As it rests, it names no task and has nothing to stop. */
+async function cancelAtRest({ isFound = false } = {}) {
+  const machine = createMachine({
+    stop: async () => {
+      if (state !== 'START_PROCESS') throw refusal;
+      state = 'CANCEL_PROCESS';
+    },
+    askState: async () => tell(),
+  });
+  const { ext, delivery, report, pass } = machine;
+  let state = 'START_PROCESS';
+  const tell = () => report(state, state === 'IDLE' ? '' : 'T1');
+  ext.deviceInfo = { connected: true };
+  tell();
+  if (isFound) report('DISCONNECT', 'T1');
+  state = 'IDLE';
+  tell();
+  const cancelled = settled(delivery.cancel());
+  await pass(2000);
+  expect(await cancelled).toBe('done');
+  const goOn = () => {
+    state = 'START_PROCESS';
+  };
+  return { ...machine, goOn, getState: () => state };
+}
+
+test('a cancelled job is stopped at its next step, though a screen has ended its frame since', async () => {
+  const { delivery, pass, goOn, getState } = await cancelAtRest();
+  void settled(delivery.stopFrame());
+  await pass(2000);
+  goOn();
+  await pass(20_000);
+  expect(getState()).toBe('CANCEL_PROCESS');
+});
+
+test('who leaves a machine that rests behind a cancel is told when it can’t go on any more', async () => {
+  const { delivery, pass, goOn, getState } = await cancelAtRest();
+  const left = delivery.whenRestOver()!.then(getState);
+  await pass(2000);
+  goOn();
+  await pass(20_000);
+  expect([await left, delivery.whenRestOver()]).toEqual(['CANCEL_PROCESS', undefined]);
+});
+
+test('a cancelled job that goes on while its machine is lost is stopped as soon as that is found', async () => {
+  const { ext, pass, report, goOn, getState } = await cancelAtRest();
+  report('DISCONNECT', 'T1');
+  ext.connected = false;
+  goOn();
+  await pass(30_000);
+  ext.connected = true;
+  report(getState(), 'T1');
+  await pass(1000);
+  expect(getState()).toBe('CANCEL_PROCESS');
+});
+
+test('a cancelled job is stopped at its next step, though its machine was lost until it rested', async () => {
+  const { pass, goOn, getState } = await cancelAtRest({ isFound: true });
+  goOn();
+  await pass(20_000);
+  expect(getState()).toBe('CANCEL_PROCESS');
+});
+
+test('who leaves a machine right behind his cancel is told when that has got through', async () => {
+  const { delivery, pass } = createMachine({ stop: () => sleep(3000) });
+  void settled(delivery.cancel());
+  let isOver = false;
+  void delivery.whenRestOver()?.then(() => {
+    isOver = true;
+  });
+  await pass(2500);
+  const wasOver = isOver;
+  await pass(1500);
+  expect([wasOver, isOver]).toEqual([false, true]);
+});

@@ -1,0 +1,86 @@
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { startFastClock } from './fast-clock';
+import { linkApp } from './join-extension';
+import { laserLines } from './laser-lines';
+import type { Machine } from './machine';
+import { startTestMachines } from './test-machines';
+
+const machines = await startTestMachines();
+beforeAll(() => startFastClock(20));
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} });
+  for (const name of ['debug', 'log', 'warn', 'error'] as const) vi.spyOn(console, name).mockReturnValue();
+  return () => vi.unstubAllGlobals();
+});
+
+async function connect(name: string) {
+  const { sn, Ext } = laserLines.find((line) => line.name === name)!;
+  const machine = machines.machineOf(sn);
+  const utils = {
+    storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
+    gtmDeviceException() {},
+    taskManager: { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined },
+  };
+  const fileHelper = { exists: async () => false };
+  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
+  const Model = Ext as new (...args: unknown[]) => DeviceExtBase & { deviceCmdParsing(): void };
+  const ext = new Model(contexts, 'Mobile');
+  const link = linkApp(ext, machine);
+  await link.findLink();
+  onTestFinished(async () => {
+    link.close();
+    machine.setSwitches({ usb: false });
+    machine.job.stop();
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  const shows = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+  const burn = async (taskId: string) => {
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId });
+    await shows('BEFORE_START');
+    machine.pressButton();
+    await shows('START_PROCESS');
+  };
+  return { ext, machine, shows, burn };
+}
+
+const ended = { taskId: 'T1' };
+const gavroEnded = { action: 'finish', ...ended };
+
+test.each<[string, ...report: Parameters<Machine['notice']>]>([
+  ['LR360', 'STATUS_CONTROLLER', 'WORK_FINISHED', ended],
+  ['LR360', 'STATUS_CONTROLLER', 'WORK_STOPED', ended],
+  ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_FINISHED', ended],
+  ['Gavro', '/v1/platform/device/process', '', gavroEnded],
+])('a %s is shown at work though it repeats the end of the job before', async (name, ...report) => {
+  const { ext, machine, shows, burn } = await connect(name);
+  await burn('T1');
+  machine.job.finish();
+  await sleep(1000);
+  await burn('T2');
+  const states = new Set<unknown>();
+  ext.on('UPDATE_DEVICE_INFO', ({ currentStatus }) => void states.add(currentStatus));
+  machine.notice(...report);
+  await sleep(2000);
+  machine.job.pause();
+  await shows('PAUSE_PROCESS');
+  expect([...states]).toEqual(['START_PROCESS', 'PAUSE_PROCESS']);
+});
+
+test.each(['Sablo', 'LR360'])('a job whose end a %s does not tell ends on the screen, too', async (name) => {
+  const { ext, machine, shows, burn } = await connect(name);
+  await burn('T1');
+  const { report } = machine;
+  vi.spyOn(machine, 'report').mockImplementation((told) => {
+    if (!told.type.startsWith('WORK_')) report.call(machine, told);
+  });
+  machine.job.finish();
+  await sleep(15_000);
+  // It may only rest between two steps.
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  await sleep(15_000);
+  await shows('IDLE');
+});
