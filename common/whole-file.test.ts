@@ -39,6 +39,18 @@ test.each([0, 1, 2, 3, 4])(
   },
 );
 
+test('the host and an extension, each with a copy of this module, save one behind the other', async () => {
+  const copy = './whole-file.ts?copy';
+  const other: typeof import('./whole-file') = await import(/* @vite-ignore */ copy);
+  const files = createFiles();
+  const save = (by: typeof other.replaceWhole, text: string) =>
+    by(files, 'sets.json', (part) => files.write(part, text));
+  const first = save(replaceWhole, 'first');
+  for (let step = 0; step < 2; step++) await files.exists('');
+  await Promise.allSettled([first, save(other.replaceWhole, 'second')]);
+  expect([...files.contents]).toEqual([['sets.json', 'second']]);
+});
+
 test('a phone that never answers does not keep a document from everybody', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
   onTestFinished(() => void vi.useRealTimers());

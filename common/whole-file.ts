@@ -1,3 +1,4 @@
+import { pageState } from './page-state';
 import { succeeds, withTimeout } from './timing';
 
 interface Files {
@@ -39,7 +40,7 @@ interface Turn {
 
 /** Longer than any document takes. A phone that never answers must not keep it from everybody for good. */
 const TURN_MS = 10_000;
-const lastTurns = new Map<string, Turn>();
+const lastTurns = pageState('file-turns', () => new Map<string, Turn>());
 
 /** Two at once would take away what each other has written. */
 export function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
@@ -65,7 +66,7 @@ export function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
 }
 
 /** By document. One whose turn is over still counts until the next one begins: somebody may only have read meanwhile. */
-const newestSaves = new Map<string, object>();
+const newestSaves = pageState('newest-saves', () => new Map<string, object>());
 
 /** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
 export function replaceWhole(

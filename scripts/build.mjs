@@ -5,6 +5,8 @@ import { installPackages } from './install.mjs';
 import { collectLicences } from './licences.mjs';
 
 installPackages();
+// The tests, which build this too, have another one: the host would take the extensions in as their sources.
+process.env.NODE_ENV = 'production';
 const { build } = await import('vite');
 
 // The tests build into a folder of their own.

@@ -74,6 +74,12 @@ test('machines can be reached though the code for it could not be loaded at firs
   await page.unrouteAll();
 });
 
+test('the app is tested as people get it, with each extension built apart from the host', async () => {
+  await callPage('loadExt', { extId: 'SabloMax' }, { address: phone.address });
+  const own = await page.evaluate(() => new URL('exts/SabloMax/index.js', document.baseURI).href);
+  expect(await page.evaluate((name) => performance.getEntriesByName(name).length, own)).toBe(1);
+});
+
 test('a phone that comes back starts the page anew', async () => {
   await page.evaluate(() => document.body.setAttribute('data-old', ''));
   await phone.close();

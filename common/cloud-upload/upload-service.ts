@@ -20,7 +20,8 @@ export interface PresignedFile {
 export interface PresignedAddress {
   uploadUrl: string;
   method: string;
-  headers: Record<string, string>;
+  /** May come as null where the store needs none. */
+  headers: Record<string, string> | null;
   /** The HTTP status that means success. */
   successStatus: number;
   /** The public address. */

@@ -104,6 +104,14 @@ it('stays empty until the phone knows its home path', async () => {
   expect(globalThis.appDataPath).toBe('/data/app');
 });
 
+it('loads the main module once more when a file of it was lost', async () => {
+  loadMainModule.mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  const [relay] = boot();
+  relay.open();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(loadMainModule).toHaveBeenCalledTimes(2);
+});
+
 it('registers as executor at every open', async () => {
   const [, executor] = boot();
   executor.open();

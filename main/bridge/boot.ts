@@ -1,4 +1,5 @@
 import { uuid } from '@/common/ids';
+import { askPatiently } from '@/common/timing';
 import { findAppDataPath, getAppDataPath } from './app-home';
 import { logger } from './logger';
 import { connectNative } from './native-transport';
@@ -31,6 +32,17 @@ export function bootEntry({
   const client = `pad_${uuid()}`;
   let reopened = false;
 
+  /** A file that is lost on its way once must not leave the page empty. */
+  const loadPage = () =>
+    askPatiently(async () => {
+      try {
+        await loadMainModule();
+      } catch (error) {
+        reportFailure(error);
+        throw error;
+      }
+    }).catch(() => undefined);
+
   async function onOpen(): Promise<void> {
     logger.log('=> connect websocket success');
     if (reopened) {
@@ -40,7 +52,7 @@ export function bootEntry({
     reopened = true;
     await findAppDataPath(getAPPHomePath);
     logger.log('=> app 根目录:', getAppDataPath());
-    await loadMainModule();
+    await loadPage();
   }
 
   function onClose(): void {
@@ -54,7 +66,7 @@ export function bootEntry({
 
   if (isNative) {
     connectNative();
-    loadMainModule().catch(reportFailure);
+    void loadPage();
   } else {
     connectRelay();
     remoteExecutor(phoneHost, undefined, openSocket);
