@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { StoreType, type UploadConfig, type UploadOptions } from '@/common/cloud-upload/store';
 import { StoreUploader } from '@/common/cloud-upload/store-uploader';
+import { UploadService } from '@/common/cloud-upload/upload-service';
 import type { sendWithProgress } from '@/main/device/channel/http-progress';
 import { PresignedUploader } from '@/main/device/upload/presigned-uploader';
 import { freeAddress } from '@/tests/harness/free-address';
@@ -179,6 +180,15 @@ describe('an address signed beforehand', () => {
     );
     expect(progress).toEqual([0, 5, 10, 20, 60, 100]);
     expect((await (await fetch(url!)).arrayBuffer()).byteLength).toBe(1000);
+  });
+
+  it('takes one that needs no headers', async () => {
+    const presigned = new PresignedUploader(`${cloud.url}/common`, send);
+    const [uploadUrl, url] = [`${cloud.url}/objects/uploads/a.gz`, 'there'];
+    const address = { uploadUrl, url, method: 'PUT', headers: null, successStatus: 200 };
+    vi.spyOn(UploadService.prototype, 'getAddresses').mockResolvedValue([address]);
+    const sent = await outcome((options) => presigned.upload(TOKEN, 'app', file, 'a.gz', options));
+    expect(sent).toMatchObject({ url: 'there' });
   });
 
   it('may refuse it', async () => {

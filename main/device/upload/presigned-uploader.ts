@@ -103,7 +103,7 @@ export class PresignedUploader extends AuthorizedUploader {
     const sending = {
       url: address.uploadUrl,
       method: address.method,
-      headers: this.filterForbiddenHeaders(address.headers),
+      headers: this.filterForbiddenHeaders(address.headers ?? {}),
       data: file,
       timeout: timeout || TIMEOUT,
       signal,
