@@ -344,6 +344,14 @@ export class JobDelivery {
     this.ext.orders.withdraw('job');
   }
 
+  /** The same for a job that the checks have let through. Answers whether there was one. */
+  abandonUpload(): boolean {
+    const { orders } = this.ext;
+    const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawUnsent('job'));
+    if (isUnderWay) this.abandon();
+    return isUnderWay;
+  }
+
   /** A stop is under way, or has met the machine between two steps: only this phone would end the next one. */
   whenRestOver(): Promise<void> | undefined {
     const { line } = this;
@@ -352,14 +360,6 @@ export class JobDelivery {
       while (this.ext.connected && mayGoOn()) await sleep(REST_LOOK_MS);
     };
     return mayGoOn() ? whenOver() : undefined;
-  }
-
-  /** The same for a job that the checks have let through. Answers whether there was one. */
-  abandonUpload(): boolean {
-    const { orders } = this.ext;
-    const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawUnsent('job'));
-    if (isUnderWay) this.abandon();
-    return isUnderWay;
   }
 
   /** The machine has stopped by itself: a frame that is on its way does not begin behind that, either. */

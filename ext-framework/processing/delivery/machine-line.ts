@@ -46,6 +46,8 @@ export class MachineLine extends MachineHalts {
     const { signal, kind } = order;
     const endSending = this.ext.orders.send(kind, signal);
     this.tasks.allow(order);
+    // At rest the machine may have named no task.
+    if (order.undo && !order.taskId) this.tasks.allowNextStep();
     this.newest = order;
     // A machine that is still being paused tells what it was at before.
     const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);

@@ -16,7 +16,8 @@ async function cancelAtRest({ isFound = false } = {}) {
   });
   const { ext, delivery, report, pass } = machine;
   let state = 'START_PROCESS';
-  const tell = () => report(state, state === 'IDLE' ? '' : 'T1');
+  let taskId = 'T1';
+  const tell = () => report(state, state === 'IDLE' ? '' : taskId);
   ext.deviceInfo = { connected: true };
   tell();
   if (isFound) report('DISCONNECT', 'T1');
@@ -25,8 +26,9 @@ async function cancelAtRest({ isFound = false } = {}) {
   const cancelled = settled(delivery.cancel());
   await pass(2000);
   expect(await cancelled).toBe('done');
-  const goOn = () => {
+  const goOn = (name = taskId) => {
     state = 'START_PROCESS';
+    taskId = name;
   };
   return { ...machine, goOn, getState: () => state };
 }
@@ -39,6 +41,18 @@ test('a cancelled job is stopped at its next step, though a screen has ended its
   await pass(20_000);
   expect(getState()).toBe('CANCEL_PROCESS');
 });
+
+test.each(['T1', 'T2'])(
+  'a cancelled job is stopped at its next step, told as "%s", though the machine has refused the next job since',
+  async (name) => {
+    const { delivery, pass, goOn, getState } = await cancelAtRest();
+    const refused = delivery.orderJob(delivery.beginJob(), 'T2', () => Promise.reject(refusal));
+    await expect(refused).rejects.toBe(refusal);
+    goOn(name);
+    await pass(20_000);
+    expect(getState()).toBe('CANCEL_PROCESS');
+  },
+);
 
 test('who leaves a machine that rests behind a cancel is told when it can’t go on any more', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest();

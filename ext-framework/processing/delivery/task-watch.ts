@@ -90,6 +90,8 @@ export class TaskWatch {
     return (isTaken = true) => {
       noteAnswer(isTaken);
       if (!isTaken) for (const work of stopped) work.isReplaced = false;
+      // The machine may have kept the name of the refused one for what it goes on with.
+      if (!isTaken && stopped.some(({ undo }) => undo === 'stop')) this.addNamed(taskId);
       // It was refused for what the machine has told of meanwhile.
       if (!isTaken) this.follow();
       else this.allowFrameBefore();
@@ -213,11 +215,11 @@ export class TaskWatch {
     const { all } = this.unwanted;
     this.rest.follow(state, this.isFraming, () => this.noteStop(all));
     if (state !== 'IDLE' && endStages.includes(state)) this.noteStop();
-    // It holds the next step: what begins behind that is wanted.
+    // A pause has held it: what begins behind that is wanted.
     if (state === 'PAUSE_PROCESS') this.allowNextStep();
   }
 
-  /** The job was to be held at its next step, and goes on now. At rest the machine may have named no task. */
+  /** It was to be held as soon as it began, and is wanted by now. */
   allowNextStep(): void {
     for (const work of this.unwanted.all) if (work.isAtWork && work.undo === 'pause') this.allow(work);
   }
