@@ -19,6 +19,11 @@ function attempt<T>(operation: () => T): T | undefined {
   }
 }
 
+/** For what somebody else keeps anew: the next start must not find its older value here. */
+export function dropOlderOfRefused(storage: object, key: string): void {
+  if (refused.get(storage as Storage)?.has(key)) attempt(() => removeItem.call(storage, key));
+}
+
 Object.assign(Storage.prototype, {
   getItem(this: Storage, key: string): string | null {
     return refusedOf(this).get(String(key)) ?? attempt(() => getItem.call(this, key)) ?? null;

@@ -1,4 +1,5 @@
 import { pageState } from '@/common/page-state';
+import { succeeds } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
 import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
@@ -42,24 +43,35 @@ export class FixedFiles {
     return /^task\/([^/]+)$/.exec(local)?.[1];
   }
 
-  /** Belongs ahead of a preparation, which makes the second names anew, and behind one that has failed. */
-  async clear(names: readonly string[], making: readonly string[] = []): Promise<void> {
+  /**
+   * Belongs ahead of a preparation, which makes the second names anew, and behind one that has failed. Answers as `note`
+   * does.
+   */
+  async clear(names: readonly string[], making: readonly string[] = []): Promise<boolean> {
     const { fileHelper } = this.ext;
+    let isKept = false;
     try {
       for (const name of names) await fileHelper.emptyAppDirSync(this.path(name), true);
     } finally {
       // What the phone does not remove is not sent either.
-      await this.note(names, { making });
+      isKept = await this.note(names, { making });
     }
+    return isKept;
   }
 
-  /** Remembers what a preparation has left, also beyond this page. It goes on unless what it makes is told anew. */
-  async note(names: readonly string[], { job, making }: Pick<Known, 'job' | 'making'> = {}): Promise<void> {
+  /**
+   * Remembers what a preparation has left. It goes on unless what it makes is told anew. Answers whether the next start of
+   * the app will know it, too: on a full phone that finds what was noted before.
+   */
+  async note(
+    names: readonly string[],
+    { job, making }: Pick<Known, 'job' | 'making'> = {},
+  ): Promise<boolean> {
     const known = await this.known();
     if (names.includes(JobFile.program)) known.job = job;
     if (making) known.making = making;
     for (const name of names) known.left[name] = await this.contentOf(name);
-    await this.save(known);
+    return this.save(known);
   }
 
   async lastJob(): Promise<string | undefined> {
@@ -103,10 +115,10 @@ export class FixedFiles {
   }
 
   /** Unwritten, it lasts as long as the page. */
-  private async save(known: Known): Promise<void> {
+  private save(known: Known): Promise<boolean> {
     const { fileHelper, appDataPath } = this.ext;
     const write = (path: string) => fileHelper.writeData(path, JSON.stringify(known));
-    await replaceWhole(fileHelper, `${appDataPath}/${RECORD}`, write).catch(() => undefined);
+    return succeeds(replaceWhole(fileHelper, `${appDataPath}/${RECORD}`, write));
   }
 
   private known(): Promise<Known> {

@@ -279,6 +279,20 @@ test('after a new start of the app, too, a job that could not be made does not g
   await expect(a.send()).rejects.toThrow(NOTHING);
 });
 
+test('nor does one that a full phone could not make, while another machine keeps its job', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  machines.phone.onWrite = () => {
+    throw new Error('no space left');
+  };
+  const fail = ({ programs }: Machines['a']) =>
+    expect(programs.prepare(() => Promise.reject(new Error('half a program')))).rejects.toThrow('half');
+  await fail(machines.b);
+  expect(await restart(machines).a.send()).toEqual(['A', 'A']);
+  await fail(machines.a);
+  await expect(restart(machines).a.send()).rejects.toThrow(NOTHING);
+});
+
 test.each([
   { by: 'the native screens', prepare: ({ a }: Machines, text: string) => a.prepare(text) },
   { by: 'the page', prepare: ({ a }: Machines, text: string) => a.prepareOnPage(text) },

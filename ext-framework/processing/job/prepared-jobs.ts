@@ -130,7 +130,9 @@ export class PreparedJobs {
       this.hasBegunNew = true;
       this.ext.processing.setIsRepeatProcess(false);
     }
-    await this.fixed.clear(names, making);
+    const isKept = await this.fixed.clear(names, making);
+    // The next start of the app would send the job before this one.
+    if (!isKept && names.includes(program)) await this.makeRoom();
   }
 
   private async keep<T>(names: readonly string[], making: Promise<T>) {

@@ -1,5 +1,5 @@
 import type { Logger } from '@/common/log';
-import { burningStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, burningStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
@@ -50,8 +50,13 @@ function assertMayStart(
 }
 
 /** While another phone aligns the lights, the machine would burn without its offsets. */
-export async function assertAligned({ reader }: SabloMaxDevice): Promise<void> {
+export async function assertAligned({ reader }: LaserWith<'reader'>): Promise<void> {
   if (await reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
+}
+
+/** Ahead of a start. What is half burnt goes on as it has begun. */
+export async function assertStartsAligned(ext: LaserWith<'reader'>): Promise<void> {
+  if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await assertAligned(ext);
 }
 
 /** The machine gets the package first and then the order to take it. */

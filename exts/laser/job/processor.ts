@@ -1,5 +1,4 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
-import { begunStages } from '@/ext-framework/contract/job-stages';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -12,7 +11,14 @@ import { withDataChecks, withDeviceChecks } from '../checks/guard';
 import { exportJob } from './export-job';
 import { FrameProcessor } from './frame-processor';
 import { packagePath, packJob } from './job-package';
-import { assertAligned, currentTaskId, sendJob, sendJobByPhone, type TransferOptions } from './job-transfer';
+import {
+  assertAligned,
+  assertStartsAligned,
+  currentTaskId,
+  sendJob,
+  sendJobByPhone,
+  type TransferOptions,
+} from './job-transfer';
 import {
   type PackageResult,
   type ProjectPackage,
@@ -123,9 +129,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     logger.log('startProcess');
     const ordered = ext.orders.begin('job');
     try {
-      // What is half burnt goes on as it has begun.
-      const isBegun = begunStages.includes(ext.deviceInfo.currentStatus ?? '');
-      const aligned = isBegun ? Promise.resolve() : assertAligned(ext);
+      const aligned = assertStartsAligned(ext);
       // The machine is asked for its task at the same time.
       aligned.catch(() => undefined);
       const start = async () => {

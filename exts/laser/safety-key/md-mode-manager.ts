@@ -8,6 +8,7 @@ import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { withDeviceChecks } from '../checks/guard';
 import type { LaserWith } from '../device/laser-with';
+import { assertStartsAligned } from '../job/job-transfer';
 import { seriesErrors } from '../series/errors';
 import { askToEnableSafetyKey } from './ask-to-enable';
 import { showSafetyAlert } from './safety-alerts';
@@ -28,7 +29,7 @@ export class MdModeManager {
   private safetyDoorModalShown = false;
   private readonly stopWatches: (() => void)[];
 
-  constructor(protected readonly ext: LaserWith<'delivery' | 'ensureIdle'>) {
+  constructor(protected readonly ext: LaserWith<'delivery' | 'ensureIdle' | 'reader'>) {
     this.stopWatches = [this.watchMdMode(), this.watchSafetyDoor()];
   }
 
@@ -170,7 +171,8 @@ export class MdModeManager {
   /** For the native side, which tells its user by the code. */
   startProcessForBridge(): Promise<void> {
     const ordered = this.ext.orders.begin('job');
-    const start = (_: object) => {
+    const start = async (_: object) => {
+      await assertStartsAligned(this.ext);
       ordered.throwIfAborted();
       return this.requestStart();
     };

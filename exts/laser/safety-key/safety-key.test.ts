@@ -71,6 +71,20 @@ it.each<[string, (ext: SabloMaxExt) => Promise<unknown>]>([
   expect(send).not.toHaveBeenCalled();
 });
 
+it('a native start is refused while another phone aligns the lights', async () => {
+  const mdStartPrint = vi.fn();
+  let secondOffsetFlag = true;
+  const { ext } = createKeyLaser({ mdStartPrint, getConfigs: () => ({ secondOffsetFlag }) });
+  await ext.ensureSecondOffsetFlag();
+  secondOffsetFlag = false;
+  await expect(ext.md.startProcessForBridge()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(mdStartPrint).not.toHaveBeenCalled();
+  // What is half burnt goes on.
+  ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
+  await ext.md.startProcessForBridge();
+  expect(mdStartPrint).toHaveBeenCalled();
+});
+
 it('the mode changes only when the machine has taken it', async () => {
   const setConfigs = vi.fn().mockRejectedValueOnce({ code: 500 }).mockResolvedValue({});
   const { ext } = createKeyLaser({ setConfigs });

@@ -41,6 +41,23 @@ test('the last tap wins, whichever machine is ready first', async () => {
   expect(manager.currentInstanceId.value).toBe('LR330:SNB');
 });
 
+test.each(['LR330:SNA', 'LR330'])(
+  'a machine whose connection is ended while it is made for the first time does not take the place of %s',
+  async (current) => {
+    const machines = twoMachines();
+    const { rows, manager, connections, tap, wait } = await createWorld(machines);
+    // The other one is for drawing only: it would serve any machine of its model.
+    await (current === 'LR330:SNA' ? tap(rows[0]) : manager.loadExt(current));
+    machines[B]!.delay = 1000;
+    const given = expect(tap(rows[1])).rejects.toThrow('取消');
+    await wait(500);
+    manager.closeConnect('LR330:SNB');
+    await wait(1000);
+    await given;
+    expect([manager.currentInstanceId.value, connections.isWanted(rows[1]!)]).toEqual([current, false]);
+  },
+);
+
 test('who turns to another machine and back before it is ready stays', async () => {
   const machines = twoMachines();
   const { rows, manager, tap, wait } = await createWorld(machines);

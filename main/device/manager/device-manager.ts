@@ -1,3 +1,4 @@
+import { splitInstanceId } from '@/common/instance-id';
 import { singleFlight } from '@/common/timing';
 import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
@@ -180,9 +181,11 @@ export class DeviceManager extends CurrentDeviceHolder {
   closeConnect(instanceId: string): void {
     logger.log('[关闭连接]', instanceId);
     const ext = this.getExt(instanceId);
+    const connector = connectorOf(ext);
+    // It may still be connected for the first time, and would become the current one.
+    if (!connector) this.services.connections.disconnectMachine(splitInstanceId(instanceId));
     if (!ext) return;
     const { departures } = this;
-    const connector = connectorOf(ext);
     this.sessionRegistry.lostAtWork.delete(ext);
     this.lastOrders.close(ext, () => {
       this.endConnections(ext);

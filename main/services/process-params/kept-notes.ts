@@ -1,4 +1,5 @@
 import { BrowserStore, settle } from '@/common/browser-store';
+import { dropOlderOfRefused } from '../refused-storage';
 import { storage } from './prefixed-storage';
 
 const DATABASE = 'kept_notes';
@@ -28,12 +29,17 @@ export async function keepNotes(): Promise<void> {
   const countKey = shared.getKey(COUNT);
   const known = Number(local.getItem(countKey));
   const kept = await store.request<Note[]>('readonly', (notes) => notes.getAll()).catch(() => []);
-  for (const { key, text, count } of kept) if (count > known) local.setItem(key, text);
+  const isLost = ({ key, count }: Note) => count > known || local.getItem(key) === null;
+  for (const note of kept) if (isLost(note)) local.setItem(note.key, note.text);
   let last = Math.max(known, ...kept.map(({ count }) => count));
   shared.onSet = (key, text) => {
     const count = ++last;
     // Behind the note: one without the other must not pass for the newest.
     local.setItem(countKey, String(count));
-    store.request('readwrite', (notes) => notes.put({ key, text, count })).catch(() => undefined);
+    store
+      .request('readwrite', (notes) => notes.put({ key, text, count }))
+      // A full storage may have taken the count alone.
+      .then(() => dropOlderOfRefused(local, key))
+      .catch(() => undefined);
   };
 }

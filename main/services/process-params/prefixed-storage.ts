@@ -39,7 +39,10 @@ export class PrefixedStorage implements KeyValueStorage {
   }
 
   remove(name: string): void {
-    this.storage.removeItem(this.getKey(name));
+    const key = this.getKey(name);
+    this.storage.removeItem(key);
+    // Whoever keeps it elsewhere would bring it back.
+    this.onSet?.(key, '');
   }
 
   /** Clears the whole storage, with the keys of other prefixes. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import '../refused-storage';
 import { keepNotes } from './kept-notes';
 import { getCacheUnit, getUnitData } from './length-units';
 import { PrefixedStorage, storage } from './prefixed-storage';
@@ -36,6 +37,40 @@ test('of a storage that was not written down ahead of the end the last notes com
   localStorage.setItem('NOTECOUNT', '1000');
   await keepNotes();
   expect(storage().get('alarm')).toBe('newer');
+});
+
+test('a note that the full storage has refused comes back, and not the one before it', async () => {
+  await keepNotes();
+  storage().set('printing', 'no');
+  // The page's own writes are never refused.
+  for (let size = 2 ** 23; size >= 1; size /= 2) {
+    try {
+      localStorage[`filler${size}`] = 'x'.repeat(size);
+    } catch {}
+  }
+  const task = 'a print that has begun now';
+  storage().set('printing', task);
+  expect(storage().get('printing')).toBe(task);
+  await vi.waitFor(() => expect(localStorage.PRINTING).toBeUndefined());
+  const { NOTECOUNT } = localStorage;
+  localStorage.clear();
+  Object.assign(localStorage, { NOTECOUNT });
+  await keepNotes();
+  expect(storage().get('printing')).toBe(task);
+});
+
+test('a note that was removed stays away', async () => {
+  await keepNotes();
+  storage().set('owed', ['an alarm']);
+  storage().remove('owed');
+  // The database has taken all before it.
+  storage().set('later', 1);
+  await vi.waitFor(async () => {
+    localStorage.removeItem('LATER');
+    await keepNotes();
+    expect(storage().get('later')).toBe(1);
+  });
+  expect(storage().get('owed', [])).toEqual([]);
 });
 
 test('reads a cookie back whole until it is removed', () => {

@@ -38,6 +38,7 @@ test.each<[string, DiagnosedDevice, Partial<DiagnosisPhone>, object]>([
     { ...allPassed, wifi: 'fail' },
   ],
   ["the phone's net is not known", boundLaser, { getWifiName: async () => null }, allPassed],
+  ["the phone's location is off", boundLaser, { getWifiName: async () => '<unknown ssid>' }, allPassed],
   ["the machine's net is not known", { ...boundLaser, wifi: undefined }, {}, allPassed],
   ['the machine hangs on the cable', { usbIp: '10.0.0.1' }, { getWifiName: fails }, allPassed],
   [

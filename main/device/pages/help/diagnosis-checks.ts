@@ -70,11 +70,14 @@ const PING_TIMEOUT = 1500;
 const SLOWEST_MEAN = 1000;
 /** A result can be read before the next check begins. */
 const RESULT_PAUSE = 300;
+/** Android's word for it while the phone's location is switched off, whatever the app may use. */
+const UNKNOWN_NAME = '<unknown ssid>';
 
 async function isOnSameWifi(device: DiagnosedDevice, phone: DiagnosisPhone): Promise<boolean> {
   // A network that isn't known is no other one.
   if (device.usbIp || !device.isBind || !device.wifi || !(await phone.mayReadWifiName())) return true;
-  return device.wifi === ((await phone.getWifiName()) ?? device.wifi);
+  const name = (await phone.getWifiName()) ?? UNKNOWN_NAME;
+  return [device.wifi, UNKNOWN_NAME].includes(name);
 }
 
 async function isLinkStable(
