@@ -50,6 +50,8 @@ export interface FilmPrinter extends SetUpPrinter {
 
   // Whether the printer can take an order now.
   readonly isDeviceBusy: boolean;
+  /** When it was last found at something else than before. */
+  readonly modeSince: number;
   readonly isDeviceStartup: boolean;
   /** The cloud carries no files, neither to the printer nor from it. */
   readonly isCloudOnly: boolean;

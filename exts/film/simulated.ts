@@ -79,6 +79,8 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     asleep: false,
     otherPhonePrints: false,
     keepsEnded: false,
+    /** Seconds for which it says between two steps of a print that it is idle. */
+    rest: 0,
     inkLevel: 80,
     ...Object.fromEntries(Object.keys(switchedAlarms).map((name) => [name, false])),
   });
@@ -87,7 +89,8 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   function mode() {
     if (isStarting) return { mode: 'P_STARTUP', subMode: '' };
     if (switches.asleep) return { mode: 'P_SLEEP', subMode: '' };
-    if (queue.isAtWork) return { mode: 'Work', subMode: queue.isPaused ? 'workPause' : 'working' };
+    if (queue.isAtWork && !queue.isResting)
+      return { mode: 'Work', subMode: queue.isPaused ? 'workPause' : 'working' };
     if (calibration.isRunning) return { mode: 'P_CALIBRATIPON', subMode: '' };
     return { mode: upkeep.current?.mode ?? 'P_IDLE', subMode: '' };
   }
@@ -95,7 +98,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   function busyStates(): string[] {
     return [
       ...(machine.firmware.isBurning ? ['BUSY_UPGRADE'] : []),
-      ...(queue.isAtWork ? ['BUSY_PRINT'] : []),
+      ...(queue.isAtWork && !queue.isResting ? ['BUSY_PRINT'] : []),
       ...(calibration.isRunning ? ['BUSY_CALIBRATE'] : []),
       ...(upkeep.current ? [upkeep.current.busy] : []),
       ...carriage.moving.flatMap((name) => busyByMotion[name] ?? []),
@@ -118,7 +121,8 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
   function status() {
     return {
       curMode: mode(),
-      deviceBusy: queue.isAtWork || calibration.isRunning || upkeep.current !== undefined,
+      deviceBusy:
+        (queue.isAtWork && !queue.isResting) || calibration.isRunning || upkeep.current !== undefined,
       deviceBusyState: { busyDescription: busyStates().join(',') },
       gapState: [Number(machine.switches.lidOpen), 0, 0, 0],
       wasteTankState: Number(switches.SEWAGE_TANK_VALUE_HIGH),

@@ -25,6 +25,11 @@ const printModes: readonly unknown[] = [
 /** It makes a print ready, or tells of a moment without work between two of its steps. */
 function isAboutToPrint({ deviceInfo, taskQueue, modeWatch }: Omit<Occupied, 'apis' | 'firmware'>): boolean {
   const { currentDeviceMode, currentStatus = '' } = deviceInfo;
+  if (currentDeviceMode === UvDeviceState.IDLE && taskQueue.begunTask) {
+    // Its end may have got lost: by the next tap the queue has told it.
+    void taskQueue.updateTaskData();
+    return true;
+  }
   const isBetweenSteps = modeWatch.isPending('idle') && begunStages.includes(currentStatus);
   const isDue = currentDeviceMode === UvDeviceState.WORK_READY || isBetweenSteps;
   return isDue && taskQueue.deviceProTasks.length > 0;

@@ -139,6 +139,7 @@ test('a command without a print does nothing, and one that the printer refuses s
   await expect(ext.correctionProcessingTime()).rejects.toThrow('processingTime 不可用');
 
   print_tasks = [printing];
+  ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
   expect(await ext.fetchProcessingQueueTaskId()).toBe('T');
   expect(await ext.correctionProcessingTime()).toEqual({ time: 61 });
   expect(await ext.cancelProcessingQueueTask('T')).toMatchObject({ success: false, message: 'refused' });

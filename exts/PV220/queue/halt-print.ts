@@ -34,6 +34,10 @@ export const isKept = ({ status }: UvTask) => {
   return !stage || !terminalTaskStatuses.includes(stage);
 };
 
+/** Also while the printer rests between two steps of it, and then says that it is idle. */
+export const isUnderWay = (task: UvTask) =>
+  isKept(task) && (task.index === PROCESSING_INDEX || ['PRINTING', 'DRYING'].includes(task.status ?? ''));
+
 /** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
 async function hasIgnored(
   ext: UvPrinter,
@@ -51,7 +55,9 @@ async function hasIgnored(
       taskId === ext.endedTaskId ||
       readHistory(queue).some(isMeant) ||
       tasks.some(({ index }) => index === PROCESSING_INDEX);
-    if (task || isOver) return task !== undefined && isUndone(task);
+    // At a rest it may refuse to be stopped, and then it goes on.
+    const isResting = task && currentDeviceMode === UvDeviceState.IDLE && isUnderWay(task);
+    if (task || isOver) return task !== undefined && isUndone(task) && (isResting ? 'hidden' : true);
     const isPrinting = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
     // A paused one stays in the queue.
     const isHidden =

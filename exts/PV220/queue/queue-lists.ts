@@ -4,11 +4,12 @@ import { isRecord } from '@/common/records';
 import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
+import { LONGEST_REST_MS } from '../../printer-core/left-off';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
 import { askState } from '../state/ask-state';
 import { correctEnd } from '../state/pass-completion';
-import { cancelTask, isKept } from './halt-print';
+import { cancelTask, isKept, isUnderWay } from './halt-print';
 import { LostOrders } from './lost-orders';
 import type { PrintingPrinter } from './printing-parts';
 import { StoredRecords } from './stored-records';
@@ -36,6 +37,8 @@ interface OwedTask {
 export abstract class QueueLists {
   deviceProTasks: UvTask[] = [];
   deviceHisTasks: UvTask[] = [];
+  /** The printer's answer lacks them. */
+  private leftOut: UvTask[] = [];
   private history: UvReportedTask[] = [];
   /** Created, and not listed yet. */
   readonly prepareTask = new Set<string>();
@@ -69,6 +72,13 @@ export abstract class QueueLists {
 
   getProcessingTask(): UvTask | undefined {
     return this.deviceProTasks.find(({ index }) => index === PROCESSING_INDEX);
+  }
+
+  /** It has begun, also while the printer says that it is idle. */
+  get begunTask(): UvTask | undefined {
+    if (hasPassed(LONGEST_REST_MS, this.ext.modeWatch.changedAt)) return undefined;
+    const isLeftOut = (task: UvTask) => task.id === this.ext.endedTaskId || this.leftOut.includes(task);
+    return this.deviceProTasks.find((task) => isUnderWay(task) && !isLeftOut(task));
   }
 
   /** Also an ended one: a power loss ends those that wait as well, which then come before it in the history. */
@@ -165,8 +175,8 @@ export abstract class QueueLists {
     const answer = await askWholeQueue(ask, (queue) => queue !== undefined && this.lacksTask(queue));
     if (!answer) return;
     const before = this.deviceProTasks;
-    const leftOut = this.findLeftOut(answer);
-    this.deviceProTasks = [...leftOut, ...(answer.deviceProTasks ?? [])];
+    this.leftOut = this.findLeftOut(answer);
+    this.deviceProTasks = [...this.leftOut, ...(answer.deviceProTasks ?? [])];
     this.deviceHisTasks = answer.deviceHisTasks ?? [];
     this.history = readHistory(answer);
 

@@ -152,8 +152,13 @@ function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
   if (watch.isPending('idle') && watch.stageBeforeRest === before) return;
   watch.stageBeforeRest = before;
   // One that was idle between two steps may tell nothing more until its next one.
-  watch.confirm('look', () => askState(ext), LOOK_MS);
-  watch.confirm('idle', () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`));
+  const look = () => {
+    askState(ext);
+    void ext.taskQueue.updateTaskData();
+  };
+  const confirm = () => traceDeviceState(ext, `branch=idle_after_running_${confirmIdle(ext, before)}`);
+  watch.confirm('look', look, LOOK_MS);
+  watch.confirm('idle', confirm);
 }
 
 function confirmIdle(ext: UvPrinter, before: string): string {
@@ -161,6 +166,11 @@ function confirmIdle(ext: UvPrinter, before: string): string {
   if (currentDeviceMode !== IDLE) return `expired_mode_changed mode=${currentDeviceMode}`;
   if (currentStatus !== before) {
     return `expired_status_advanced prevStatus=${before} currentStatus=${currentStatus}`;
+  }
+  // While ink cures or the head is wiped it may rest for a minute, and then it moves on.
+  if (ext.taskQueue.begunTask) {
+    scheduleIdleConfirm(ext, before);
+    return `put_off prevStatus=${before}`;
   }
   ext.shownPrint.modeLasted('IDLE');
   // The report of its end may have got lost.

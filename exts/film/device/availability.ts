@@ -1,5 +1,7 @@
+import { hasPassed } from '@/common/timing';
 import { isFirmwareUpgradingState } from '@/ext-framework/accessories/firmware-upgrading';
 import { findBlockingState } from '../../printer-core/busy-check';
+import { LONGEST_REST_MS } from '../../printer-core/left-off';
 import { busyStatesOf } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import {
@@ -8,6 +10,7 @@ import {
   busyMessageKeys,
   type FilmBusyState,
 } from '../tables/busy-states';
+import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
 import { FilmMaterial } from '../tables/print-defaults';
 
@@ -36,10 +39,17 @@ type CheckedPrinter = Pick<
   | 'isCloudOnly'
   | 'isDeviceStartup'
   | 'isKwsService'
+  | 'modeSince'
   | 'getDeviceFormValuesResolved'
   | 'formatMsg'
   | 'showToast'
 >;
+
+/** By its queue it goes on. */
+const isResting = ({ deviceInfo: { curStatus, currentStatus }, modeSince }: CheckedPrinter) =>
+  curStatus === FilmDeviceStatus.P_IDLE &&
+  (currentStatus === 'START_PROCESS' || currentStatus === 'CUTTING') &&
+  !hasPassed(LONGEST_REST_MS, modeSince);
 
 /** Whether a film printer can take an order now. */
 export class Availability {
@@ -67,6 +77,8 @@ export class Availability {
     // While an update is on its way to it, the printer calls itself idle. Of another phone's it tells the mode first.
     const isOnItsWay = firmware?.lock.isHeld && operation !== 'upgrade';
     if (isOnItsWay || isFirmwareUpgradingState('', deviceInfo.curStatus)) reported.push('BUSY_UPGRADE');
+    // Between two steps of a print it calls itself idle, too.
+    if (isResting(this.ext)) reported.push('BUSY_PRINT');
     const isSwitchedOff = (state: string) => {
       const { [state]: alert } = busyEventPostFlags;
       return !isKwsService && alert !== undefined && !deviceInfo[alert];

@@ -104,6 +104,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** Since it was last asked how it stands. */
   private reported: FilmInfo = {};
+  modeSince = 0;
 
   // Its parts.
 
@@ -160,6 +161,11 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   /** What the cloud last heard of it; the printer may have told more while it was asked. */
   override updateMqttDeviceInfo(copy: CloudCopy): void {
     this.updateDeviceInfo({ ...readCloudFields(copy), ...this.reported });
+  }
+  override updateDeviceInfo(fields: FilmInfo): void {
+    const { curStatus } = this.deviceInfo;
+    super.updateDeviceInfo(fields);
+    if (this.deviceInfo.curStatus !== curStatus) this.modeSince = Date.now();
   }
   takeReported(fields: FilmInfo): void {
     Object.assign(this.reported, fields);

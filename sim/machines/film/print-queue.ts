@@ -18,6 +18,8 @@ const KEPT_S = 60;
 /** The shares of a print's time that its film is cut, and then heated. */
 const CUTTING = 0.1;
 const HEATING = 0.3;
+/** Of a print, in a printer that rests. */
+const PASSES_UNTIL_REST = 7;
 
 export interface TaskOrder {
   name?: string;
@@ -55,6 +57,8 @@ const now = () => Math.round(Date.now() / 1000);
 /** The prints of all phones, one after another. Each waits for its start. */
 export class PrintQueue {
   readonly history: PrintTask[] = [];
+  /** Between two steps of a print it says that it is idle. */
+  isResting = false;
   private readonly tasks: PrintTask[] = [];
   private readonly pictures = new Map<string, string>();
   private readonly withoutData = new Set<string>();
@@ -183,7 +187,7 @@ export class PrintQueue {
 
   /** At once. */
   hold(): void {
-    clearInterval(this.timer);
+    this.stopTimer();
     this.tell('WORK_PAUSED', 'PAUSED');
   }
 
@@ -204,7 +208,7 @@ export class PrintQueue {
 
   /** Without power the film stays as it is, and the print can't go on. */
   loseCurrent(): void {
-    clearInterval(this.timer);
+    this.stopTimer();
     if (this.current && this.isAtWork) this.end(this.current, 'CANCELED', 'CANCEL_TASK');
   }
 
@@ -220,19 +224,47 @@ export class PrintQueue {
     this.machine.notice('STATUS_CONTROLLER', type, { taskId: task.id, clientId: task.clientId });
   }
 
+  private stopTimer(): void {
+    clearInterval(this.timer);
+    this.isResting = false;
+  }
+
+  private restAhead(next: () => void): void {
+    const ms = Number(this.machine.allSwitches.rest) * 1000;
+    this.stopTimer();
+    if (!ms) {
+      next();
+      return;
+    }
+    this.isResting = true;
+    this.onChange();
+    this.timer = setTimeout(() => {
+      this.isResting = false;
+      next();
+      this.onChange();
+    }, ms);
+  }
+
   private print(): void {
-    const task = this.current!;
     this.tell('WORK_STARTED', this.isPaused ? 'CONTINUE' : 'PRINTING');
+    this.printOn();
+  }
+
+  private printOn(): void {
+    const task = this.current!;
     const passMs = this.machine.times.job / PASSES;
     clearInterval(this.timer);
     this.timer = setInterval(() => {
       task.currentPrintPass++;
       task.processingTime = Math.ceil((task.currentPrintPass * passMs) / 1000);
       task.updateAt = now();
-      if (task.currentPrintPass < PASSES) return;
-      clearInterval(this.timer);
+      const isRestDue = this.machine.allSwitches.rest && task.currentPrintPass % PASSES_UNTIL_REST === 0;
+      if (task.currentPrintPass < PASSES) {
+        if (isRestDue) this.restAhead(() => this.printOn());
+        return;
+      }
       task.frameIndex = task.printNum;
-      this.cut(task);
+      this.restAhead(() => this.cut(task));
     }, passMs);
   }
 
@@ -255,7 +287,7 @@ export class PrintQueue {
 
   private end(task: PrintTask, status: string, type: string): void {
     if (task === this.current) {
-      clearInterval(this.timer);
+      this.stopTimer();
       this.isOrdered = false;
     }
     this.tasks.splice(this.tasks.indexOf(task), 1);

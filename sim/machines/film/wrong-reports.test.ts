@@ -47,6 +47,18 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
+test('nobody cleans the head while the printer rests between two steps of a print', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  machine.setSwitches({ rest: 600 } as object);
+  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);
+  // One that never goes on has to be seen to.
+  await after(200_000);
+  expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+});
+
 test('a print whose end was told too early is shown and cancelled again', async () => {
   const ext = await startApp('PV210');
   await print(ext);

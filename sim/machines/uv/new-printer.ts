@@ -51,6 +51,8 @@ export const createSwitches = (sku: number) => ({
   /** Seconds for which it cares for its heads ahead of a print, and for which a print dries. */
   headCare: 0,
   drying: 0,
+  /** Seconds for which it says between two steps of a print that it is idle. */
+  rest: 0,
   wasteFull: false,
   wasteMissing: false,
   filter: true,

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { loseWork } from '../join-extension';
+import { MachineRefusal } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
 
@@ -223,6 +224,51 @@ test.each<[string, (taskId: string) => unknown]>([
     'START_PROCESS',
     ...(name.includes('end') ? ['FINISH_PROCESS', 'START_PROCESS'] : []),
   ]);
+  await ext.processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
+test('a print stays shown while the printer rests between two steps, and no other phone moves the head then', async () => {
+  turn({ rest: 20 });
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const told: string[] = [];
+  ext.processManager.onStepChange((stage) => void told.push(stage));
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  const { ext: other } = await printer.connect();
+  await other.taskQueue.readTasks();
+  expect(other.isDeviceAvailable({ action: 'clean' })).toBe(false);
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('workplay'));
+  expect(told).not.toContain('IDLE');
+});
+
+test('a printer that never goes on with a print, though its queue keeps that, can be seen to', async () => {
+  turn({ rest: 600 });
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('BEFORE_START'));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  await after(5000);
+  expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(false);
+  await after(200_000);
+  expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+});
+
+test('a cancel that the printer refuses at such a rest ends the print all the same', async () => {
+  turn({ rest: 5 });
+  const { ext, state } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  const calls = machine.ways.calls!.new!;
+  const path = 'POST /project/task/cancel';
+  const { [path]: cancel } = calls;
+  onTestFinished(() => void Object.assign(calls, { [path]: cancel }));
+  calls[path] = (...request) => {
+    if (machine.ways.phase!() === 'idle') throw new MachineRefusal(404, 'nothing is printed');
+    return cancel!(...request);
+  };
   await ext.processManager.cancel();
   expect(await states()).toEqual([]);
 });

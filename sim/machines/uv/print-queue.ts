@@ -16,6 +16,8 @@ const MOST_RIP_MS = 1000;
 /** Shares of time don't sum up exactly. */
 const TOLERANCE = 1e-6;
 const DOTS_IN_A_PASS = 1000;
+/** Of a print's steps, in a printer that rests. */
+const STEPS_UNTIL_REST = 7;
 
 /** One task, in the printer's own words. */
 export interface UvPrintTask {
@@ -54,6 +56,9 @@ export interface UvQueueReports {
   careForHeads(): boolean;
   /** How long a print dries before it counts as finished, in ms. */
   dryingMs(): number;
+  /** How long it says between two steps of a print that it is idle, in ms. */
+  restMs(): number;
+  onRest(): void;
   onWork(work: UvWork, taskId: string): void;
   onTask(task: UvPrintTask): void;
   onList(): void;
@@ -66,6 +71,8 @@ export class UvPrintQueue {
   readonly history: UvPrintTask[] = [];
   /** What it is at; nothing without a print. */
   work: UvWork = 'Idle';
+  /** Between two steps of a print. */
+  isResting = false;
   private readonly tasks: UvPrintTask[] = [];
   private readonly pictures = new Map<string, string>();
   private readonly ready = new Set<string>();
@@ -190,7 +197,7 @@ export class UvPrintQueue {
   }
 
   private hold(): void {
-    clearInterval(this.timer);
+    this.stopTimer();
     this.tell(this.current!, 'PAUSED');
     this.setWork('WorkPause');
   }
@@ -206,7 +213,7 @@ export class UvPrintQueue {
   /** What waits is not printed either when the power comes back, as nobody may be there. */
   losePower(): void {
     const { current } = this;
-    clearInterval(this.timer);
+    this.stopTimer();
     if (current && this.isAtWork) {
       const { id, currentPrintPass: powerDownPass } = current;
       this.interrupted = { id, powerDownPass, powerDownFinishDotCurPass: DOTS_IN_A_PASS / 2 };
@@ -247,7 +254,29 @@ export class UvPrintQueue {
     clearInterval(this.timer);
     // The lid may have been opened since.
     const go = () => (machine.switches.lidOpen ? this.hold() : this.print(current));
-    this.timer = setTimeout(go, Math.min(machine.times.job * RIP_TIME, MOST_RIP_MS));
+    const ready = () => this.restAhead(go);
+    this.timer = setTimeout(ready, Math.min(machine.times.job * RIP_TIME, MOST_RIP_MS));
+  }
+
+  private stopTimer(): void {
+    clearInterval(this.timer);
+    this.isResting = false;
+  }
+
+  private restAhead(next: () => void): void {
+    const ms = this.reports.restMs();
+    if (!ms) {
+      next();
+      return;
+    }
+    this.stopTimer();
+    this.isResting = true;
+    this.reports.onRest();
+    this.timer = setTimeout(() => {
+      this.isResting = false;
+      next();
+      this.reports.onRest();
+    }, ms);
   }
 
   private print(task: UvPrintTask): void {
@@ -256,15 +285,20 @@ export class UvPrintQueue {
     const stepMs = this.machine.times.job / STEPS;
     const { totalPrintPass: total } = task;
     this.worked = Math.max(this.worked, task.currentPrintPass / total);
-    clearInterval(this.timer);
+    let steps = 0;
+    this.stopTimer();
     this.timer = setInterval(() => {
       this.worked = Math.max(this.worked, task.currentPrintPass / total) + 1 / STEPS;
       task.currentPrintPass = Math.min(Math.floor(this.worked * total + TOLERANCE), total);
       task.processingTime += stepMs / 1000;
-      if (task.currentPrintPass < total) return this.tell(task, 'PRINTING');
+      if (task.currentPrintPass < total) {
+        this.tell(task, 'PRINTING');
+        if (++steps === STEPS_UNTIL_REST && this.reports.restMs()) this.restAhead(() => this.print(task));
+        return;
+      }
       task.frameIndex = task.printNum;
       clearInterval(this.timer);
-      this.dry(task);
+      this.restAhead(() => this.dry(task));
     }, stepMs);
   }
 
@@ -279,7 +313,7 @@ export class UvPrintQueue {
 
   private end(task: UvPrintTask, status: 'FINISHED' | 'CANCELED'): void {
     const wasPrinted = task === this.current && this.isAtWork;
-    if (wasPrinted) clearInterval(this.timer);
+    if (wasPrinted) this.stopTimer();
     this.tasks.splice(this.tasks.indexOf(task), 1);
     this.history.unshift(task);
     this.history.splice(HISTORY);

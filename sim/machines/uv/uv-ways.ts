@@ -57,7 +57,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     if (activity === 'Rest') return 'Idle';
     if (activity) return activity;
     if (upkeep.isCleaning) return 'Clean';
-    return session ?? queue.work;
+    return session ?? (queue.isResting ? 'Idle' : queue.work);
   }
 
   function tellMode(isForced = false): void {
@@ -104,6 +104,8 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     careForHeads: () =>
       switches.headCare > 0 && !machine.switches.lidOpen && upkeep.care(switches.headCare * 1000),
     dryingMs: () => switches.drying * 1000,
+    restMs: () => switches.rest * 1000,
+    onRest: () => tellMode(),
     isOccupied: (): boolean =>
       Boolean(session || activity) || upkeep.isCleaning || heat.isCooling || isAway(),
   });
