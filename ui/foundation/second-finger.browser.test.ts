@@ -85,15 +85,21 @@ async function hold(ms: number) {
   await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' });
   void send('mousePressed');
   await sleep(ms);
+  const released = new Promise((resolve) =>
+    addEventListener('touchend', resolve, { capture: true, once: true }),
+  );
   await send('mouseReleased');
+  // Whoever switches the touches off before takes this one back.
+  await Promise.race([released, sleep(1000)]);
   await session.send('Emulation.setEmitTouchEventsForMouse', { enabled: false });
 }
 
 /** A busy computer may make the finger late. */
 const whenTouched = (button: HTMLButtonElement, change: () => void) =>
   button.addEventListener('pointerdown', change, { once: true });
+/** Its words have been read by then. */
 const meanwhile = (button: HTMLButtonElement, change: () => void) =>
-  whenTouched(button, () => setTimeout(change, 100));
+  button.addEventListener('touchstart', change, { once: true });
 
 test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   ['once', 1, () => {}],
@@ -147,7 +153,7 @@ test.each<[string, number, (button: HTMLButtonElement) => unknown]>([
   prepare(button);
   await hold(900);
   await sleep(100);
-  expect(onTap).toHaveBeenCalledTimes(clicks);
+  await vi.waitFor(() => expect(onTap).toHaveBeenCalledTimes(clicks));
 });
 
 test('a key that takes touches as such is pressed once', async () => {
