@@ -1,8 +1,6 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { writeSettings } from '@/ext-framework/core/base/write-settings';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
 import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
@@ -10,6 +8,7 @@ import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Ext as UvPrinterExt } from '@/exts/PV220';
 import { startFastClock } from './fast-clock';
 import { linkApp } from './join-extension';
+import { createExtension } from './linked-extension';
 import { writeConfigs } from './operations';
 import { startTestMachines } from './test-machines';
 
@@ -22,16 +21,6 @@ beforeEach(() => {
 
 const ANSWER_MS = 2500;
 const SETTLING = 7000;
-
-function createExt(Model: unknown) {
-  const utils = {
-    storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
-    gtmDeviceException() {},
-    taskManager: { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined },
-  };
-  const Ext = Model as new (...args: unknown[]) => DeviceExtBase & { deviceCmdParsing(): void };
-  return new Ext(fakeContexts({ appContext: { utils } }), 'Mobile');
-}
 
 interface Row {
   sn: string;
@@ -71,7 +60,7 @@ test.each<Row>([
       return sleep(ANSWER_MS).then(() => asTold);
     };
   });
-  const ext = createExt(line.Ext);
+  const ext = createExtension(line.Ext);
   const link = linkApp(ext, machine);
   const linking = link.findLink();
   await isAsked;
@@ -96,7 +85,7 @@ test.each([
   const { sn, Ext, setting, isNested } = line;
   const machine = machines.machineOf(sn);
   const before = { ...machine.configs };
-  const ext = createExt(Ext);
+  const ext = createExtension(Ext);
   const link = linkApp(ext, machine);
   await link.findLink();
   // A job that is being sent has its name on the phone alone.
@@ -125,7 +114,7 @@ test.each([
 ])('$sn: what another phone switches off behind our order is not shown as on', async ({ sn, Ext, name }) => {
   const machine = machines.machineOf(sn);
   const before = { ...machine.configs };
-  const ext = createExt(Ext);
+  const ext = createExtension(Ext);
   const link = linkApp(ext, machine);
   await link.findLink();
   const isTaken = new Promise<void>((resolve) => {

@@ -1,10 +1,8 @@
-import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { startFastClock } from './fast-clock';
-import { linkApp } from './join-extension';
 import { laserLines } from './laser-lines';
+import { createExtension, linkForTest } from './linked-extension';
 import type { Machine } from './machine';
 import { startTestMachines } from './test-machines';
 
@@ -19,23 +17,8 @@ beforeEach(() => {
 async function connect(name: string) {
   const { sn, Ext } = laserLines.find((line) => line.name === name)!;
   const machine = machines.machineOf(sn);
-  const utils = {
-    storage: () => ({ get: (_: string, fallback: unknown) => fallback, set() {}, remove() {} }),
-    gtmDeviceException() {},
-    taskManager: { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined },
-  };
-  const fileHelper = { exists: async () => false };
-  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
-  const Model = Ext as new (...args: unknown[]) => DeviceExtBase & { deviceCmdParsing(): void };
-  const ext = new Model(contexts, 'Mobile');
-  const link = linkApp(ext, machine);
-  await link.findLink();
-  onTestFinished(async () => {
-    link.close();
-    machine.setSwitches({ usb: false });
-    machine.job.stop();
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
-  });
+  const ext = createExtension(Ext);
+  await linkForTest(ext, machine);
   const shows = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
   const burn = async (taskId: string) => {
     machine.program = { motion: '' };

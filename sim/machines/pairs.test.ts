@@ -1,7 +1,6 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createDice } from '@/canvas/testing/dice';
 import { sleep } from '@/common/timing';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { waitEvent } from '@/ext-framework/core/reports/event-waiter';
 import type { Cm420Ext } from '@/exts/CM420/device/cm420-ext';
 import { headOf, workheadOf } from '@/exts/CM420/heads';
@@ -11,8 +10,8 @@ import { armProgram } from '@/exts/laser/calibration/deliver-program';
 import type { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { PATIENCE } from '@/tests/patience';
 import { startFastClock } from './fast-clock';
-import { linkApp } from './join-extension';
 import { laserLines } from './laser-lines';
+import { createExtension, linkForTest } from './linked-extension';
 import type { MachineRequest } from './request';
 import { startTestMachines } from './test-machines';
 
@@ -153,24 +152,9 @@ const lines: [name: string, wishes: Wishes<never>][] = [
 async function connect(name: string) {
   const { sn, Ext } = laserLines.find((line) => line.name === name)!;
   const machine = machines.machineOf(sn);
-  const utils = {
-    storage: () => ({ get: () => undefined, set() {}, remove() {} }),
-    gtmDeviceException() {},
-    getVYXStorage: () => '',
-    taskManager: { tempTask: { id: '', gcode: '' }, getTask: () => ({ id: '' }) },
-  };
-  const fileHelper = { exists: async () => false, writeData: async () => undefined };
-  const contexts = fakeContexts({ appContext: { utils }, deviceContext: { fileHelper } });
-  const ext = new (Ext as new (...args: unknown[]) => AnyLaser)(contexts, 'Mobile');
+  const ext = createExtension<AnyLaser>(Ext);
   vi.spyOn(ext, 'setKeepAliveMsg').mockReturnValue();
-  const link = linkApp(ext as never, machine);
-  await link.findLink();
-  onTestFinished(async () => {
-    link.close();
-    machine.setSwitches({ usb: false });
-    machine.job.stop();
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
-  });
+  const link = await linkForTest(ext as never, machine);
   return { ext, machine, link };
 }
 

@@ -1,10 +1,8 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { startFastClock } from './fast-clock';
-import { linkApp } from './join-extension';
 import { laserLines } from './laser-lines';
+import { createExtension, linkForTest } from './linked-extension';
 import { offerUpdate } from './offer-update';
 import { startTestMachines } from './test-machines';
 
@@ -20,27 +18,15 @@ beforeEach(() => {
 async function connect(name: string) {
   const { sn, Ext } = laserLines.find((line) => line.name === name)!;
   const machine = machines.machineOf(sn);
-  const utils = {
-    storage: () => ({ get: () => undefined, set() {}, remove() {} }),
-    gtmDeviceException() {},
-    taskManager: { tempTask: {}, getTask: () => ({ id: '' }) },
-  };
   const getDeviceInfo = async () => machine.switches.power && { version: machine.firmware.version };
-  const ext = new (Ext as new (...args: unknown[]) => DeviceExtBase & { deviceCmdParsing(): void })(
-    fakeContexts({ appContext: { utils, getDeviceInfo } }),
-    'Mobile',
-  );
-  const link = linkApp(ext, machine);
-  await link.findLink();
+  const ext = createExtension(Ext, { getDeviceInfo });
+  const link = await linkForTest(ext, machine);
   const followPower = (changed: string) => {
     if (changed === 'power') void (machine.switches.power ? link.findLink() : link.loseLink());
   };
   machine.on('switched', followPower);
-  onTestFinished(async () => {
+  onTestFinished(() => {
     machine.off('switched', followPower);
-    link.close();
-    machine.setSwitches({ usb: false });
-    await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
   return { ext, machine };
 }
