@@ -10,7 +10,7 @@ const SOON_MS = 2000;
 /** How long one question waits: a printer at work may be slow, and so may the cloud. */
 export const LOOK_LIMIT_MS = 5000;
 /** Between two steps of a print. Who rests for longer has broken it off, though the queue may keep it as begun. */
-export const LONGEST_REST_MS = 180_000;
+export const LONGEST_PRINT_REST_MS = 180_000;
 
 /**
  * Whether a printer goes on with a print behind an order. "hidden" is one that its queue lacks, as it may between two steps.

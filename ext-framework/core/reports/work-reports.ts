@@ -12,11 +12,22 @@ const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
 const taskOf = (info: unknown) =>
   isRecord(info) && typeof info.taskId === 'string' ? info.taskId.trim() : '';
 
-/** Told late or once more, the end of the job before would pass for that of the one at work. */
-export const isEndOfFormer = (
-  { delivery }: Pick<ReportingExt, 'delivery'>,
+type DoubtingExt = Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>;
+
+/**
+ * Whether a job that has ended is not the one at work: told late or once more, its end would pass for that one's. The machine
+ * is asked instead.
+ */
+export function isEndOfFormer(ext: DoubtingExt & Pick<ReportingExt, 'delivery'>, taskId: string): boolean {
+  const isFormer = isProcessingState(ext) && ext.delivery.jobs.isFormer(taskId);
+  if (isFormer) ext.emit('STATE_DOUBTED', 0);
+  return isFormer;
+}
+
+export const tellsEndOfFormer = (
+  ext: Parameters<typeof isEndOfFormer>[0],
   { type = '', info }: DeviceReport,
-): boolean => ENDS.includes(type) && delivery.jobs.isFormer(taskOf(info));
+): boolean => ENDS.includes(type) && isEndOfFormer(ext, taskOf(info));
 
 /** A report of the machine's work names its task. An end says nothing of what the machine is at since. */
 export function noteTask(ext: ReportingExt, { type = '', info }: DeviceReport): void {
@@ -35,9 +46,8 @@ function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
 export function parseStatusControllerModule(ext: ReportingExt, report: DeviceReport): void {
   const { type = '', info } = report;
   if (Object.hasOwn(ext.config.workEvents, type)) emitReport(ext, type, { info });
-  if (isProcessingState(ext) && isEndOfFormer(ext, report)) {
+  if (tellsEndOfFormer(ext, report)) {
     ext.logInfo('parseStatusControllerModule', 'the end of another task', report);
-    ext.emit('STATE_DOUBTED', 0);
     return;
   }
   if (ENDS.includes(type)) ext.realtimeTaskId = '';
@@ -48,10 +58,7 @@ export function parseStatusControllerModule(ext: ReportingExt, report: DeviceRep
 }
 
 /** A job may end without another word, so the machine is asked what it is at. */
-export function doubtRest(
-  ext: Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>,
-  { type, info }: DeviceReport,
-): void {
+export function doubtRest(ext: DoubtingExt, { type, info }: DeviceReport): void {
   if (type !== 'MODE_CHANGE' || !isRecord(info)) return;
   const stage = currentProcessingState(ext) ?? '';
   // Its end may be reported just behind that, and says whether it is finished or cancelled.

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import { begunStages, endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { isEndOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
@@ -27,6 +28,7 @@ export class MachineStatus {
   constructor(
     private readonly ext: PartExt<
       | 'alarms'
+      | 'config'
       | 'connector'
       | 'createLogger'
       | 'delivery'
@@ -90,12 +92,7 @@ export class MachineStatus {
     const { processManager, frame } = this.ext;
     const { isLocalTask, taskId: ownTask } = processManager.state;
     const event: MachineState | undefined = stageOfAction(action);
-    const isAtJob = jobStages.includes(this.ext.deviceInfo.currentStatus ?? '');
-    // Told late or once more, the end of the job before would pass for that of the one at work.
-    if (isAtJob && endStages.includes(event ?? '') && this.ext.delivery.jobs.isFormer(taskId)) {
-      this.ext.emit('STATE_DOUBTED', 0);
-      return;
-    }
+    if (endStages.includes(event ?? '') && isEndOfFormer(this.ext, taskId)) return;
     if (taskId) this.reportedTaskId = taskId;
     // Some firmware names no task at all: what it takes up behind an upload is this app's.
     else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';

@@ -4,7 +4,7 @@ import { isRecord } from '@/common/records';
 import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
-import { LONGEST_REST_MS } from '../../printer-core/left-off';
+import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
 import { askState } from '../state/ask-state';
@@ -76,7 +76,7 @@ export abstract class QueueLists {
 
   /** It has begun, also while the printer says that it is idle. */
   get begunTask(): UvTask | undefined {
-    if (hasPassed(LONGEST_REST_MS, this.ext.modeWatch.changedAt)) return undefined;
+    if (hasPassed(LONGEST_PRINT_REST_MS, this.ext.modeWatch.changedAt)) return undefined;
     const isLeftOut = (task: UvTask) => task.id === this.ext.endedTaskId || this.leftOut.includes(task);
     return this.deviceProTasks.find((task) => isUnderWay(task) && !isLeftOut(task));
   }

@@ -1,7 +1,7 @@
 import { hasPassed } from '@/common/timing';
 import { isFirmwareUpgradingState } from '@/ext-framework/accessories/firmware-upgrading';
 import { findBlockingState } from '../../printer-core/busy-check';
-import { LONGEST_REST_MS } from '../../printer-core/left-off';
+import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
 import { busyStatesOf } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import {
@@ -49,7 +49,7 @@ type CheckedPrinter = Pick<
 const isResting = ({ deviceInfo: { curStatus, currentStatus }, modeSince }: CheckedPrinter) =>
   curStatus === FilmDeviceStatus.P_IDLE &&
   (currentStatus === 'START_PROCESS' || currentStatus === 'CUTTING') &&
-  !hasPassed(LONGEST_REST_MS, modeSince);
+  !hasPassed(LONGEST_PRINT_REST_MS, modeSince);
 
 /** Whether a film printer can take an order now. */
 export class Availability {
