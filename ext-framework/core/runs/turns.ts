@@ -115,6 +115,11 @@ export class Turns {
     return this.present.some(({ does }) => does.includes(activity));
   }
 
+  /** The phone has slept over something that it has the machine do. */
+  get hasSlept(): boolean {
+    return [...this.underWay].some((turn) => turn.hasSlept);
+  }
+
   /**
    * The phone has slept over moves that somebody has ordered. What is left of them would come as a surprise, unless it is a
    * part of something greater, such as a calibration.

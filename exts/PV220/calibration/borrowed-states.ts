@@ -22,7 +22,7 @@ const passing: readonly string[] = [
 ];
 const STATE_MS = 5000;
 /** Between two steps of a run it rests for less. */
-const ABANDONED_MS = 30_000;
+export const ABANDONED_MS = 30_000;
 const EXPOSURE = 'cisLinearExposureDpi300';
 
 async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {

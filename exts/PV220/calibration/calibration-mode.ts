@@ -3,7 +3,7 @@ import { sleep } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { isAtPrint } from '../checks/busy';
-import { DeviceOperationCancelledError } from '../motion/cancellation';
+import { DeviceOperationCancelledError, TakenOverError } from '../motion/cancellation';
 import { RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 import { leaveMode, openMode } from './borrowed-states';
@@ -103,7 +103,8 @@ export async function withCalibrationMode<T>(
   // A cleaning, for which the run still waits, takes minutes.
   let leaving: Promise<boolean> | undefined;
   const onAbort = () => {
-    if (!(signal.reason instanceof CancelledByPrinter)) leaving = leave();
+    const { reason } = signal;
+    if (!(reason instanceof CancelledByPrinter || reason instanceof TakenOverError)) leaving = leave();
   };
   signal.addEventListener('abort', onAbort);
   const stopListening = () => signal.removeEventListener('abort', onAbort);
@@ -124,6 +125,7 @@ export async function withCalibrationMode<T>(
       return finishCalibrationMode(ext);
     },
     async cancel() {
+      if (signal.reason instanceof TakenOverError) return true;
       // It has refused the mode for another phone's print, and would break off its care for the heads.
       const isRefused = !hasEntered && isAtPrint(ext);
       const [hasLeft] = await Promise.all([isRefused ? (leaving ?? true) : leave(), leaving]);

@@ -1,3 +1,4 @@
+import { watchForSleep } from '@/common/sleep-watch';
 import { printKitOf } from '../../printer-core/phone';
 import { offerToEndMode } from '../checks/busy';
 import { isHeadSleeping } from '../checks/heads';
@@ -68,11 +69,36 @@ export function isPrinting({ deviceInfo, taskQueue }: UvPrinter): boolean {
 const closedModes: readonly string[] = [UvDeviceState.INITIAL, UvDeviceState.CLEAN, UvDeviceState.UPGRADE];
 /** The report of its end may be on its way. */
 const MODE_MS = 1000;
+/** Most steps of a run follow each other sooner. */
+const STEP_REST_MS = 5000;
 /** In between, a calibration shows as these. Behind an own one the head goes home. */
 const movingModes: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
 
 /** At nothing by itself nor for another phone. What this one has left it in does not count: the next run ends it. */
 export async function isAtRest(ext: UvPrinter): Promise<boolean> {
+  const watch = watchForSleep();
+  try {
+    for (let look = 0; look < 2; look++) {
+      if (!(await isQuietNow(ext))) return false;
+      // By the time the phone wakes somebody may have a hand in the printer.
+      if (!(await goesOn(ext))) return !watch.hasSlept;
+    }
+    return false;
+  } finally {
+    watch.end();
+  }
+}
+
+/** The run of another phone may show as rest between two steps. */
+async function goesOn(ext: UvPrinter): Promise<boolean> {
+  const { changedAt, ownUntil } = ext.modeWatch;
+  const left = changedAt + STEP_REST_MS - Date.now();
+  const isOwn = Number.isFinite(ownUntil) && Date.now() < ownUntil;
+  if (left <= 0 || isOwn || ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) return false;
+  return waitForMode(ext, (mode) => [...movingModes, ...closedModes].includes(mode), left);
+}
+
+async function isQuietNow(ext: UvPrinter): Promise<boolean> {
   const isQuiet = (mode: string) => !movingModes.includes(mode) && (!isOpenMode(mode) || ext.runs.owes(mode));
   const isOpen = (mode: string) => isQuiet(mode) && !closedModes.includes(mode);
   return (await leavesOff(ext, isQuiet)) && waitForMode(ext, isOpen, MODE_MS);

@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { TakenOverError } from '../motion/cancellation';
 import type { UvPrinter } from '../uv-printer';
 import { leaveMode, openMode } from './borrowed-states';
 import { runInMode } from './run-in-mode';
@@ -57,6 +58,7 @@ export async function withMeasureMode<T>(
       },
       finish: () => finishMeasureMode(ext),
       async cancel() {
+        if (signal.reason instanceof TakenOverError) return true;
         if (!signal.aborted) await onFailure?.();
         return cancelMeasureMode(ext);
       },

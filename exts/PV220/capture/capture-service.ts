@@ -112,6 +112,7 @@ export class CaptureService {
     ext.updateReactiveData('cameraLoading', true);
     const isDtg = processingMode === 'DTG_PRINT';
     try {
+      await assertStillFree(ext, signal);
       await this.home(signal);
       await assertStillFree(ext, signal);
       ext.inMeasureSession = true;

@@ -1,7 +1,8 @@
 import { ownEntry } from '@/common/records';
 import { begunStages } from '@/ext-framework/contract/job-stages';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
-import { isOpenMode, openMode } from '../calibration/borrowed-states';
+import { isOpenMode } from '../calibration/borrowed-states';
+import { endOthersMode } from '../calibration/others-mode';
 import { uvBusyMessages } from '../model/busy-messages';
 import { UvDeviceAction } from '../model/device-actions';
 import { UvDeviceState } from '../model/device-states';
@@ -11,7 +12,7 @@ import { isSwitchedOff, readSwitch } from './developer-switches';
 /** Belongs beside each refusal of a busy printer: the phone that has begun its mode may be gone. */
 export function offerToEndMode(ext: UvPrinter): void {
   const { currentDeviceMode: mode = '' } = ext.deviceInfo;
-  if (isOpenMode(mode)) offerToEnd(ext, () => openMode(ext, mode).write(false));
+  if (isOpenMode(mode)) offerToEnd(ext, () => endOthersMode(ext, mode));
 }
 
 type Occupied = Pick<UvPrinter, 'apis' | 'deviceInfo' | 'taskQueue' | 'firmware' | 'modeWatch'>;

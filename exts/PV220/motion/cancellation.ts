@@ -13,6 +13,13 @@ export class DeviceOperationCancelledError extends DeviceCancellation {
   }
 }
 
+/** Another phone has the printer at a run of its own by now, which must not be ended. */
+export class TakenOverError extends DeviceOperationCancelledError {
+  constructor() {
+    super('motion', 'the head was moved by another phone');
+  }
+}
+
 /** A cancellation is no failure: it goes on to who has begun the operation. */
 export function isCancellation(error: unknown): boolean {
   const { name, isDeviceCancellation } = (error ?? {}) as Partial<DeviceOperationCancelledError>;

@@ -4,10 +4,16 @@ import { waitForRestAfter } from '../checks/settle';
 import type { UvDeviceState } from '../model/device-states';
 import type { PushTopic } from '../model/push-topics';
 import type { PushData, UvPrinter } from '../uv-printer';
-import { throwIfAborted, unlessAborted } from './cancellation';
+import { TakenOverError, throwIfAborted, unlessAborted } from './cancellation';
 import { endWithStop, haltHead, headWorkOf, LEFT_OFF_MS } from './halt-head';
 
 const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO_RESULT', 'SCAN_RESULT'];
+
+/**
+ * Behind a step a printer may still tell of that, or look after itself. The run of another phone, which has begun while this
+ * one slept, moves the head more often.
+ */
+const MOST_STRAY_MOVES = 5;
 
 export interface AwaitedReport {
   topic: PushTopic;
@@ -31,6 +37,12 @@ export async function untilReported(
   if (waking) await unlessAborted(waking, signal);
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
+  const isLater = ext.runs.isUnderWay() && ext.turns.hasSlept;
+  if (signal && isLater && ext.modeWatch.strayMoves > MOST_STRAY_MOVES) {
+    const reason = new TakenOverError();
+    ext.runs.cancel(reason);
+    throw reason;
+  }
   ext.modeWatch.ownUntil = Date.now() + ms;
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
@@ -60,11 +72,15 @@ export async function untilReported(
     void waitForRestAfter(ext, work, over.signal).then(giveUp);
     reported.catch(() => undefined).finally(() => over.abort());
   }
-  return unlessAborted(ended, signal).catch((error) => {
+  try {
+    return await unlessAborted(ended, signal);
+  } catch (error) {
     // The printer may rest, and begin it only behind that.
     if (signal?.aborted && moves.includes(topic)) headWorkOf(ext).noteStop(() => haltHead(ext, 'stopMotion'));
     throw error;
-  });
+  } finally {
+    ext.modeWatch.strayMoves = 0;
+  }
 }
 
 /** Why the printer says that it has failed; nothing when it hasn't. */

@@ -10,6 +10,7 @@ test('a printer that does not answer prints by its own calibration, not by that 
     exists: async (path: string) => files.has(path),
     write: async (path: string, content: Blob) => files.set(path, await content.text()),
     writeJSON: async (path: string, content: unknown) => files.set(path, JSON.stringify(content)),
+    read2JSON: async (path: string) => JSON.parse(String(files.get(path))),
     copy: async (from: string, to: string) => files.set(to, files.get(from)),
     removeSync: async (path: string) => files.delete(path),
   };
@@ -38,6 +39,17 @@ test('a printer that does not answer prints by its own calibration, not by that 
   expect(used()).toEqual(['"new"', '"new"']);
   await ensure('C');
   expect(used()).toEqual([undefined, undefined]);
+  // The app has ended while it kept the printer's.
+  files.set('/app/PV220/calibration/A/printerCali.json', '"ne');
+  await ensure('A');
+  expect(used()).toEqual(['"new"', undefined]);
+  await ensure('B', 'of B');
+  await ensure('A', 'newest');
+  await ensure('B');
+  // The phone has no answer for the page.
+  fileHelper.read2JSON = () => Promise.reject(new Error('timeout'));
+  await ensure('A');
+  expect(used()).toEqual(['"newest"', '"newest"']);
 });
 
 test('behind a cancel the next print does not wait for a file that does not come', async () => {

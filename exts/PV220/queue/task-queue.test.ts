@@ -360,11 +360,15 @@ test('of two jobs the one that is printed is followed, and then the next', async
   );
 });
 
-test('a print that was printed to its end counts as finished, though the printer lists it as cancelled', async () => {
+test.each([
+  ['that was printed to its end counts as finished', { printNum: 3, frameIndex: 3 }, 'FINISH_PROCESS'],
+  ['whose copies nobody counts does, too', { printNum: 3 }, 'FINISH_PROCESS'],
+  ['that ends between two of its copies does not', { printNum: 3, frameIndex: 2 }, 'CANCEL_PROCESS'],
+])('of the prints that the printer lists as cancelled, one %s', async (_, copies, stage) => {
   const { ext, tasks, print, end } = createQueuePrinter();
   await ext.processManager.startTask();
   await ext.processManager.startTask();
-  Object.assign(tasks[0]!, { currentPrintPass: 20, totalPrintPass: 20 });
+  Object.assign(tasks[0]!, { currentPrintPass: 20, totalPrintPass: 20, ...copies });
   print();
   await ext.taskQueue.updateTaskData();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
@@ -373,7 +377,7 @@ test('a print that was printed to its end counts as finished, though the printer
   end('T1', 'CANCELED');
   print();
   await ext.taskQueue.updateTaskData();
-  expect(stages).toContain('FINISH_PROCESS');
+  expect(stages).toContain(stage);
 });
 
 test('an ended print does not keep the printer busy when its queue could not be read at once', async () => {

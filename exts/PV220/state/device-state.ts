@@ -73,6 +73,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   watch.reports++;
   const isNews = mode !== ext.deviceInfo.currentDeviceMode;
   if (isNews) watch.changedAt = Date.now();
+  if (isNews && (mode === MOTION || mode === SCAN)) watch.strayMoves++;
   watch.takeRest = undefined;
   if (mode !== WORK_PAUSE) watch.cancel('pause');
   if (mode !== IDLE) watch.cancel('idle');

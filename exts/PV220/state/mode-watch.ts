@@ -13,6 +13,8 @@ export class ModeWatch {
   changedAt = 0;
   /** When the last order of this app should be over: what the printer does in its mode behind that may be another phone's. */
   ownUntil = Number.POSITIVE_INFINITY;
+  /** How often the head has begun to move since the last order of this app was over. */
+  strayMoves = 0;
   /** While a height is measured, the head also stands still. */
   isRanging = false;
   /** Its rests didn't count meanwhile, so that it has to tell once more what it is at. */

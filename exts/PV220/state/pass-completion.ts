@@ -29,7 +29,10 @@ export function detectPassCompletion(
   );
   const { currentPrintPass: pass, totalPrintPass: passes, frameIndex = 0, printNum = 0 } = detail;
   if (pass !== undefined && passes !== undefined) {
-    const isComplete = passes > 0 && pass >= passes;
+    // The passes may be those of one copy. Where the printer counts no copies, its queue stays at the first.
+    const copy = Number(candidates.find((each) => each.currentPrintPass === pass)?.frameIndex);
+    const isEarlierCopy = copy > 1 && copy < printNum;
+    const isComplete = passes > 0 && pass >= passes && !isEarlierCopy;
     return { isComplete, ...(isComplete && { reason: 'passComplete' }), detail };
   }
   const isComplete = printNum > 1 && frameIndex >= printNum;

@@ -285,21 +285,28 @@ export class UvPrintQueue {
     const stepMs = this.machine.times.job / STEPS;
     const { totalPrintPass: total } = task;
     this.worked = Math.max(this.worked, task.currentPrintPass / total);
+    task.frameIndex ||= 1;
     let steps = 0;
     this.stopTimer();
     this.timer = setInterval(() => {
+      if (task.currentPrintPass === total && task.frameIndex < task.printNum) this.beginCopy(task);
       this.worked = Math.max(this.worked, task.currentPrintPass / total) + 1 / STEPS;
       task.currentPrintPass = Math.min(Math.floor(this.worked * total + TOLERANCE), total);
       task.processingTime += stepMs / 1000;
-      if (task.currentPrintPass < total) {
+      if (task.currentPrintPass < total || task.frameIndex < task.printNum) {
         this.tell(task, 'PRINTING');
         if (++steps === STEPS_UNTIL_REST && this.reports.restMs()) this.restAhead(() => this.print(task));
         return;
       }
-      task.frameIndex = task.printNum;
       clearInterval(this.timer);
       this.restAhead(() => this.dry(task));
     }, stepMs);
+  }
+
+  /** The next one, with passes of its own. */
+  private beginCopy(task: UvPrintTask): void {
+    Object.assign(task, { currentPrintPass: 0, frameIndex: task.frameIndex + 1 });
+    this.worked = 0;
   }
 
   private dry(task: UvPrintTask): void {

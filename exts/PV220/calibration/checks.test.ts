@@ -1,0 +1,24 @@
+import { expect, test, vi } from 'vitest';
+import { createFakeUvPrinter } from '../fake-printer';
+import { isAtRest } from './checks';
+
+test.each([
+  ["moves on is at another phone's run", 'Motion', true, false],
+  ["cleans on is at another phone's cleaning", 'Clean', true, false],
+  ['stays idle is free', 'Motion', false, true],
+])('a printer that has just moved by itself and %s', async (_, mode, goesOn, isFree) => {
+  vi.useFakeTimers();
+  const { ext, push } = createFakeUvPrinter();
+  const tell = (mode: string) => push('DEVICE_STATE', { mode });
+  const step = () => {
+    tell(mode);
+    tell('Idle');
+  };
+  step();
+  const steps = goesOn ? setInterval(step, 2000) : undefined;
+  const answer = isAtRest(ext);
+  await vi.advanceTimersByTimeAsync(15_000);
+  clearInterval(steps);
+  expect(await answer).toBe(isFree);
+  vi.useRealTimers();
+});

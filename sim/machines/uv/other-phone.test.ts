@@ -1,0 +1,85 @@
+import { expect, test, vi } from 'vitest';
+import { openMode } from '@/exts/PV220/calibration/borrowed-states';
+import { offerToEndMode } from '@/exts/PV220/checks/busy';
+import { sleepPhone } from '../fast-clock';
+import { after, startTestPrinter } from './test-printer';
+
+// Each phone has a folder of its own.
+vi.mock('@/exts/PV220/scan/scan-folder', () => ({
+  inScanFolder: (_printer: object, work: () => unknown) => work(),
+}));
+const { machine, connect, watchHead } = await startTestPrinter({ headMove: 1000 });
+const openDoors = { plate: 2, frontDoorOpen: true, rearDoorOpen: true };
+
+/** Another phone calibrates, and rests at the answer to the named request as long as it likes. */
+async function startCalibrationElsewhere(name: 'getScanImage' | 'motionAbsoluteMove') {
+  const { ext, next } = await connect(openDoors);
+  const { [name]: send } = ext.apis!;
+  let goOn = () => {};
+  const resting = new Promise<void>((reach) => {
+    vi.spyOn(ext.apis!, name).mockImplementationOnce(async (request) => {
+      const answer = await send(request as never);
+      await new Promise<void>((resolve) => {
+        goOn = resolve;
+        reach();
+      });
+      return answer as never;
+    });
+  });
+  const ended = next('ext:initCali:result');
+  expect(await ext.initCalibration.startCalibration()).toEqual({ accepted: true });
+  await resting;
+  return { ended, goOn: () => goOn() };
+}
+
+/** The user of this phone is asked whether nobody is at it any more. */
+function endIt(ext: Awaited<ReturnType<typeof connect>>['ext']): void {
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  offerToEndMode(ext);
+  ask.mock.calls[0]![0].onPositiveClick!();
+}
+
+test('a calibration that another phone has ended fails at its next scan, though its own phone has not heard', async () => {
+  const { ext } = await connect(openDoors);
+  const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
+  endIt(ext);
+  await after(5000);
+  goOn();
+  expect(await ended).toMatchObject({ success: false });
+  const moves = watchHead();
+  await after(30_000);
+  expect(moves).toEqual([]);
+});
+
+test('a printer that goes home behind the end of a calibration is let go', async () => {
+  const { ext } = await connect(openDoors);
+  const calls = machine.ways.calls!.new!;
+  const homed = vi.fn();
+  machine.on('report', ({ module, info }) => module.includes('go-home') && homed(info));
+  await ext.apis!.startCalibration();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
+  endIt(ext);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  await calls['POST /project/control/home']!(machine, { data: {}, params: {} } as never);
+  await vi.waitFor(() => expect(homed).toHaveBeenCalledExactlyOnceWith({ info: { code: 0 } }));
+});
+
+test('a phone that wakes in its calibration leaves the printer to the one that has used it since', async () => {
+  const { ext } = await connect(openDoors);
+  Object.assign(ext, { isKwsService: true });
+  const { ended, goOn } = await startCalibrationElsewhere('getScanImage');
+  await openMode(ext, 'Calibration').write(false);
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: true });
+  const moves = watchHead();
+  sleepPhone(20);
+  goOn();
+  expect(await ended).toMatchObject({ errorCode: 'CANCELLED' });
+  expect(moves).toEqual([]);
+});
+
+test('heads are cleaned also where a print or another phone has moved them often', async () => {
+  const { ext } = await connect({ plate: 2 });
+  ext.modeWatch.strayMoves = 100;
+  expect(await ext.cleanPrintHead({ action: 'standard', head: 1 })).toMatchObject({ success: true });
+});
