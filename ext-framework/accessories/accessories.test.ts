@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { DeviceApis } from '../contract/device-api';
 import type { DeviceInfo } from '../contract/device-info';
 import type { ExtConnector } from '../contract/ext';
@@ -93,17 +94,26 @@ test.each([
 });
 
 test.each([
-  ['lan', 1, true, 2],
-  ['lan', 2, { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }, 2],
-  ['cloud', 1, true, 1],
-] as const)('a gear command over %s that times out %i times', async (link, times, outcome, sent) => {
+  ['lan', 1, true, 2, 'A1'],
+  ['lan', 2, { failure: { code: 'COMMON_OPERATION_FAIL', message: 'operation failed' } }, 2, undefined],
+  // Then the gear counts in which the purifier says that it is.
+  ['cloud', 1, true, 1, 'A2'],
+] as const)('a gear command over %s that times out %i times', async (link, times, outcome, sent, shown) => {
   const { accessories, commands, record } = createMachine({ link });
   for (let i = 0; i < times; i++) {
     commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
   }
   expect(await settled(accessories.setPurifierGear(1))).toEqual(outcome);
   expect(commands.setPurifierGear).toHaveBeenCalledTimes(sent);
-  expect(record()?.purifierGear).toBe(outcome === true ? 'A1' : undefined);
+  expect(record()?.purifierGear).toBe(shown);
+});
+
+test('a gear that is looked up late does not replace the one that was chosen since', async () => {
+  const { accessories, commands, record } = createMachine({ link: 'cloud' });
+  commands.setPurifierGear.mockRejectedValueOnce(new Error('wsRequest timeout: 5000'));
+  commands.getPurifierInfo.mockImplementationOnce(() => sleep(1000).then(() => ({ purifierGear: 'A0' })));
+  await settled(Promise.all([accessories.setPurifierGear(1), accessories.setPurifierGear(3)]));
+  expect(record()?.purifierGear).toBe('A3');
 });
 
 test('the gear that was chosen last stays, whichever command has to be repeated', async () => {

@@ -140,30 +140,44 @@ export class Accessories {
 
   private async setGear(level: number): Promise<true> {
     await this.assertNoUpdate();
-    if (level >= 5) {
-      await this.sendGear('C-1', 'C0');
-      const { defaultPurifierGear = 2 } = purifierOf(this.ext) ?? {};
-      mergePurifierInfo(this.ext, { purifierGear: 'C0', defaultPurifierGear });
-    } else {
-      const purifierGear = `A${Math.max(level, 0)}`;
-      await this.sendGear(purifierGear);
-      mergePurifierInfo(this.ext, { purifierGear });
-    }
+    const isAuto = level >= 5;
+    const purifierGear = isAuto ? 'C0' : `A${Math.max(level, 0)}`;
+    const isUnheard = await this.sendGear(isAuto ? 'C-1' : purifierGear, purifierGear);
+    const { defaultPurifierGear = 2 } = purifierOf(this.ext) ?? {};
+    mergePurifierInfo(this.ext, { purifierGear, ...(isAuto && { defaultPurifierGear }) });
+    if (isUnheard) void this.lookUpGear(purifierGear);
     return true;
   }
 
-  private async sendGear(command: string, gear = command): Promise<void> {
+  /** Answers whether nobody has heard of the purifier: the cloud may have lost the command, or only the answer. */
+  private async sendGear(command: string, gear: string): Promise<boolean> {
     const { commands, ext } = this;
     for (const pause of [PURIFIER_GEAR_RETRY_DELAY_MS, 0]) {
+      let isUnheard = false;
       const isSet = await commands.setPurifierGear(command).then(
         // Some purifiers only repeat the command, which leaves nothing, as does one that has not heard it.
         async (answer) => isAccepted(answer) || (await this.getPurifierInfo()).purifierGear === gear,
-        (error) => isCloudOnlyTimeout(ext.connector, error),
+        (error) => {
+          isUnheard = isCloudOnlyTimeout(ext.connector, error);
+          return isUnheard;
+        },
       );
-      if (isSet) return;
+      if (isSet) return isUnheard;
       await sleep(pause);
     }
-    raiseCommonError(CommonError.OPERATION_FAIL);
+    return raiseCommonError(CommonError.OPERATION_FAIL);
+  }
+
+  /** One that is still off must not be shown as on. */
+  private async lookUpGear(shown: string): Promise<void> {
+    try {
+      const { purifierGear } = await this.commands.getPurifierInfo();
+      // Another one may have been chosen meanwhile.
+      const isNews = purifierOf(this.ext)?.purifierGear === shown;
+      if (purifierGear && isNews) mergePurifierInfo(this.ext, { purifierGear });
+    } catch (error) {
+      this.ext.logError('the gear was not looked up', error);
+    }
   }
 
   /** What is being written into the purifier or its machine would be cut off. */
