@@ -825,6 +825,19 @@ test('homes again after an interruption', async () => {
   expect(await ext.checkResetInterrupt()).toBe(false);
 });
 
+test('nobody moves the head by hand between two steps of a job, which stays shown', async () => {
+  const { ext, machine } = await connect();
+  await burnCross(ext);
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const rest = restBetweenSteps(machine);
+  const move = vi.spyOn(ext.apis!, 'moveHead');
+  await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
+  await rest;
+  expect(move).not.toHaveBeenCalled();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+});
+
 test('a cross that is cancelled between two of its steps does not burn on', async () => {
   const { ext, machine } = await connect();
   await burnCross(ext);

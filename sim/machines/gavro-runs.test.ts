@@ -440,6 +440,21 @@ test.each<[string, (ext: Gavro) => Promise<unknown>, (ext: Gavro) => Promise<unk
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
+test('nobody moves the head by hand between two steps of a job', async () => {
+  const { ext } = await connect();
+  machine.program = { motion: '' } as never;
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+  const rest = restBetweenSteps(machine);
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
+  const move = vi.spyOn(ext.apis!, 'goto');
+  const moves = [ext.gotoPosition({ x: 50, y: 60, z: 5 }), ext.setBackGroundImg()];
+  for (const { status } of await Promise.allSettled(moves)) expect(status).toBe('rejected');
+  expect(move).not.toHaveBeenCalled();
+  await rest;
+});
+
 test('the live picture comes back behind a loss of power, until it is ended', async () => {
   const { ext, lose, attach } = await connect();
   const live = () => (machine.ways.status!() as { live: string }).live;

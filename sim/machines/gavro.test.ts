@@ -504,7 +504,7 @@ describe('a job', () => {
     machine.notice('/v1/platform/device/state', '', { mode: 'Idle' });
     await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
     vi.spyOn(ext.apis!, 'getRunningStatus').mockResolvedValueOnce({ state: 'Idle' } as never);
-    await ext.checkIdle();
+    await expect(ext.checkIdle()).rejects.toHaveProperty('toast');
     expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
   });
 
@@ -1167,6 +1167,15 @@ describe('its cameras', () => {
     await ext.fetchMultiple({ x: 100, y: 262, width: 200, height: 77 });
     const again = await ext.takeLocalPhoto(undefined, { isRefresh: true });
     expect(again).toMatchObject({ x: 100, y: 258.5 });
+  });
+
+  test('measure the material of the next user anew', async () => {
+    const { ext } = await connect();
+    await ext.takeLocalPhoto();
+    ext.job!.forget();
+    switchTo({ thickness: 8 });
+    await ext.takeLocalPhoto();
+    expect(ext.deviceInfo.thickness).toBe(8);
   });
 
   test.each([

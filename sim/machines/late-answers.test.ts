@@ -90,6 +90,7 @@ test.each([
   await link.findLink();
   // A job that is being sent has its name on the phone alone.
   const taskId = 'next';
+  ext.orders.begin('job');
   ext.updateDeviceInfo({ taskId });
   // It need not tell of them by itself.
   const tells = vi.spyOn(machine, 'notice').mockReturnValue();

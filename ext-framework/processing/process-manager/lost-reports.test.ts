@@ -54,6 +54,7 @@ test.each<[string, MachineState]>([
 test.each<[string, MachineState[], MachineState]>([
   ['rests for long between two steps', ['START_PROCESS', 'IDLE'], 'START_PROCESS'],
   ['has slept', ['PAUSE_PROCESS', 'SLEEP', 'IDLE'], 'PAUSE_PROCESS'],
+  ['tells of something else in its rest', ['START_PROCESS', 'IDLE', 'AUTOFOCUS', 'IDLE'], 'START_PROCESS'],
   ['was lost, and rests as it is found', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 'START_PROCESS'],
 ])('the job of a machine that %s is shown again', async (_, told, stage) => {
   const { ext, job, show } = createJob();
@@ -65,4 +66,27 @@ test.each<[string, MachineState[], MachineState]>([
   isResting = false;
   await vi.advanceTimersByTimeAsync(15_000);
   expect(job.state.stage).toBe(stage);
+});
+
+test('a job is shown whose machine was found between two of its steps, and no answer meets one that is being sent', async () => {
+  const { ext, job, show } = createJob();
+  const ask = vi.fn(async () => show('START_PROCESS'));
+  ext.initDeviceInfo = ask;
+  show('IDLE');
+  ext.orders.begin('job');
+  ext.emit('connected');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(ask).not.toHaveBeenCalled();
+  ext.orders.withdraw('job');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(job.state.stage).toBe('START_PROCESS');
+});
+
+test('a machine that is found at rest and does not answer is not asked for ever', async () => {
+  const { ext, show } = createJob();
+  const ask = vi.spyOn(ext, 'initDeviceInfo').mockRejectedValue(new Error('no answer'));
+  show('IDLE');
+  ext.emit('connected');
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(ask.mock.calls.length).toBeLessThan(10);
 });

@@ -13,7 +13,7 @@ const FROM_AFAR_MS = 30_000;
 
 export type ReportingExt = Pick<
   DeviceExtBase,
-  'config' | 'connected' | 'connector' | 'deviceInfo' | 'off' | 'on'
+  'config' | 'connected' | 'connector' | 'deviceInfo' | 'off' | 'on' | 'orders'
 > & { readonly delivery?: { readonly frames?: { readonly isHeld: boolean } } };
 
 /**
@@ -22,24 +22,42 @@ export type ReportingExt = Pick<
  */
 export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolean>): void {
   let isAtJob = false;
-  let rests = 0;
+  /** Its first state since it was connected is still to come. */
+  let isNew = false;
+  /** The rest behind which the machine is asked. */
+  let rest: object | undefined;
+  const stage = () => currentProcessingState(ext) ?? '';
 
-  /** Behind a rest in the middle of its job it may report nothing more: the job would stay hidden. */
-  const followRest = async () => {
-    const stage = () => currentProcessingState(ext) ?? '';
-    // It keeps its job meanwhile, and wakes or comes back as an idle one.
-    if (stage() === 'SLEEP' || stage() === 'DISCONNECT') return;
-    const wasAtJob = isAtJob;
-    isAtJob = jobStages.includes(stage()) || isFramingState(ext);
-    // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
-    if (!wasAtJob || stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
-    const rest = ++rests;
-    const isResting = () => rest === rests && ext.connected && stage() === 'IDLE';
+  /** Behind a rest in the middle of a job it may report nothing more: the job would stay hidden. */
+  const lookAgain = async (look = ask) => {
+    const asked = {};
+    rest = asked;
+    const isResting = () => rest === asked && ext.connected && stage() === 'IDLE';
     for (const ms of LOOKS) {
       await sleep(ms);
-      while (isResting() && !(await ask())) await sleep(STEP_REST_MS);
-      if (!isResting()) return;
+      while (isResting() && !(await look())) await sleep(STEP_REST_MS);
+      if (!isResting()) break;
     }
+    if (rest === asked) rest = undefined;
+  };
+  /** The machine doesn't know the task yet that is being sent, and would answer another one. */
+  const askUnlessOrdered = async () => {
+    if (!ext.orders.isOpen) await ask();
+    // Most rest by rights: an answer that is lost is made up for by the next look.
+    return true;
+  };
+
+  const followRest = () => {
+    // It keeps its job meanwhile, and wakes or comes back as an idle one.
+    if (['SLEEP', 'DISCONNECT', ''].includes(stage())) return;
+    const wasAtJob = isAtJob;
+    const wasNew = isNew;
+    isAtJob = jobStages.includes(stage()) || isFramingState(ext);
+    isNew = false;
+    // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
+    if (stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
+    if (wasAtJob) void lookAgain();
+    else if (wasNew && !rest) void lookAgain(askUnlessOrdered);
   };
 
   /** The cloud may lose a single report. */
@@ -52,9 +70,13 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
   });
 
   ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
-    if (news?.currentStatus) void followRest();
+    if (news?.currentStatus) followRest();
   });
-  ext.on('connected', () => void askFromAfar());
+  ext.on('connected', () => {
+    isNew = true;
+    followRest();
+    void askFromAfar();
+  });
 }
 
 /** Pages leave a job as soon as its machine passes for idle, and would not come back to it with the next step. */

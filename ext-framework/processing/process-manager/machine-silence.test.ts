@@ -58,7 +58,7 @@ test.each(['cancel', 'pause'] as const)(
 );
 
 test('a machine that has fallen silent without a link is asked as soon as there is one', async () => {
-  const ext = Object.assign(new EventEmitter(), { connected: false, logError() {} });
+  const ext = Object.assign(new EventEmitter(), { connected: false, deviceInfo: {}, logError() {} });
   const ask = vi.fn(async () => undefined);
   const silence = new MachineSilence(ext as never, ask);
   const order = () => Promise.reject(new UnansweredError('lost'));

@@ -28,19 +28,42 @@ it.each([
   expect(told).toHaveBeenCalledTimes(times);
 });
 
-it('a job goes on that was between two steps when the machine was asked', async () => {
+it('a job that rests for long between two steps is not told as ended', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
   await store.put(job);
   const ext = createFakeExt();
   const told = vi.spyOn(ext, 'emitExtMsg');
   ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
-  const ask = async () => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  let currentStatus: ReportedState = 'IDLE';
+  const ask = async () => ext.updateDeviceInfo({ currentStatus });
   const telling = tellUnseenEnd(ext, job, store, { ask });
-  await vi.advanceTimersByTimeAsync(3000);
+  await vi.advanceTimersByTimeAsync(15_000);
+  currentStatus = 'START_PROCESS';
+  await vi.advanceTimersByTimeAsync(5000);
   await telling;
   expect([told.mock.calls, ext.deviceInfo.currentStatus]).toEqual([[], 'START_PROCESS']);
   expect(await store.get('T1')).toMatchObject({ stage: 'START_PROCESS' });
+});
+
+it('nor is one that rests again, and each end is told once', async () => {
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const show = (currentStatus: ReportedState) => {
+    ext.deviceInfo = { connected: true, currentStatus };
+  };
+  const end = watchForUnseenEnd(ext, () => true, { reportsEnds: true, ask: async () => undefined });
+  show('START_PROCESS');
+  show('IDLE');
+  await vi.advanceTimersByTimeAsync(10_000);
+  show('START_PROCESS');
+  await vi.advanceTimersByTimeAsync(9000);
+  show('IDLE');
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(told).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(told).toHaveBeenCalledOnce();
+  end();
 });
 
 it('a job that is cancelled right behind a gap stays shown as cancelled', async () => {

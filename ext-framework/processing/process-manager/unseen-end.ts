@@ -1,6 +1,6 @@
 import { escapeHtml } from '@/common/escape-html';
 import { singleFlight, sleep } from '@/common/timing';
-import { begunStages, endStages, workingStages } from '../../contract/job-stages';
+import { begunStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
 import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -81,17 +81,35 @@ export function watchForUnseenEnd(
   return () => ext.off('UPDATE_DEVICE_INFO', follow);
 }
 
+/** A job may have several rests, each of which counts by itself. */
+async function restForLong(ext: DeviceExtBase, isIdle: () => boolean | undefined): Promise<void> {
+  let wasBusy = false;
+  const follow = () => {
+    wasBusy ||= !isIdle();
+  };
+  ext.on('UPDATE_DEVICE_INFO', follow);
+  do {
+    wasBusy = false;
+    await sleep(LONGEST_REST_MS - SETTLE_MS);
+  } while (wasBusy && isIdle());
+  ext.off('UPDATE_DEVICE_INFO', follow);
+}
+
 /** Between two steps of a job a machine may answer that it is idle, and then report nothing: so it is asked once more. */
 async function tellOnceFree(
   ext: DeviceExtBase,
   takeNews: () => Promise<boolean>,
   ask?: AskState,
 ): Promise<void> {
-  await sleep(SETTLE_MS);
   const isFree = () => ext.deviceInfo.connected && WITHOUT_IT.includes(ext.deviceInfo.currentStatus ?? '');
   // An end that it has reported meanwhile stays on the screen.
-  const isIdle = ext.deviceInfo.currentStatus === 'IDLE';
-  if (isFree() && isIdle) await ask?.().catch((error) => ext.logError('unseen end', error));
+  const isIdle = () => isFree() && ext.deviceInfo.currentStatus === 'IDLE';
+  await sleep(SETTLE_MS);
+  if (ask && isIdle()) {
+    // Whoever is told looks at his job, and may reach into a laser that goes on.
+    await restForLong(ext, isIdle);
+    if (isIdle()) await ask().catch((error) => ext.logError('unseen end', error));
+  }
   if (!isFree() || !(await takeNews())) return;
   const { currentStatus, name = '' } = ext.deviceInfo;
   const text = ext.formatMsg(TEXT);

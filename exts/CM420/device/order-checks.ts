@@ -1,4 +1,6 @@
 import { failureText } from '@/common/failure-text';
+import { sleep } from '@/common/timing';
+import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
@@ -26,11 +28,20 @@ export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const ask = async () => (await ext.apis!.getRunningStatus!<RunningStatus | undefined>()) ?? {};
   let answer = await ask();
   if (await endOwedMeasuring(ext, answer.state)) answer = await ask();
+  // What it has reported since is newer, such as the job of another phone, in which it may tell a moment's idleness.
+  const hasNews = () => {
+    const { workStatus: reported } = ext.deviceInfo.status ?? {};
+    return reported && reported !== workBefore && !idleStates.includes(reported);
+  };
+  // A head that moves between two steps of a job spoils the next one.
+  if (idleStates.includes(answer.state ?? '') && isAtWork(ext) && !hasNews()) {
+    await sleep(STEP_REST_MS);
+    answer = await ask();
+    if (taskStates.includes(answer.state ?? '')) ext.status.syncProcessingStatus(answer.state);
+  }
   const { currentStatus, status } = ext.deviceInfo;
   const { workStatus: reported = '' } = status ?? {};
-  // What it has reported since is newer, such as the job of another phone, in which it may tell a moment's idleness.
-  const isOld = reported && reported !== workBefore && !idleStates.includes(reported);
-  const running = isOld ? { ...answer, state: reported } : answer;
+  const running = hasNews() ? { ...answer, state: reported } : answer;
   const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(reported);
   // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
   if (isUnheard && currentStatus === before && isProcessingState(ext))

@@ -89,6 +89,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     };
   }
 
+  override forget(): void {
+    super.forget();
+    // Photos of the next user's material would be corrected by it, and his design burnt beside its place.
+    this.ext.setProcessThickness(0);
+  }
+
   protected override async runCommand<T>(name: string, command: () => Promise<T>): Promise<T> {
     try {
       return await super.runCommand(name, command);

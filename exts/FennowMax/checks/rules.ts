@@ -1,7 +1,9 @@
 import { isRecord } from '@/common/records';
+import { sleep } from '@/common/timing';
+import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
-import { isProcessingState } from '@/ext-framework/core/job/processing-state';
+import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
 import { pointsText } from '../calibration/offsets';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
@@ -61,8 +63,16 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   },
   idle: {
     async check(ext) {
-      const { curMode } = await ext.apis!.getStatus!<RunningState>();
-      const isFree = FREE_MODES.includes(curMode?.mode ?? '');
+      const askIsFree = async () => {
+        const { curMode } = await ext.apis!.getStatus!<RunningState>();
+        return FREE_MODES.includes(curMode?.mode ?? '');
+      };
+      let isFree = await askIsFree();
+      // A head that moves between two steps of a job spoils the next one.
+      if (isFree && isAtWork(ext)) {
+        await sleep(STEP_REST_MS);
+        isFree = await askIsFree();
+      }
       // The end of its job was not heard: a frame would pass for that.
       if (isFree && isProcessingState(ext)) await ext.processing.onActive();
       return !isFree;

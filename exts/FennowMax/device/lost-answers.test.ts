@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
+import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { FennowMaxExt } from './fennow-max-ext';
 
@@ -166,6 +167,17 @@ test.each([
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test('a job that is sent while the machine is asked keeps its task', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const getTaskId = async () => {
+    ext.updateDeviceInfo({ taskId: 'next' });
+    return 'last';
+  };
+  Object.assign(ext.apis!, { getStatus: async () => ({ curMode: { mode: 'P_IDLE' } }), getTaskId });
+  await ext.processing.readState();
+  expect(ext.deviceInfo.taskId).toBe('next');
+});
+
 test('a machine whose LAN has fallen silent tells through the cloud that it has stopped', async () => {
   const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
   const never = () => new Promise<never>(() => undefined);
@@ -203,7 +215,7 @@ test.each([
   ext.updateDeviceInfo({ gapCover: true });
   // The other road has told nothing.
   ext.onConnectStatusChange(isLocal, true);
-  await vi.advanceTimersByTimeAsync(3000 + lost * 2000);
+  await vi.advanceTimersByTimeAsync(LONGEST_REST_MS + lost * 2000);
   expect(told).toHaveBeenCalledExactlyOnceWith(
     'ext:native:toast',
     expect.objectContaining({ type: 'warning' }),

@@ -40,9 +40,11 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
       ...(await ext.work.askState()),
       taskId: await answerByEveryRoad<string | undefined>(ext, 'getTaskId'),
     }));
-    const { currentStatus: status, isFrame, taskId } = answer;
+    const { currentStatus: status } = answer;
+    // A job that was sent meanwhile keeps its task.
+    const { currentStatus, isFrame, taskId } = renew(answer);
     // Its reports have told the rest as well.
-    if (renew(answer).currentStatus !== status) return;
+    if (currentStatus !== status) return;
     // At rest and at a frame the machine still tells its last one.
     ext.work.noteTask(jobStages.includes(status ?? '') && !isFrame ? taskId : '');
     // The state first: a job whose task alone is gone would pass for another one.
