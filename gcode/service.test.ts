@@ -108,3 +108,26 @@ test('a device without a generator is refused before any file is touched', async
   );
   expect(platform.files.size).toBe(0);
 });
+
+test.each(['VECTOR_ENGRAVING', 'FILL_VECTOR_ENGRAVING'])(
+  'a cancel is heard while a large design is still prepared: %s',
+  async (processingType) => {
+    const platform = new FakePlatform();
+    const order = new AbortController();
+    const shapes = Array.from({ length: 100 }, (_, power) => ({
+      element: { id: `shape${power}`, isFill: processingType.startsWith('FILL') },
+      ...{ processingType, params: { power } },
+    }));
+    // On a slow phone.
+    let now = 0;
+    vi.spyOn(performance, 'now').mockImplementation(() => (now += 20));
+    onTestFinished(() => void vi.restoreAllMocks());
+    setImmediate(() => order.abort());
+    const making = new GcodeGeneratorService(platform).generateGcode({
+      ...{ deviceType: 'LR380', type: 'process', ordered: order.signal },
+      ...createDesign(shapes),
+    });
+    await expect(making).rejects.toThrow('abort');
+    expect([...platform.files.keys()]).toEqual([]);
+  },
+);

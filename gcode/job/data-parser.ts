@@ -1,3 +1,4 @@
+import { createPauses } from '@/common/slices';
 import { type ArrangeOptions, LIGHT_SOURCE_WEIGHTS, mergeAndGroupData } from './arrange';
 import { BitmapProcessor } from './bitmap';
 import type { BitmapResizer } from './bitmap-resize';
@@ -183,7 +184,10 @@ export class JobDataParser {
     if (source.elements.length > 0) source.clearElementData();
     this.processingParams = [];
     platform.logger.info('save elements start, elementsData length', this.elementsData.length);
+    // Of thousands of shapes the page would be frozen for seconds, and who cancels with it.
+    const pause = createPauses();
     for (const { processingParams: params, elementConfig } of this.elementsData) {
+      await pause();
       if (this.files.isStopped()) break;
       const first = elementConfig[0]!;
       if (source.params.isMultiFocalLen) params.customZ = first.z;
@@ -191,7 +195,8 @@ export class JobDataParser {
       this.lightUsed[String(params.processingLightSource)] = true;
 
       if (isBitmap(first)) await this.bitmaps.parseBitmapData(elementConfig, params);
-      else if (isArea(first, params) && !params.importVector) await vectors.parseFill(elementConfig, params);
+      else if (isArea(first, params) && !params.importVector)
+        await vectors.parseFill(elementConfig, params, pause);
       else vectors.parseOutline(elementConfig, params);
     }
     // Drops what is queued, and fails: a part of the design must not pass for all of it.

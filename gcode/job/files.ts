@@ -1,4 +1,5 @@
 import { AsyncQueue } from '@/common/queue';
+import { createPauses } from '@/common/slices';
 import type { JobPlatform } from './platform';
 
 /**
@@ -7,6 +8,7 @@ import type { JobPlatform } from './platform';
  */
 export class FileProcessor {
   private readonly queue = new AsyncQueue(2);
+  private readonly pause = createPauses();
   private failures: unknown[] = [];
 
   constructor(
@@ -38,7 +40,9 @@ export class FileProcessor {
     return this.platform.fs.writeData(path, content);
   }
 
-  writeJson(path: string, value: unknown): Promise<unknown> {
+  async writeJson(path: string, value: unknown): Promise<unknown> {
+    // The lists of a large design are long: each is written out by itself.
+    await this.pause();
     return this.write(path, JSON.stringify(value, null, 2));
   }
 

@@ -21,16 +21,27 @@ export class VectorProcessor {
     private readonly raiseFillDensity: boolean,
   ) {}
 
-  async parseFill(elements: readonly CanvasElement[], params: DisplayParams): Promise<void> {
+  async parseFill(
+    elements: readonly CanvasElement[],
+    params: DisplayParams,
+    pause: () => Promise<void> | undefined,
+  ): Promise<void> {
     const known = withResolution(params);
     if (known !== params) this.job.platform.logger.error('fill element density is null');
     const parameters = { ...known };
     const { density: wanted, densityY } = densitiesOf(parameters);
     const gap = 10 / wanted;
     const box = boxOfRect(Bounds.around(elements.map((element) => withSides(element, gap))).rect);
-    // A little wider, or it could lie just between two of them.
-    const paths = elements.map((element) => withWidth(pathDataOf(element), 1.1 * gap, element.charJSONs));
-    const markup = elements.map((element, at) => fillPathSvg(paths[at]!, element.fillRule ?? 'nonzero'));
+    const paths: string[] = [];
+    const markup: string[] = [];
+    for (const element of elements) {
+      await pause();
+      if (this.job.files.isStopped()) return;
+      // A little wider, or it could lie just between two of them.
+      const path = withWidth(pathDataOf(element), 1.1 * gap, element.charJSONs);
+      paths.push(path);
+      markup.push(fillPathSvg(path, element.fillRule ?? 'nonzero'));
+    }
     const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
     let rendered = { density, densityY: densityY * gapNum };
     if (this.raiseFillDensity) {

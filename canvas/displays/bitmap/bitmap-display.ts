@@ -91,11 +91,12 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
   private maskedBox?: Rect;
   private stopWaiting?: () => void;
 
-  /** Whoever has written the picture as a data URL already spares the page the work. */
+  /** Whoever has written the picture as a data URL already, or made its small copy, spares the page the work. */
   constructor(
     source: string | HTMLImageElement | HTMLCanvasElement = '',
     record: DisplayPatch = {},
     written?: string,
+    small?: Picture,
   ) {
     super();
     Object.assign(this, neutralImageAttributes());
@@ -112,7 +113,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
         ? { picture: source, base64: written }
         : toStoredPicture(source, { format: String(record.format ?? '') });
       this.originBase64 = base64;
-      this.showPicture(picture, statedSize(own as BitmapPatch) ?? imageSize(source));
+      this.showPicture(picture, statedSize(own as BitmapPatch) ?? imageSize(source), { small });
       this.parseJSON({ ...own, base64: this.originBase64 });
     }
     this.type = DisplayType.BITMAP;

@@ -41,6 +41,7 @@ function paintStored(
   bitmap: BitmapDisplay,
   matrix: Matrix,
   { x, y, width, height }: Rect,
+  paint = paintCutOut,
 ): HTMLCanvasElement {
   const { a, b, c, d } = matrix;
   const stored = bitmap.resourceScale;
@@ -58,7 +59,7 @@ function paintStored(
   context.translate(-x, -y);
   context.transform(...matrixToArray(matrix));
   context.imageSmoothingEnabled = false;
-  paintCutOut(context, bitmap);
+  paint(context, bitmap);
   context.restore();
   return canvas;
 }
@@ -70,11 +71,14 @@ export function paintStraight(
   bitmap: BitmapDisplay,
   container: Container,
   area: Rect,
+  paint?: typeof paintCutOut,
 ): HTMLCanvasElement | undefined {
   const matrix = matrixIn(bitmap, container);
   const { a, b, c, d } = matrix;
   const isStraight = isLevel(a, b) && isLevel(c, d);
-  return isStraight && !bitmap.filterList.includes('dot') ? paintStored(bitmap, matrix, area) : undefined;
+  return isStraight && !bitmap.filterList.includes('dot')
+    ? paintStored(bitmap, matrix, area, paint)
+    : undefined;
 }
 
 /** What one sees of a picture, cut out by its mask, in stored pixels. */

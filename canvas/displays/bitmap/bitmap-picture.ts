@@ -9,13 +9,15 @@ import type { ImageOperation } from './effects/image-effects';
 import { LiveEffects } from './effects/live-effects';
 import type { PixelImage } from './effects/pixel-image';
 import {
+  belongsAside,
   imageDataToCanvas,
   imageSize,
   limitImageSize,
-  loadImage,
+  loadImageFile,
   type Picture,
   readPixels,
 } from './image-conversion';
+import { fileOf } from './picture-file';
 import { PictureTexture, type PreparedPicture, preparePicture } from './picture-texture';
 import { limitedSize } from './texture-size';
 
@@ -32,25 +34,32 @@ const exactRuns = new AsyncQueue();
 
 /** A file is decoded when it is looked at, and forgotten again by the browser. */
 async function openFile(file: Blob): Promise<PreparedPicture | undefined> {
-  const address = URL.createObjectURL(file);
   try {
-    return await preparePicture(await loadImage(address));
+    return await preparePicture(await loadImageFile(file));
   } catch (error) {
     log.warn('A picture with effects keeps all its pixels:', error);
     return undefined;
-  } finally {
-    URL.revokeObjectURL(address);
   }
 }
 
 async function paintExactly(
   readImage: () => ImageData,
+  source: Picture,
   operations: readonly ImageOperation[],
 ): Promise<PreparedPicture> {
-  const { image, file } = await runEffectsAside(readImage, operations, { asFile: true });
+  const size = imageSize(source);
+  const isAtHand = source instanceof HTMLImageElement && belongsAside(size);
+  // The host may have released it.
+  const stored = isAtHand
+    ? await fileOf(source).then(
+        (file) => ({ file, size }),
+        () => undefined,
+      )
+    : undefined;
+  const { image, file } = await runEffectsAside(readImage, operations, { asFile: true, stored });
   const opened = file && (await openFile(file));
   if (opened) return opened;
-  const pixels = file ? (await runEffectsAside(readImage, operations)).image : image;
+  const pixels = file ? (await runEffectsAside(readImage, operations, { stored })).image : image;
   return { picture: imageDataToCanvas(pixels) };
 }
 
@@ -155,7 +164,7 @@ export class BitmapPicture {
         const isWanted = () => change === this.change && this.source !== undefined;
         await sleep(QUIET_TIME);
         const exact = await exactRuns.pushAsync(() =>
-          isWanted() ? paintExactly(() => this.pixels, operations) : undefined,
+          isWanted() ? paintExactly(() => this.pixels, this.source!, operations) : undefined,
         );
         if (!exact) continue;
         done = change;

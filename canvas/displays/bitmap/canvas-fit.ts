@@ -1,5 +1,6 @@
 import type { Size } from '../../geometry/types';
-import { createCanvas, releaseCanvas, takesPixels } from './image-conversion';
+import { isCanvasAside } from './effects/effects-thread';
+import { createCanvas, mixesAllPixels, releaseCanvas, takesPixels } from './image-conversion';
 
 /** Every device has a canvas with so many. */
 const SURE_PIXELS = 16_000_000;
@@ -18,6 +19,16 @@ export function canvasFit(size: Size): number {
   if (!isTaken) return Math.sqrt(SURE_PIXELS / pixels);
   takenPixels = pixels;
   return 1;
+}
+
+/**
+ * Finds out the same beside the page, which would be held up for a moment. Browsers that leave out pixels are those of phones
+ * that count each page's canvases.
+ */
+export async function tryAside(size: Size): Promise<void> {
+  const pixels = Math.floor(size.width * size.height);
+  if (!(pixels > takenPixels) || !mixesAllPixels()) return;
+  if (await isCanvasAside(size)) takenPixels = Math.max(takenPixels, pixels);
 }
 
 /** In whole pixels, as large as the device can paint it. */

@@ -1,17 +1,19 @@
 import { imageToCanvas } from './image-conversion';
+import { fileOf, isFileKept, openFile } from './picture-file';
 
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
 
 /** The first bytes and the last ones; nothing where they can't be read: the host may have released the file. */
-async function readEnds(address: string): Promise<{ start: string; end: string }> {
+async function readEnds(image: HTMLImageElement): Promise<{ start: string; end: string }> {
+  const { src: address } = image;
   try {
     if (address.startsWith('data:')) {
       const from = address.indexOf(',') + 1;
       return { start: atob(address.slice(from, from + 32)), end: atob(address.slice(-8)) };
     }
     if (address.startsWith('blob:')) {
-      const file = await (await fetch(address)).blob();
+      const file = await openFile(await fileOf(image));
       const read = async (part: Blob) => String.fromCharCode(...new Uint8Array(await part.arrayBuffer()));
       return { start: await read(file.slice(0, 24)), end: await read(file.slice(-4)) };
     }
@@ -23,12 +25,12 @@ async function readEnds(address: string): Promise<{ start: string; end: string }
 const mayMove = (start: string) =>
   start.startsWith('GIF8') || (start.slice(8, 16) === 'WEBPVP8X' && (start.charCodeAt(20) & 2) !== 0);
 
-/** Only where the address holds the file: any other would be read as a whole for this. */
-export const isAnimated = async ({ src }: HTMLImageElement): Promise<boolean> =>
-  src.startsWith('data:') && mayMove((await readEnds(src)).start);
+/** Only where the file is at hand: any other would be read as a whole for this. */
+export const isAnimated = async (image: HTMLImageElement): Promise<boolean> =>
+  (image.src.startsWith('data:') || isFileKept(image)) && mayMove((await readEnds(image)).start);
 
 async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
-  const { start, end } = await readEnds(image.src);
+  const { start, end } = await readEnds(image);
   // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
   if (mayMove(start)) return false;
   // To copy a single pixel, the browser reads the whole file once more.

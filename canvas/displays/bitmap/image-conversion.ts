@@ -1,6 +1,9 @@
+import { AsyncQueue } from '@/common/queue';
 import type { Size } from '../../geometry/types';
 import { canvasFit } from './canvas-fit';
+import { openAside, writeAside } from './effects/effects-thread';
 import type { PixelImage } from './effects/pixel-image';
+import { fileOf, isHuge, keepFile } from './picture-file';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
@@ -121,11 +124,38 @@ export function imageToDataURL(
 
 const fileType = (format = '') => (/jpe?g$/i.test(format) ? 'image/jpeg' : 'image/png');
 
+/** Smaller pictures are read and written sooner than they are sent to another thread. */
+const FEW_PIXELS = 1_000_000;
+
+export const isPhoto = ({ width, height }: Size): boolean => width * height > FEW_PIXELS;
+
+/** Whether another thread may read and write it. Safari needs more memory there: an iPhone might end the page. */
+export const belongsAside = (size: Size): boolean => isPhoto(size) && (!isHuge(size) || mixesAllPixels());
+
+/** The picture as a file or a data URL, in the best quality. Nothing where the page has to write it. */
+export async function writeLarge<As extends 'file' | 'address'>(
+  image: HTMLCanvasElement | HTMLImageElement,
+  as: As,
+  type = 'image/png',
+) {
+  const size = imageSize(image);
+  if (!belongsAside(size)) return undefined;
+  try {
+    const isCanvas = image instanceof HTMLCanvasElement;
+    const picture = isCanvas ? await createImageBitmap(image) : { file: await fileOf(image), size };
+    return await writeAside(picture, type, as);
+  } catch {
+    return undefined;
+  }
+}
+
 /** The same beside the page: a photo takes seconds. Nothing for a canvas that is too large for the device. */
 export async function writeDataURL(
   image: HTMLCanvasElement | HTMLImageElement,
   { format }: { format?: string } = {},
 ): Promise<string | undefined> {
+  const written = await writeLarge(image, 'address', fileType(format));
+  if (written) return written;
   const canvas = image instanceof HTMLImageElement ? imageToCanvas(image) : image;
   const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, fileType(format), 1));
   if (canvas !== image) releaseCanvas(canvas);
@@ -195,8 +225,7 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
   }
 }
 
-/** Fails for what is no picture. */
-export async function loadImage(address: string): Promise<HTMLImageElement> {
+async function openImage(address: string): Promise<HTMLImageElement> {
   const image = new Image();
   // Pixels of other origins can only be read when their server allows it.
   image.crossOrigin = 'anonymous';
@@ -209,4 +238,30 @@ export async function loadImage(address: string): Promise<HTMLImageElement> {
   } catch (error) {
     return loadDamaged(address).catch(() => Promise.reject(error));
   }
+}
+
+/** Fails for what is no picture. */
+export async function loadImageFile(file: Blob): Promise<HTMLImageElement> {
+  const address = URL.createObjectURL(file);
+  try {
+    const image = await openImage(address);
+    // What is left of a damaged one is another picture.
+    if (image.src === address) keepFile(image, file);
+    return image;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+/** Characters of a data URL. A photo has tens of millions, which the browser itself would read on the page for seconds. */
+const MANY_CHARACTERS = 500_000;
+
+/** One after the other: each is copied on its way. */
+const openings = new AsyncQueue();
+
+/** Fails for what is no picture. */
+export async function loadImage(address: string): Promise<HTMLImageElement> {
+  const isLong = address.length > MANY_CHARACTERS && /^data:image\/[^,;]*;base64,/.test(address);
+  const file = isLong ? await openings.pushAsync(() => openAside(address)) : undefined;
+  return file ? loadImageFile(file).catch(() => openImage(address)) : openImage(address);
 }

@@ -1,8 +1,11 @@
 import { autoDetectRenderer, Container, type WebGLRenderer } from 'pixi.js';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
-import { createCanvas } from './image-conversion';
+import { runEffectsAside } from './effects/effects-thread';
+import { createCanvas, imageToDataURL, loadImage, readPixels, writeDataURL } from './image-conversion';
+import { fileOf } from './picture-file';
 
 const WIDTH = 3000;
 const HEIGHT = 1500;
@@ -36,7 +39,8 @@ test('the graphics card has whole photos only while they show more than a small 
   const small = 1024;
   expect(frame(0, 0.1)).toBe(small);
   // Not while a finger zooms.
-  expect([frame(0, 0.9), frame(0, 1), frame(0, 1)]).toEqual([small, small, WIDTH]);
+  expect([frame(0, 0.9), frame(0, 1)]).toEqual([small, small]);
+  await expect.poll(() => frame(0, 1)).toBe(WIDTH);
   expect([frame(-WIDTH - 1, 1), frame(-WIDTH - 1, 1)]).toEqual([small, small]);
 
   const { canvas } = extractDisplayToCanvas(renderer, photo);
@@ -45,4 +49,63 @@ test('the graphics card has whole photos only while they show more than a small 
   expect(columns).toEqual(columns.map((_, x) => (x % 2 ? 0 : 255)));
   expect(frame(0, 0.1)).toBe(small);
   renderer.destroy();
+});
+
+test('the page itself neither reads nor writes a photo that is added, and gets what it would have made of it', async () => {
+  const size = { width: 1500, height: 1000 };
+  const { canvas, context } = createCanvas(size);
+  const noise = context.createImageData(size.width, size.height);
+  for (let at = 0; at < noise.data.length; at++) noise.data[at] = (at * 7919) % 251;
+  context.putImageData(noise, 0, 0);
+  const image = await loadImage(canvas.toDataURL());
+
+  const work = [
+    vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage'),
+    vi.spyOn(HTMLCanvasElement.prototype, 'toBlob'),
+  ];
+  const { result } = await loadBitmapDisplay({ source: image, format: 'jpg' });
+  const png = await writeDataURL(image);
+  const painted = work.flatMap(({ mock }) => mock.instances as (HTMLCanvasElement | typeof context)[]);
+  const large = painted.filter((one) => ('canvas' in one ? one.canvas : one).width > 100);
+  for (const spy of work) spy.mockRestore();
+  expect(large).toEqual([]);
+  expect(result.originBase64 === imageToDataURL(image, { format: 'jpg' })).toBe(true);
+  expect(png === imageToDataURL(image)).toBe(true);
+
+  const stored = { file: await fileOf(image), size };
+  const read = vi.fn(() => readPixels(image));
+  const operations = [{ name: 'brightness', value: 20 }] as const;
+  const aside = await runEffectsAside(read, operations, { stored });
+  expect(read).not.toHaveBeenCalled();
+  const { image: expected } = await runEffectsAside(read, operations);
+  expect(aside.image.data.every((value, at) => value === expected.data[at])).toBe(true);
+});
+
+test('the page writes a photo itself when the browser has ended the other thread without a word', async () => {
+  const { canvas, context } = createCanvas({ width: 1500, height: 1000 });
+  context.fillRect(100, 100, 900, 500);
+  const ended = vi.spyOn(Worker.prototype, 'postMessage').mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+  const writing = writeDataURL(canvas);
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
+  await vi.advanceTimersByTimeAsync(200_000);
+  expect((await writing) === imageToDataURL(canvas)).toBe(true);
+
+  ended.mockRestore();
+  const toBlob = vi.spyOn(HTMLCanvasElement.prototype, 'toBlob');
+  expect((await writeDataURL(canvas)) === imageToDataURL(canvas)).toBe(true);
+  expect(toBlob).not.toHaveBeenCalled();
+});
+
+test('a huge print, of which there is no memory for a copy, is written beside the page as on it', async () => {
+  const { canvas, context } = createCanvas({ width: 4100, height: 4000 });
+  context.fillStyle = 'rgb(200 40 10 / 30%)';
+  context.fillRect(100, 100, 3000, 2000);
+  const toBlob = vi.spyOn(canvas, 'toBlob');
+  expect((await writeDataURL(canvas)) === imageToDataURL(canvas)).toBe(true);
+  expect(toBlob).not.toHaveBeenCalled();
 });

@@ -3,21 +3,26 @@ import { AsyncQueue } from '@/common/queue';
 import { addRectToBounds, emptyBounds } from '../../geometry/rects';
 import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
-import { canvasFit } from './canvas-fit';
+import { canvasFit, tryAside } from './canvas-fit';
 import { isAnimated, paintIfCutOff } from './cut-off-file';
+import { copyAside } from './effects/effects-thread';
 import {
   assertTakesPixels,
   imageSize,
   imageToCanvas,
-  loadImage,
+  loadImageFile,
   mixesAllPixels,
   type Picture,
   releaseCanvas,
 } from './image-conversion';
+import { copyPicture, fileOf } from './picture-file';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */
 const SMALL_SIDE = 1024;
+
+/** The longest side that the screen gets of a photo: to hand the card more would hold up the page for seconds. */
+const SHARP_SIDE = 4096;
 
 /** What is painted is looked at closely: there the small copy has at least so many pixels for one. */
 const SPARE_PIXELS = 2;
@@ -30,18 +35,8 @@ const isLarge = ({ width, height }: Size) => Math.max(width, height) > SMALL_SID
 
 const smallCopy = (picture: Picture) => imageToCanvas(picture, limitedSize(imageSize(picture), SMALL_SIDE));
 
-/** Of a photo's data URL, `fetch` would hold up the page for a second. */
-async function openAddress(address: string): Promise<Blob> {
-  const [head, type] = /^data:([^,;]*);base64,/.exec(address) ?? [];
-  if (!head) return (await fetch(address)).blob();
-  const text = atob(address.slice(head.length));
-  const bytes = new Uint8Array(text.length);
-  for (let at = 0; at < bytes.length; at++) bytes[at] = text.charCodeAt(at);
-  return new Blob([bytes], { type });
-}
-
 /** Each needs all pixels of its photo for a moment: of ten at a time, half a gigabyte. */
-const smallCopies = new AsyncQueue();
+const copies = new AsyncQueue();
 
 /** It keeps no canvas: phones allow all of them together only so much memory. */
 async function copyInPage(image: HTMLImageElement): Promise<ImageBitmap> {
@@ -54,25 +49,19 @@ async function copyInPage(image: HTMLImageElement): Promise<ImageBitmap> {
   }
 }
 
+/** Of an element the page itself would scale all pixels, of a file it doesn't. */
+async function copyFile(image: HTMLImageElement, side: number): Promise<ImageBitmap> {
+  const size = limitedSize(imageSize(image), side);
+  const file = await fileOf(image);
+  return copies.pushAsync(async () => (await copyAside(file, size)) ?? copyPicture(file, size));
+}
+
 /** The same, made beside the page: of a photo it takes a tenth of a second. Nothing where it isn't needed or can't be made. */
-async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
-  const size = imageSize(image);
-  if (!isLarge(size)) return undefined;
-  const { width, height } = limitedSize(size, SMALL_SIDE);
+export async function prepareSmallCopy(image: HTMLImageElement): Promise<ImageBitmap | undefined> {
+  if (!isLarge(imageSize(image))) return undefined;
   try {
     // Beside the page this browser would leave out pixels, which prints would lack, too. Later it would decode the photo anew.
-    if (!mixesAllPixels()) return await copyInPage(image);
-    // Of an element the page itself would scale all pixels, of a file it doesn't.
-    const file = await openAddress(image.src);
-    return await smallCopies.pushAsync(() =>
-      createImageBitmap(file, {
-        resizeWidth: width,
-        resizeHeight: height,
-        resizeQuality: 'high',
-        // Said aloud: browsers that don't know it would leave a photo of a camera lying on its side.
-        imageOrientation: 'from-image',
-      }),
-    );
+    return await (mixesAllPixels() ? copyFile(image, SMALL_SIDE) : copyInPage(image));
   } catch {
     return undefined;
   }
@@ -93,18 +82,14 @@ async function shrink(image: HTMLImageElement, { width, height }: Size): Promise
   const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve));
   releaseCanvas(canvas);
   if (!file) throw new Error('The picture is too large for the device');
-  const address = URL.createObjectURL(file);
-  try {
-    return await loadImage(address);
-  } finally {
-    URL.revokeObjectURL(address);
-  }
+  return loadImageFile(file);
 }
 
 export async function preparePicture(image: HTMLImageElement): Promise<PreparedPicture> {
   const small = await prepareSmallCopy(image);
   // No more of it is kept anyway.
   const { width, height } = limitedSize(imageSize(image));
+  await tryAside({ width, height });
   const fit = canvasFit({ width, height });
   const shrunk = () => shrink(image, { width: fit * width, height: fit * height });
   // Phones show photos that they can't paint: effects, eraser and jobs would be those of a blank one.
@@ -123,14 +108,25 @@ const isSamePlace = (one: Matrix, other: Matrix) =>
   one.tx === other.tx &&
   one.ty === other.ty;
 
+function release(copy?: Texture): void {
+  const bitmap = copy?.source.resource as ImageBitmap | undefined;
+  copy?.destroy(true);
+  bitmap?.close();
+}
+
 /**
  * What the graphics card has of a picture. A photo takes 64 MB there, and phones end a page with many of them: so it
- * gets a small copy, and the whole picture only while that is in sight and large enough to show more.
+ * gets a small copy, and a larger one only while that is in sight and shows more. What is painted gets the whole picture.
  */
 export class PictureTexture {
   private picture?: Picture;
   private whole?: Texture;
   private small?: Texture;
+  /** For the screen, with as many pixels as the place there needs. */
+  private sharp?: Texture;
+  /** Of the sharp copy that is there, or being made. */
+  private wantedSide = 0;
+  private hasCopies = false;
   private lastPlace?: Matrix;
 
   constructor(
@@ -145,14 +141,19 @@ export class PictureTexture {
       return;
     }
     const old = [this.whole, this.small];
+    const { sharp } = this;
     this.picture = picture;
     this.small = small && createTexture(small);
+    this.sharp = undefined;
+    this.wantedSide = 0;
     this.lastPlace = undefined;
+    this.hasCopies = !!small && picture instanceof HTMLImageElement && mixesAllPixels();
     this.whole = createTexture(picture);
     this.sprite.texture = this.whole;
     this.onResize();
     this.sprite.onRender = isLarge(imageSize(picture)) ? (renderer) => this.fit(renderer as Renderer) : null;
     for (const texture of old) texture?.destroy(true);
+    release(sharp);
   }
 
   /** Called at the beginning of every frame and of everything that is painted off the screen. */
@@ -171,12 +172,40 @@ export class PictureTexture {
       Math.max(size.width * Math.hypot(place.a, place.b), size.height * Math.hypot(place.c, place.d));
     const isSmallEnough = side * (target.isRoot ? 1 : SPARE_PIXELS) <= SMALL_SIDE;
     if (!isInSight || isSmallEnough) {
-      this.small ??= createTexture(smallCopy(picture));
-      this.use(this.small);
+      this.useSmall(picture);
+    } else if (target.isRoot && this.hasCopies) {
+      if (!isMoving) this.sharpen(picture as HTMLImageElement, side);
+      if (sprite.texture === whole) this.use(this.sharp ?? this.small!);
     } else if (!isMoving) {
       // Giving the card a photo takes a moment, which a finger would feel.
       this.use(whole);
     }
+  }
+
+  private useSmall(picture: Picture): void {
+    this.small ??= createTexture(smallCopy(picture));
+    this.use(this.small);
+    const { sharp } = this;
+    this.sharp = undefined;
+    this.wantedSide = 0;
+    release(sharp);
+  }
+
+  /** The page would read and send a whole photo for seconds: the copy is made beside it, and shown when it is there. */
+  private sharpen(picture: HTMLImageElement, needed: number): void {
+    const side = Math.min(SHARP_SIDE, SMALL_SIDE * 2 ** Math.ceil(Math.log2(needed / SMALL_SIDE)));
+    if (side === this.wantedSide) return;
+    this.wantedSide = side;
+    const show = (copy: ImageBitmap) => {
+      // Another picture or place has come, or it has gone.
+      if (this.picture !== picture || this.wantedSide !== side) return copy.close();
+      const old = this.sharp;
+      this.sharp = createTexture(copy);
+      this.use(this.sharp);
+      release(old);
+    };
+    // Without the memory for it, the coarser one stays.
+    copyFile(picture, side).then(show, () => {});
   }
 
   private use(texture: Texture): void {
@@ -191,5 +220,7 @@ export class PictureTexture {
     this.picture = undefined;
     this.whole?.destroy(true);
     this.small?.destroy(true);
+    release(this.sharp);
+    this.sharp = undefined;
   }
 }

@@ -1,6 +1,7 @@
 import { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import { mergeRecords } from '@/common/records';
+import { createPauses } from '@/common/slices';
 import type { CanvasContext } from '../../core/canvas-context';
 import { byOrder } from '../../core/display-order';
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
@@ -23,7 +24,6 @@ import {
   type ReadDisplay,
 } from '../output-displays';
 import { copyDisplay } from '../shots/stage';
-import { createPauses } from '../slices';
 import type { CanvasDataOptions, CanvasDataRecord, ExtraData } from './canvas-data-options';
 import { trimmedRaster, wholeRaster } from './raster-data';
 import { realRect } from './real-rect';

@@ -1,5 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
+import { createPauses } from '@/common/slices';
 import { anchorOf } from '../../commands/scale-together';
 import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
@@ -130,7 +131,10 @@ export async function exportPrintImg(
   const rows = await findRows(context, shotRes, options);
   const finish = createFinish(rect, scaleNum, offset, rows, options);
 
+  // Each step on a large picture takes a slow phone a second.
+  const pause = createPauses();
   const print = finish(shotImg, true);
+  await pause();
   let binaryCanvas: HTMLCanvasElement | undefined;
   if (binaryImg?.enabled) {
     const { bitmapAreaType, excludeColorBar = false } = binaryImg;

@@ -52,6 +52,19 @@ test('a shot shows the displays alone, tinted, mirrored and in the order that is
   expect(await canvas.getSpecifiedDisplaysShotById({ displayIds: ['nobody'] })).toBeNull();
 });
 
+test('a shot of very many displays, which is painted in parts, keeps their order', async () => {
+  const shape = { type: 'RECT', x: 0, y: 0, width: 10, height: 10, isFill: true };
+  canvas.addDisplayToContainerByJSON(
+    Array.from({ length: 1100 }, (_, zOrder) => ({
+      ...shape,
+      ...{ zOrder, layerColor: zOrder < 1099 ? '#0000ff' : '#ff0000', width: zOrder < 1099 ? 10 : 5 },
+    })),
+  );
+  const shot = await canvas.getSpecifiedDisplaysShotById({ query: 'all', mode: 'svg-canvas', scaleNum: 2 });
+  const at = (x: number) => [...shot!.canvas.getContext('2d')!.getImageData(x, 10, 1, 1).data].join();
+  expect([at(5), at(15)]).toEqual(['255,0,0,255', '0,0,255,255']);
+});
+
 test('a thumbnail of some kinds shows only these, in the place of all', async () => {
   canvas.addDisplayToContainerByJSON([
     { type: 'RECT', x: 10, y: 10, width: 10, height: 10, isFill: true },

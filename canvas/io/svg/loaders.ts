@@ -1,5 +1,5 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { canvasFit } from '../../displays/bitmap/canvas-fit';
+import { canvasFit, tryAside } from '../../displays/bitmap/canvas-fit';
 import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
 import {
   imageSize,
@@ -8,6 +8,7 @@ import {
   releaseCanvas,
   writeDataURL,
 } from '../../displays/bitmap/image-conversion';
+import { prepareSmallCopy } from '../../displays/bitmap/picture-texture';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {
@@ -29,7 +30,8 @@ async function storeSmaller(
   record: Partial<BitmapLoaderOptions>,
 ): Promise<BitmapDisplay | undefined> {
   const { width: originWidth, height: originHeight } = imageSize(source);
-  const fit = canvasFit({ width: originWidth, height: originHeight });
+  await tryAside(imageSize(source));
+  const fit = canvasFit(imageSize(source));
   if (fit === 1) return undefined;
   const canvas = imageToCanvas(source, {
     width: Math.max(1, Math.floor(fit * originWidth)),
@@ -50,7 +52,9 @@ export async function loadBitmapDisplay({
   let result = await storeSmaller(source, record);
   if (!result) {
     const picture = source instanceof HTMLImageElement ? await paintIfCutOff(source) : source;
-    result = new BitmapDisplay(picture, record, await writeDataURL(picture, record));
+    const written = await writeDataURL(picture, record);
+    const small = picture instanceof HTMLImageElement ? await prepareSmallCopy(picture) : undefined;
+    result = new BitmapDisplay(picture, record, written, small);
   }
   if (width) result.width = width;
   if (height) result.height = height;

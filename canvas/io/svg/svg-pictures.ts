@@ -1,4 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
+import { createPauses } from '@/common/slices';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
@@ -52,6 +53,9 @@ const wholePixels = ({ width, height }: Size): Size => ({
   height: Math.ceil(Number(height.toFixed(3))),
 });
 
+/** Elements: of thousands at a time, the browser would read and paint for seconds. */
+const DOCUMENT = 500;
+
 interface Painted {
   data: HTMLCanvasElement;
 }
@@ -63,6 +67,12 @@ export async function generateSvgCanvas(
 ): Promise<Painted> {
   const plan = planSvg(context, options);
   const { canvas, context: painter } = createCanvas(wholePixels(plan.frame));
+  const pause = createPauses();
+  const finishPart = () => {
+    // Browsers paint when somebody asks for pixels: else all parts at once.
+    painter.getImageData(0, 0, 1, 1);
+    return pause();
+  };
   let pending: SvgElementRecord[] = [];
   const flush = async () => {
     if (pending.length === 0) return;
@@ -72,12 +82,13 @@ export async function generateSvgCanvas(
     // Not stretched to whole pixels: thin lines would lie beside their place.
     painter.drawImage(image, 0, 0, plan.frame.width, plan.frame.height);
     URL.revokeObjectURL(image.src);
+    await finishPart();
   };
   for (const part of plan.parts) {
     for (const element of options.recurseDrawGroup ? ungrouped(part.element) : [part.element]) {
       const { display } = part;
       if (element.tag !== 'image' || !(display instanceof BitmapDisplay)) {
-        pending.push(element);
+        if (pending.push(element) >= DOCUMENT) await flush();
         continue;
       }
       await flush();
@@ -85,7 +96,10 @@ export async function generateSvgCanvas(
       showView(painter, plan);
       drawPicture(painter, display, context, plan);
       painter.restore();
+      await finishPart();
     }
+    // What has been painted is not read again with every later document.
+    if (pending.length === 0) plan.defsChildren.length = 0;
   }
   await flush();
   return { data: canvas };

@@ -12,11 +12,13 @@ import { deviceFolderOf } from '../model/files';
 import { KitPictures, NothingDrawnError, type Shot, scaleOf, TAG } from './kit-pictures';
 import {
   type AlphaFilterOptions,
+  alphaToWhite,
   binarizeAlphaToWhite,
   flipCanvas,
-  greyScale,
+  mapPixelsInStrips,
   newCanvas,
   stretchTo,
+  toGrey,
 } from './print-images';
 import type { DepthSource } from './print-settings';
 
@@ -164,10 +166,10 @@ export class CanvasHelper extends KitPictures {
     { id, type, depthImgItem, options, maxCanvasArea: maxArea }: ColourAndDepthRequest,
     colour: HTMLCanvasElement,
   ): Promise<HTMLCanvasElement> {
-    if (type === 'texture') return greyScale(colour);
-    if (type !== 'emboss') return this.applyPrintAlphaBinaryFilter(colour, { bgStyle: 'black' });
+    if (type === 'texture') return mapPixelsInStrips(colour, toGrey);
+    if (type !== 'emboss') return this.paintInk(colour);
     const depthSrc = depthImgItem?.src;
-    if (!depthSrc) return greyScale(colour);
+    if (!depthSrc) return mapPixelsInStrips(colour, toGrey);
     const { width: pxWidth, height: pxHeight } = colour;
     const [single, ...others] = [id].flat();
     if (single && !others.length) {
@@ -182,11 +184,20 @@ export class CanvasHelper extends KitPictures {
   /** White where the printer puts ink. */
   applyPrintAlphaBinaryFilter(
     canvas: HTMLCanvasElement,
-    { alphaThreshold, bgStyle }: AlphaFilterOptions = {},
+    { alphaThreshold = this.alphaThreshold, bgStyle }: AlphaFilterOptions = {},
   ): HTMLCanvasElement {
+    return binarizeAlphaToWhite(canvas, { alphaThreshold, bgStyle });
+  }
+
+  /** The same for a print, on black. */
+  paintInk(canvas: HTMLCanvasElement): Promise<HTMLCanvasElement> {
+    const { alphaThreshold } = this;
+    return mapPixelsInStrips(canvas, alphaToWhite({ alphaThreshold, bgStyle: 'black' }));
+  }
+
+  private get alphaThreshold(): number {
     const stored = Number(this.ext.storage.get(THRESHOLD_KEY, ALPHA_THRESHOLD));
-    const usual = Number.isFinite(stored) ? stored : ALPHA_THRESHOLD;
-    return binarizeAlphaToWhite(canvas, { alphaThreshold: alphaThreshold ?? usual, bgStyle });
+    return Number.isFinite(stored) ? stored : ALPHA_THRESHOLD;
   }
 
   /** The kit draws when it is asked: nothing has to be ready before. */

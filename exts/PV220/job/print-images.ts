@@ -1,5 +1,12 @@
 import { type PixelImage, setGray } from '@/canvas/displays/bitmap/effects/pixel-image';
-import { createCanvas, imageDataToCanvas, imageToCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import {
+  assertTakesPixels,
+  createCanvas,
+  imageDataToCanvas,
+  imageToCanvas,
+  writeLarge,
+} from '@/canvas/displays/bitmap/image-conversion';
+import { createPauses } from '@/common/slices';
 
 // Pictures of a print, pixel by pixel: filters of the canvas are missing in some web views.
 
@@ -15,12 +22,38 @@ export const newCanvas = (width: number, height: number) =>
 export const pixelsOf = (canvas: HTMLCanvasElement): ImageData | undefined =>
   canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height);
 
+type PixelChange = (image: PixelImage) => void;
+
 /** A new canvas with what the function makes of the pixels. */
-export function mapPixels(canvas: HTMLCanvasElement, change: (image: PixelImage) => void): HTMLCanvasElement {
+export function mapPixels(canvas: HTMLCanvasElement, change: PixelChange): HTMLCanvasElement {
   const pixels = pixelsOf(canvas);
   if (!pixels) return newCanvas(canvas.width, canvas.height).canvas;
   change(pixels);
   return imageDataToCanvas(pixels);
+}
+
+const ROWS = 256;
+
+/**
+ * The same, a few rows at a time, for a function to which each pixel is one by itself: a whole plate takes a slow phone
+ * seconds, and who cancels another machine's job would wait.
+ */
+export async function mapPixelsInStrips(
+  source: HTMLCanvasElement,
+  change: PixelChange,
+): Promise<HTMLCanvasElement> {
+  const { width, height } = source;
+  const painter = source.getContext('2d')!;
+  const { canvas, context } = newCanvas(width, height);
+  const pause = createPauses();
+  for (let top = 0; top < height; top += ROWS) {
+    await pause();
+    const strip = painter.getImageData(0, top, width, Math.min(ROWS, height - top));
+    change(strip);
+    context.putImageData(strip, 0, top);
+  }
+  assertTakesPixels(canvas);
+  return canvas;
 }
 
 export interface AlphaFilterOptions {
@@ -31,17 +64,19 @@ export interface AlphaFilterOptions {
 }
 
 /** White where there is something. */
-export function binarizeAlphaToWhite(
-  source: HTMLCanvasElement,
-  { alphaThreshold = 1, bgStyle }: AlphaFilterOptions = {},
-): HTMLCanvasElement {
+export function alphaToWhite({ alphaThreshold = 1, bgStyle }: AlphaFilterOptions = {}): PixelChange {
   const threshold = Math.min(Math.max(alphaThreshold, 0), OPAQUE);
   const below = bgStyle ? BLACK : 0;
-  return mapPixels(source, ({ data }) => {
+  return ({ data }) => {
     const pixels = new Uint32Array(data.buffer);
     for (let at = 0; at < pixels.length; at++) pixels[at] = pixels[at]! >>> 24 >= threshold ? WHITE : below;
-  });
+  };
 }
+
+export const binarizeAlphaToWhite = (
+  source: HTMLCanvasElement,
+  options?: AlphaFilterOptions,
+): HTMLCanvasElement => mapPixels(source, alphaToWhite(options));
 
 /** Makes a hard mask of a soft one. */
 export const applyRgbaTo255Filter = (source: HTMLCanvasElement): HTMLCanvasElement =>
@@ -61,13 +96,12 @@ export function multiplyAlphaByMask(image: HTMLCanvasElement, mask: HTMLCanvasEl
 }
 
 /** As the eye weighs the colours on a screen. */
-export const greyScale = (source: HTMLCanvasElement): HTMLCanvasElement =>
-  mapPixels(source, ({ data }) => {
-    for (let at = 0; at < data.length; at += CHANNELS) {
-      const grey = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
-      setGray(data, at, grey);
-    }
-  });
+export const toGrey: PixelChange = ({ data }) => {
+  for (let at = 0; at < data.length; at += CHANNELS) {
+    const grey = 0.2126 * data[at]! + 0.7152 * data[at + 1]! + 0.0722 * data[at + 2]!;
+    setGray(data, at, grey);
+  }
+};
 
 /** `sides` names the axes. */
 export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvasElement {
@@ -137,7 +171,9 @@ export const stretchTo = (
 ): HTMLCanvasElement => imageToCanvas(image, { width, height });
 
 export async function canvasToPng(canvas: HTMLCanvasElement): Promise<Blob> {
-  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'));
+  const picture =
+    (await writeLarge(canvas, 'file')) ??
+    (await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png')));
   if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
   return picture;
 }

@@ -4,7 +4,17 @@ import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
 import { ProcessManager } from '../process/process-manager';
 import { type FakeElement, openOnPrinter } from './fake-printer';
-import { applyRgbaTo255Filter, binarizeAlphaToWhite, drawImageWithAffine, pixelsOf } from './print-images';
+import {
+  alphaToWhite,
+  applyRgbaTo255Filter,
+  binarizeAlphaToWhite,
+  drawImageWithAffine,
+  mapPixels,
+  mapPixelsInStrips,
+  newCanvas,
+  pixelsOf,
+  toGrey,
+} from './print-images';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -14,6 +24,19 @@ const box = (id: string, fields: Partial<FakeElement> = {}): FakeElement => ({
   ...fields,
 });
 const parse = { isWalkBorder: false };
+
+test('an element whose settings the phone is still working out is printed, too', async () => {
+  const { ext, processing } = await openOnPrinter({
+    mode: 'UV_PRINT',
+    elements: [box('plate'), box('name', { y: 90 })],
+  });
+  const { canvasHelper } = ext;
+  const whole = await canvasHelper.getProcessingData();
+  const displays = new Map([...whole.displays].filter(([id]) => id !== 'name'));
+  vi.spyOn(canvasHelper, 'getProcessingData').mockResolvedValueOnce({ ...whole, displays });
+  await processing.parseData(parse);
+  expect(processing.uvElements.map(({ id }) => id).join('+')).toBe('plate+name');
+});
 
 describe('a design that can not be printed', () => {
   test.each([
@@ -383,6 +406,18 @@ describe('pictures', () => {
     expect(await depthOf('flat')).toEqual([255, 255, 255, 255]);
     expect(await depthOf('texture')).toEqual([54, 54, 54, 255]);
     expect(await depthOf('emboss')).toEqual([54, 54, 54, 255]);
+  });
+
+  test('of a whole plate are changed in strips, and come out as in one piece', async () => {
+    const { canvas, context } = newCanvas(3, 700);
+    for (let row = 0; row < canvas.height; row++) {
+      context.fillStyle = `rgb(${row % 256} 40 200 / ${row % 7}%)`;
+      context.fillRect(0, row, 3, 1);
+    }
+    for (const change of [alphaToWhite({ alphaThreshold: 8, bgStyle: 'black' }), toGrey]) {
+      const [whole, made] = [mapPixels(canvas, change), await mapPixelsInStrips(canvas, change)];
+      expect(pixelsOf(made)!.data).toEqual(pixelsOf(whole)!.data);
+    }
   });
 
   test('are masked and turned', () => {

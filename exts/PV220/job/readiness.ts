@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { sleep } from '@/common/timing';
 import { withParts } from '@/gcode/job/component-parts';
 import { modeDataOf } from '../../printer-core/mode-data';
 import { DTG_INSET, INSET_TOLERANCE } from '../model/limits';
@@ -60,6 +61,22 @@ export function diagnoseElementReadiness(
   return readiness;
 }
 
+/** Behind a change of machine or frame the phone works the settings out anew, and may not have those of each element yet. */
+const REBUILD_MS = 1000;
+
+/** What lacks its settings is not printed, though it is on the canvas: so the phone is asked for them once more. */
+async function readSettings({ canvasHelper }: UvPrinter, canvas: Canvas, appendedIds: readonly string[]) {
+  const settings = await canvasHelper.getProcessingData();
+  const told = withParts(canvas.values(), settings.displays);
+  const found = diagnoseElementReadiness(canvas, told, appendedIds);
+  const { missingDisplayEntry: unknown, unsupportedProcessingType, missingCustomize } = found;
+  // A film is one picture, whatever the elements are set to.
+  const late = isFilmMode(settings.mode) ? unknown : unknown + unsupportedProcessingType + missingCustomize;
+  if (late === 0) return settings;
+  await sleep(REBUILD_MS);
+  return canvasHelper.getProcessingData();
+}
+
 /** The native screens know of what the project on the disk doesn't have yet, and the other way round. */
 export async function chooseDesign(
   ext: UvPrinter,
@@ -71,7 +88,7 @@ export async function chooseDesign(
     logger.warn('画布无可加工元素（磁盘 vyx 的 canvas 解析结果为空）', 'step:noElements');
     return { reason: 'noElements' };
   }
-  const { displays: stored, ...entry } = await ext.canvasHelper.getProcessingData();
+  const { displays: stored, ...entry } = await readSettings(ext, canvas, appendTempDisplays);
   // Asked for them before, the phone may not have known the design yet: those of the last one would hold.
   ext.currentModeData = modeDataOf(entry);
   const told: Displays = withParts(canvas.values(), stored);

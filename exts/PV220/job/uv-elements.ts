@@ -226,7 +226,7 @@ class ElementExport {
       return { customLayeredImgs: await geneCustomLayeredImgs({ layers, ...picture, toPng, write }) };
     }
     if (!isRaisedKind(printType)) return {};
-    const base = this.ext.canvasHelper.applyPrintAlphaBinaryFilter(colorImg, { bgStyle: 'black' });
+    const base = await this.ext.canvasHelper.paintInk(colorImg);
     await write(uvFiles.reliefWhiteBase, await toPng(base));
     releaseCanvas(base);
     return { reliefWhiteBaseImg: uvFiles.reliefWhiteBase };

@@ -40,7 +40,7 @@ function startPrinting(files: Map<string, number>, left: readonly string[] = [])
   const generate = vi.fn(async (): Promise<unknown> => ({ code: 0 }));
   const ext = createListedPrinter({
     showToast() {},
-    processUtils: { generatePrnSync: generate },
+    processUtils: { generatePrnSync: generate, renewCalibrationPath: async () => undefined },
     taskController: {
       getTaskDetail: async () => record,
       findTask: async () => record,

@@ -1,8 +1,10 @@
-import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas, writeLarge } from '@/canvas/displays/bitmap/image-conversion';
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { isSameData } from '@/common/plain-data';
-import { withTimeout } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
+import { replaceWhole } from '@/common/whole-file';
 import type { DeviceFormValues, ProjectCanvas } from '@/ext-framework/contract/project-data';
+import { hasCalibration } from '../../printer-core/calibration-file';
 import { copyFile } from '../../printer-core/folders';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
@@ -218,7 +220,9 @@ export class PrintProcessUtils extends PrinterInput {
     }: { canvas: HTMLCanvasElement; type?: string; quality?: number },
     path: string,
   ): Promise<void> {
-    const picture = await new Promise((resolve) => canvas.toBlob(resolve, type, quality));
+    const picture =
+      (quality === 1 && (await writeLarge(canvas, 'file', type))) ||
+      (await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality)));
     if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
     await this.files.write(path, picture);
   }
@@ -252,18 +256,33 @@ export class PrintProcessUtils extends PrinterInput {
     await readNozzleSetting(ext);
     // Another phone may have calibrated the printer.
     await ext.calibration.updateCalibFile();
-    const host = this.hostOf(`${ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`);
+    const host = this.hostOf(this.calibrationFile);
     const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
     const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });
     await this.files.writeJSON(this.common(PrintFile.PARAMS), params);
     ext.log('write prn param json success');
   }
 
+  private get calibrationFile(): string {
+    return `${this.ext.calibration.calibCommonPath}/${PrintFile.CALIBRATION}`;
+  }
+
   /** Without it the print comes out uncorrected. Mostly what was read of the printer lies there by now. */
   async requireCalibration(): Promise<void> {
-    const { calibCommonPath } = this.ext.calibration;
-    if (await this.files.exists(`${calibCommonPath}/${PrintFile.CALIBRATION}`)) return;
-    await this.writePrinterCaliForRip(calibCommonPath);
+    if (await hasCalibration(this.files, this.calibrationFile)) return;
+    await this.writePrinterCaliForRip(this.ext.calibration.calibCommonPath);
+  }
+
+  /** iOS moves the app's folder with each update: a print that has waited for its turn would come out uncorrected. */
+  async renewCalibrationPath(paramsPath: string): Promise<void> {
+    await this.requireCalibration();
+    const { files, calibrationFile } = this;
+    const params = await askTwice(() => files.read2JSON<{ calibrationFilePath?: string }>(paramsPath));
+    const { calibrationFilePath } = this.hostOf(calibrationFile);
+    if (params.calibrationFilePath === calibrationFilePath) return;
+    await replaceWhole(files, paramsPath, (path) =>
+      files.writeJSON(path, { ...params, calibrationFilePath }),
+    );
   }
 
   /** The app brings the colour profiles with it. */

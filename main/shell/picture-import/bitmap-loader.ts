@@ -1,4 +1,4 @@
-import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImageFile } from '@/canvas/displays/bitmap/image-conversion';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { readFileContent } from '@/main/services/file/page-files';
@@ -25,13 +25,8 @@ interface OptimizedPicture {
 }
 
 export async function loadImageElement(source: BitmapSource): Promise<HTMLImageElement> {
-  const blob = typeof source === 'string' ? new Blob([await readFileContent(source, 'arraybuffer')]) : source;
-  const address = URL.createObjectURL(blob);
-  try {
-    return await loadImage(address);
-  } finally {
-    URL.revokeObjectURL(address);
-  }
+  const isPath = typeof source === 'string';
+  return loadImageFile(isPath ? new Blob([await readFileContent(source, 'arraybuffer')]) : source);
 }
 
 async function loadOptimized(path: string) {

@@ -7,7 +7,8 @@ import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
 import { type Model, models, printSettings as settings, startFilmPrinters } from './test-app';
 import { openDesign } from './test-phone';
 
-const { phone, machineOf, startApp, reconnect, prepare, openPage, jobOf } = await startFilmPrinters();
+const { phone, machineOf, startApp, closeApp, reconnect, prepare, openPage, jobOf } =
+  await startFilmPrinters();
 
 /** How long a print lasts that begins or goes on from now on: longer than any test, unless that waits for its end. */
 const printFor = (ms: number) => void Object.assign(machineOf('PV210').times, { job: ms });
@@ -460,6 +461,27 @@ test('a design of the page is not printed by a calibration that another phone ha
   await ext.processManager.cancel();
 });
 
+test('a print of the page finds its calibration, though an update has moved the folder of the app', async () => {
+  const before = await startApp('PV210');
+  await openPage(before);
+  await before.processManager.createPVTask();
+  const [task] = (await before.taskController.getLocalTasks()).processingTasks;
+  const { prnParamPath } = before.taskController.getTaskById(task!.id)!;
+  closeApp(before);
+  const params = await before.fileHelper.read2String!(prnParamPath);
+  await phone.files.write(prnParamPath, params.replaceAll('/AppData/', '/Application/OLD/'));
+
+  const ext = await startApp('PV210');
+  await ext.calibration.updateCalibFile();
+  await ext.fileHelper.removeSync(`${ext.calibration.calibCommonPath}/printerCali.json`);
+  const make = vi.spyOn(phone.zqm, 'generatePrnSync');
+  void ext.processor.phonePrint.serveTask(task!.id);
+  await vi.waitFor(() => expect(make).toHaveBeenCalled());
+  const { calibrationFilePath } = await ext.fileHelper.read2JSON!<Record<string, string>>(prnParamPath);
+  expect(await ext.fileHelper.exists(calibrationFilePath!)).toBe(true);
+  await ext.processManager.cancel();
+});
+
 test('a printer that has lost its calibration prints by the last one', async () => {
   const ext = await startApp('PV210');
   const { configs } = machineOf('PV210');
@@ -512,8 +534,12 @@ test('a page prints nothing while neither the printer nor the phone tells the ca
       return send();
     },
   });
-  await ext.fileHelper.removeSync(`${ext.calibration.calibCommonPath}/printerCali.json`);
+  const file = `${ext.calibration.calibCommonPath}/printerCali.json`;
+  await ext.fileHelper.removeSync(file);
   await openPage(ext);
+  await expect(ext.processManager.createPVTask()).rejects.toThrow('calibration');
+  // The app has ended while it kept it.
+  await phone.files.write(file, '{"version":');
   await expect(ext.processManager.createPVTask()).rejects.toThrow('calibration');
   isSilent = false;
   await ext.processManager.createPVTask();
