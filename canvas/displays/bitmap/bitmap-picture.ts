@@ -4,7 +4,6 @@ import { AsyncQueue } from '@/common/queue';
 import { sleep } from '@/common/timing';
 import type { Size } from '../../geometry/types';
 import { DotFilter } from './effects/dot-filter';
-import { runEffectsAside } from './effects/effects-thread';
 import type { ImageOperation } from './effects/image-effects';
 import { LiveEffects } from './effects/live-effects';
 import type { PixelImage } from './effects/pixel-image';
@@ -19,6 +18,7 @@ import {
 } from './image-conversion';
 import { fileOf } from './picture-file';
 import { PictureTexture, type PreparedPicture, preparePicture } from './picture-texture';
+import { runEffectsAside } from './picture-thread';
 import { limitedSize } from './texture-size';
 
 const log = createTaggedLogger('[bitmap]');

@@ -1,9 +1,9 @@
 import { AsyncQueue } from '@/common/queue';
 import type { Size } from '../../geometry/types';
 import { canvasFit } from './canvas-fit';
-import { openAside, writeAside } from './effects/effects-thread';
 import type { PixelImage } from './effects/pixel-image';
 import { fileOf, isHuge, keepFile } from './picture-file';
+import { openAside, writeAside } from './picture-thread';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;

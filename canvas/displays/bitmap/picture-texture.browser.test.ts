@@ -3,9 +3,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
-import { runEffectsAside } from './effects/effects-thread';
 import { createCanvas, imageToDataURL, loadImage, readPixels, writeDataURL } from './image-conversion';
 import { fileOf } from './picture-file';
+import { runEffectsAside } from './picture-thread';
 
 const WIDTH = 3000;
 const HEIGHT = 1500;

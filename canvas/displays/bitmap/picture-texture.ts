@@ -5,7 +5,6 @@ import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
 import { canvasFit, tryAside } from './canvas-fit';
 import { isAnimated, paintIfCutOff } from './cut-off-file';
-import { copyAside } from './effects/effects-thread';
 import {
   assertTakesPixels,
   imageSize,
@@ -16,6 +15,7 @@ import {
   releaseCanvas,
 } from './image-conversion';
 import { copyPicture, fileOf } from './picture-file';
+import { copyAside } from './picture-thread';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */

@@ -2,7 +2,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { followProject } from '../../core/follow-project';
 import { removeDisplays } from '../../core/remove-displays';
-import { loadImage } from '../../displays/bitmap/image-conversion';
+import { loadImage, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
 import { boundsToRect } from '../../geometry/rects';
@@ -14,7 +14,7 @@ import { hideDesign } from './hide-design';
 import { ImageProcess, type ImageProcessOptions } from './image-process';
 import { ImageProcessMode } from './image-process-mode';
 import type { ImageToolAttributes, MountMode } from './image-process-tool';
-import { cloneImageProcessDisplay } from './working-copy';
+import { cloneImageProcessDisplay, type WorkingCopy } from './working-copy';
 
 const log = createTaggedLogger('[ ImageProcess ]');
 
@@ -72,6 +72,17 @@ export function imageProcessApi(context: CanvasContext) {
     modes.updateSubEditMode(SubEditMode.IMAGE_PROCESS, { process });
   }
 
+  /** A photo is still being read when its process opens. One that can't be is left alone. */
+  async function whenReady(canvas: EditingCanvas): Promise<void> {
+    const process = canvas.imageProcess;
+    try {
+      await process?.ready;
+    } catch (error) {
+      if (canvas.imageProcess === process) canvas.closeImageProcess();
+      throw error;
+    }
+  }
+
   /** Selects the display in place of the one that was edited. */
   function closeImageProcess(
     display?: Display,
@@ -113,9 +124,15 @@ export function imageProcessApi(context: CanvasContext) {
   ): Promise<{ result?: Display; process: ImageProcess } | undefined> {
     const process = canvas.imageProcess;
     if (!process) return undefined;
+    const isLeft = () => canvas.imageProcess !== process || process.destroyed;
+    if (process.locking) {
+      // A host may save as soon as it has opened, while the photo is still being read.
+      await process.ready;
+      if (isLeft()) return undefined;
+    }
     if (process.locking) throw new Error('failed to save imageProcess when it is locking');
     const result = await process.getResult();
-    if (canvas.imageProcess !== process || process.destroyed) {
+    if (isLeft()) {
       result?.destroy();
       return undefined;
     }
@@ -135,8 +152,9 @@ export function imageProcessApi(context: CanvasContext) {
       const mode = modes.curSubEditMode;
       const copy = await cloneImageProcessDisplay(context, display);
       // The user has gone on meanwhile.
-      if (display.destroyed || modes.curSubEditMode !== mode) return;
+      if (display.destroyed || modes.curSubEditMode !== mode) return releaseCanvas(copy.surface);
       open({ ...copy, display, isBackground }, centre);
+      await whenReady(api);
     },
 
     /** The same on a canvas of its own. */
@@ -149,11 +167,15 @@ export function imageProcessApi(context: CanvasContext) {
       const display = sourceOf(isBackground);
       if (!display || toolCanvas.imageProcess) return;
       const copy = await cloneImageProcessDisplay(context, display);
-      if (display.destroyed || toolCanvas.imageProcess) return;
+      if (display.destroyed || toolCanvas.imageProcess) return releaseCanvas(copy.surface);
       lifecycle().onOpen?.();
       toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
       const place = { display, isBackground, isOpen: followProject(context) };
       toolCanvas.processImageInToolCanvas({ ...copy, ...place, mountMode }, centre);
+      await whenReady(toolCanvas).catch((error) => {
+        lifecycle().onClose?.();
+        throw error;
+      });
     },
 
     processImageInToolCanvas(options: ImageProcessOptions, centre = true): void {
@@ -264,7 +286,11 @@ export function imageProcessApi(context: CanvasContext) {
         showDesign = undefined;
       }
     },
-    cloneImageProcessDisplay: (display: Display) => cloneImageProcessDisplay(context, display),
+    async cloneImageProcessDisplay(display: Display): Promise<Omit<WorkingCopy, 'paint'>> {
+      const { paint, ...copy } = await cloneImageProcessDisplay(context, display);
+      await paint?.();
+      return copy;
+    },
     setViewportCenter: () => centredView.center(),
     resetViewportPosition: () => centredView.restore(),
   };

@@ -382,6 +382,21 @@ test('a turned photo is as large after an edit as before', async () => {
   expect(size()).toEqual(before.map((side) => expect.closeTo(side, 3)));
 });
 
+test('a turned photo that a circle cuts out stays where it is', async () => {
+  await open({}, { x: 200, y: 50, angle: 45, mask: { type: 'CIRCLE', width: 300, height: 300 } });
+  await canvas.saveImageProcess();
+  // The circle has a diameter of 150 mm, and its middle lies right below the corner.
+  const [x, y] = [200 - 75, 50 + 75 * (Math.SQRT2 - 1)];
+  expect(records()).toMatchObject([{ x: expect.closeTo(x, 0), y: expect.closeTo(y, 0) }]);
+});
+
+test('a photo whose cut-out the path kit can not work out is edited all the same', async () => {
+  const dPath = 'M103 15C73 -10 54 -15 77 1C67 17 107 38 71 31Z';
+  await open({}, { mask: { type: 'PATH', dPath } });
+  await canvas.saveImageProcess();
+  expect(records()).toMatchObject([{ mask: null, width: expect.closeTo(16, 0) }]);
+});
+
 test('photos that are edited one after the other leave no canvases', async () => {
   const memory = watchCanvases();
   await open({}, { angle: 45 });
@@ -390,6 +405,55 @@ test('photos that are edited one after the other leave no canvases', async () =>
   await canvas.saveImageProcess();
   // But for the one that this test has drawn its photo on.
   expect(memory.held() / (400 * 300)).toBeLessThan(1.1);
+});
+
+const isShown = () => new Promise((resolve) => canvas.on('UPDATE_IMAGE_PROCESS_VISIBLE', resolve));
+
+test('a large photo, read and written beside the page, can be left before it is there', async () => {
+  await open({}, { base64: photo(4000) });
+  canvas.closeImageProcess();
+  const before = records();
+  const opening = canvas.processImage();
+  await isShown();
+  expect(canvas.imageProcess!.locking).toBe(true);
+  canvas.updateImageProcessTool('eraser', { size: 50 });
+  drag([10, 150], [20, 150]);
+  canvas.onEsc();
+  await opening;
+  expect([records(), canvas.imageProcess, canvas.canUndo]).toEqual([before, undefined, false]);
+
+  await canvas.processImage();
+  expect([199, 200, 400].map((x) => pixelAt(x, 299))).toEqual([
+    [0, 0, 200, 255],
+    [200, 0, 0, 255],
+    [0, 0, 0, 0],
+  ]);
+  await canvas.saveImageProcess();
+  expect(records()).toMatchObject([{ x: 50, y: 60, width: expect.closeTo(20), height: expect.closeTo(150) }]);
+  const { data } = (canvas.getViewportDisplayObjects()[0] as BitmapDisplay).originTextureData;
+  expect([...data.slice(0, 4), ...data.slice(-4)]).toEqual([0, 0, 200, 255, 200, 0, 0, 255]);
+});
+
+test('a large photo that a host crops and saves before it is there is saved as a whole', async () => {
+  await open({}, { base64: photo(4000) });
+  canvas.closeImageProcess();
+  const opening = canvas.processImage();
+  await isShown();
+  canvas.updateImageProcessTool('cutter', {
+    defaultArea: [
+      [100, 0],
+      [300, 300],
+    ],
+  });
+  canvas.confirmImageProcessTool();
+  await canvas.saveImageProcess();
+  await opening;
+  const { data, width, height } = (canvas.getViewportDisplayObjects()[0] as BitmapDisplay).originTextureData;
+  expect([width, height, ...data.slice(0, 4), ...data.slice(-4)]).toEqual([
+    ...[200, 300],
+    ...[0, 0, 200, 255],
+    ...[200, 0, 0, 255],
+  ]);
 });
 
 test('what is left of a photo begins at its old top left corner', async () => {

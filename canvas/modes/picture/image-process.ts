@@ -29,6 +29,8 @@ export interface ImageProcessOptions extends ImageToolAttributes {
   display: Display;
   /** A copy of its pixels, as one sees them. The process owns it. */
   surface: HTMLCanvasElement;
+  /** Paints the surface, which is still blank. */
+  paint?(): Promise<void>;
   /** Where the display lies in the world. */
   finalPosition: Rect;
   isBackground?: boolean;
@@ -64,6 +66,8 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
   readonly picture: WorkingPicture;
   readonly processController: ImageProcessController;
   readonly cutter: CutterTool;
+  /** When the picture is there. Until then it is locked. */
+  readonly ready: Promise<void>;
   /** Never empty: it would go with the crop box that a host deletes. */
   private readonly layer = new Container({ label: 'ImageProcess', children: [new Container()] });
   private readonly tools: Record<ImageProcessToolName, ImageProcessTool>;
@@ -104,7 +108,24 @@ export class ImageProcess extends EventEmitter<ImageProcessEvents> implements Im
     this.tool = this.tools[options.tool ?? ImageProcessToolName.magicWand];
     this.tool.updateAttr(options);
     surface.setCursor(this.tool.cursor);
-    this.operationStack.initOperation = this.describe(this.store.first());
+    if (!options.paint) this.operationStack.initOperation = this.describe(this.store.first());
+    this.ready = options.paint ? this.begin(options.paint) : Promise.resolve();
+  }
+
+  private async begin(paint: () => Promise<void>): Promise<void> {
+    this.isLocked = true;
+    // A blank photo would go to the graphics card for nothing.
+    this.picture.renderable = false;
+    try {
+      await paint();
+      const pixels = this.destroyed ? undefined : await this.store.firstInSlices();
+      if (this.destroyed) return;
+      this.operationStack.initOperation = this.describe(pixels);
+      this.picture.renderable = true;
+      this.picture.refresh();
+    } finally {
+      this.isLocked = false;
+    }
   }
 
   /** Also when the canvas was, with all that lay on it. */

@@ -1,6 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
 import type { Rect } from '../../geometry/types';
-import { type PixelTiles, readTiles, writeTiles } from './pixel-tiles';
+import { type PixelTiles, readTiles, readTilesInSlices, writeTiles } from './pixel-tiles';
 
 const log = createTaggedLogger('[ ImageProcess ]');
 
@@ -10,6 +10,8 @@ type Draw = () => Rect | undefined;
 export interface PixelStore {
   /** The opening state. It stays here. */
   first(): unknown;
+  /** The same of a photo, while taps get through. */
+  firstInSlices(): Promise<unknown>;
   save(previous: unknown, painted?: Rect): unknown;
   /** What draws the state onto the surface, which has its size by then, and answers where; all of it without an answer. */
   load(saved: unknown, surface: { shown?: unknown; painted?: Rect }): Draw | Promise<Draw>;
@@ -37,6 +39,7 @@ export function createPixelStore(
 function tileStore(context: CanvasRenderingContext2D): PixelStore {
   return {
     first: () => readTiles(context),
+    firstInSlices: () => readTilesInSlices(context),
     save: (previous, painted) => readTiles(context, { previous: previous as PixelTiles, painted }),
     load: (saved, { shown, painted }) => {
       return () =>
@@ -53,6 +56,7 @@ function hostStore(
   const read = () => context.getImageData(0, 0, context.canvas.width, context.canvas.height);
   return {
     first: read,
+    firstInSlices: async () => read(),
     async save() {
       const pixels = read();
       return ask('saveImageDataFn', () => saveImageData(pixels), pixels);

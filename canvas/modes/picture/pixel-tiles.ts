@@ -1,3 +1,4 @@
+import { createPauses } from '@/common/slices';
 import { rectsOverlap } from '../../geometry/rects';
 import type { Rect, Size } from '../../geometry/types';
 
@@ -41,6 +42,19 @@ export function readTiles(
     const tile = context.getImageData(square.x, square.y, square.width, square.height);
     return before && isSameTile(before, tile) ? before : tile;
   });
+  return { width, height, tiles };
+}
+
+/** All pixels of a photo, while taps get through. Whoever makes the surface smaller meanwhile wants none. */
+export async function readTilesInSlices(context: CanvasRenderingContext2D): Promise<PixelTiles | undefined> {
+  const { width, height } = context.canvas;
+  const pause = createPauses();
+  const tiles: ImageData[] = [];
+  for (const { x, y, ...size } of squares({ width, height })) {
+    tiles.push(context.getImageData(x, y, size.width, size.height));
+    await pause();
+    if (context.canvas.width !== width) return undefined;
+  }
   return { width, height, tiles };
 }
 
@@ -100,4 +114,21 @@ export function opaqueBox({
     for (let x = width - 1; x > right; x--) if (isOpaque(row + x)) right = x;
   }
   return { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+}
+
+/** The same of a surface, while taps get through; nothing either when it is closed meanwhile. */
+export async function findOpaqueBox(context: CanvasRenderingContext2D): Promise<Rect | undefined> {
+  const { width, height } = context.canvas;
+  const pause = createPauses();
+  const strips = Array.from({ length: Math.ceil(height / SIDE) }, (_, at) => at * SIDE);
+  let found: Rect | undefined;
+  // The last one first: with the top one it mostly says all.
+  for (const y of [strips.pop()!, ...strips]) {
+    if (found?.width === width && found.height === height) break;
+    const part = opaqueBox(context.getImageData(0, y, width, Math.min(SIDE, height - y)));
+    if (part) found = joinRects(found, { ...part, y: y + part.y });
+    await pause();
+    if (context.canvas.width !== width) return undefined;
+  }
+  return found;
 }

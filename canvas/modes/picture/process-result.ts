@@ -7,9 +7,9 @@ import {
 } from '../../displays/bitmap/image-conversion';
 import type { Display } from '../../displays/display';
 import { getDisplayStyleRecord } from '../../displays/style-record';
-import type { Point } from '../../geometry/types';
+import type { Point, Rect } from '../../geometry/types';
 import { DrawEvent } from '../../vocab/events';
-import { opaqueBox } from './pixel-tiles';
+import { findOpaqueBox } from './pixel-tiles';
 
 interface Place {
   /** The display that the result stands for. */
@@ -20,6 +20,17 @@ interface Place {
   at: Point;
 }
 
+/** As a data URL. Mostly the part is all of the surface: a copy would take a photo's memory once more. */
+async function writePart(canvas: HTMLCanvasElement, { x, y, width, height }: Rect) {
+  if (width === canvas.width && height === canvas.height) return writeDataURL(canvas);
+  const part = createCanvas({ width, height });
+  part.context.drawImage(canvas, -x, -y);
+  assertTakesPixels(part.canvas);
+  const address = await writeDataURL(part.canvas);
+  releaseCanvas(part.canvas);
+  return address;
+}
+
 /** A picture of what is left on the surface, without transparent margins; nothing when nothing is left. */
 export async function createResult(
   context: CanvasRenderingContext2D,
@@ -28,13 +39,11 @@ export async function createResult(
   const { canvas } = context;
   // A blank one would pass for all erased, and the picture would go.
   assertTakesPixels(canvas);
-  const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
-  const box = opaqueBox(pixels);
+  const box = await findOpaqueBox(context);
   if (!box) return undefined;
-  const trimmed = createCanvas(box);
-  trimmed.context.putImageData(pixels, -box.x, -box.y);
-  const address = await writeDataURL(trimmed.canvas);
-  releaseCanvas(trimmed.canvas);
+  const address = await writePart(canvas, box);
+  // The process was left meanwhile, and its surface with it.
+  if (canvas.width === 0) return undefined;
   if (!address) throw new Error('The edited picture is too large to be written');
   const result = new BitmapDisplay(address, {
     ...getDisplayStyleRecord(display),

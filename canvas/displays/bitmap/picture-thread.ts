@@ -1,10 +1,10 @@
 import { createTaggedLogger } from '@/common/log';
 import { startLimit } from '@/common/timing';
-import type { Size } from '../../../geometry/types';
-import type { PictureFile } from '../picture-file';
-import type { EffectsJob, StoredPicture, ThreadAnswer, ThreadJob } from './effects-worker';
-import { type ImageOperation, runImageOperations } from './image-effects';
-import type { PixelImage } from './pixel-image';
+import type { Size } from '../../geometry/types';
+import { type ImageOperation, runImageOperations } from './effects/image-effects';
+import type { PixelImage } from './effects/pixel-image';
+import type { PictureFile } from './picture-file';
+import type { EffectsJob, StoredPicture, ThreadAnswer, ThreadJob } from './picture-worker';
 
 const log = createTaggedLogger('[bitmap]');
 
@@ -100,7 +100,7 @@ async function ask(
 }
 
 function startThread(): Worker {
-  const worker = new Worker(new URL('./effects-worker.ts', import.meta.url), { type: 'module' });
+  const worker = new Worker(new URL('./picture-worker.ts', import.meta.url), { type: 'module' });
   worker.onmessage = ({ data }: MessageEvent<ThreadAnswer>) => {
     waiting.get(data.id)?.(data);
     waiting.delete(data.id);

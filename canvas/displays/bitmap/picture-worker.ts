@@ -1,7 +1,7 @@
-import type { Size } from '../../../geometry/types';
-import { copyPicture, isHuge, openFile, type PictureFile, readPicture } from '../picture-file';
-import { type ImageOperation, runImageOperations } from './image-effects';
-import type { PixelImage } from './pixel-image';
+import type { Size } from '../../geometry/types';
+import { type ImageOperation, runImageOperations } from './effects/image-effects';
+import type { PixelImage } from './effects/pixel-image';
+import { copyPicture, isHuge, openFile, type PictureFile, readPicture } from './picture-file';
 
 /** What the page would otherwise have to read itself. */
 export interface StoredPicture {
