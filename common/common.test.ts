@@ -142,11 +142,15 @@ it.each([
   expect(removed).toEqual(['a.json.next']);
 });
 
-it('a document is found again when the app has ended between the old one and the new one', async () => {
-  const stored = new Map([['a.json', 'old']]);
+it('a document is found again when the app has ended between the old one and the new one, but no half of a first one', async () => {
+  const stored = new Map([
+    ['a.json', '"old"'],
+    ['half.json.next', '{"x":'],
+  ]);
   let isOver = true;
   const files = {
     exists: async (path: string) => stored.has(path),
+    read2JSON: async (path: string) => JSON.parse(stored.get(path)!),
     removeSync: async (path: string) => stored.delete(path),
     async rename(from: string, to: string) {
       if (isOver) throw new Error('the app has ended');
@@ -154,8 +158,9 @@ it('a document is found again when the app has ended between the old one and the
       stored.delete(from);
     },
   };
-  await expect(replaceWhole(files, 'a.json', async (path) => stored.set(path, 'new'))).rejects.toThrow();
+  await expect(replaceWhole(files, 'a.json', async (path) => stored.set(path, '"new"'))).rejects.toThrow();
   isOver = false;
-  expect([await hasWhole(files, 'a.json'), await hasWhole(files, 'b.json')]).toEqual([true, false]);
-  expect([...stored]).toEqual([['a.json', 'new']]);
+  const found = ['a.json', 'b.json', 'half.json'].map((path) => hasWhole(files, path));
+  expect(await Promise.all(found)).toEqual([true, false, false]);
+  expect(Object.fromEntries(stored)).toEqual({ 'a.json': '"new"', 'half.json.next': '{"x":' });
 });

@@ -12,6 +12,7 @@ function createFiles() {
   return {
     contents,
     exists: (path: string) => after(() => contents.has(path)),
+    read2JSON: (path: string) => after(() => JSON.stringify(contents.get(path))),
     write: (path: string, text: string) => after(() => void contents.set(path, text)),
     removeSync: (path: string) => after(() => void contents.delete(path)),
     rename: (path: string, newPath: string) =>

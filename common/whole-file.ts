@@ -88,7 +88,10 @@ export function replaceWhole(
   });
 }
 
-type KnownFiles = Pick<Files, 'rename'> & { exists(path: string): Promise<boolean | null | undefined> };
+interface KnownFiles extends Pick<Files, 'rename'> {
+  exists(path: string): Promise<boolean | null | undefined>;
+  read2JSON(path: string): Promise<unknown>;
+}
 
 /** Without an answer a document is not missing: who believed that would write another in its place. */
 async function isThere(files: KnownFiles, path: string): Promise<boolean> {
@@ -97,15 +100,27 @@ async function isThere(files: KnownFiles, path: string): Promise<boolean> {
   return Boolean(answer);
 }
 
+/** An app that ends while it writes a JSON document leaves the half. Fails when the phone can't tell. */
+export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: string): Promise<boolean> {
+  try {
+    await files.read2JSON(path);
+    return true;
+  } catch (error) {
+    if (error instanceof SyntaxError) return false;
+    throw error;
+  }
+}
+
 /**
- * Whether a document that is written by `replaceWhole` is there. When the app has ended in the moment between the old
- * one and the new one, the new one gets its name now.
+ * Whether a JSON document that is written by `replaceWhole` is there. When the app has ended in the moment between the
+ * old one and the new one, the new one gets its name now.
  */
 export function hasWhole(files: KnownFiles, path: string): Promise<boolean> {
   return inTurn(path, async () => {
     if (await isThere(files, path)) return true;
-    if (!(await isThere(files, nextOf(path)))) return false;
-    assertDone(await files.rename(nextOf(path), path));
+    const next = nextOf(path);
+    if (!(await isThere(files, next)) || !(await isWholeJson(files, next))) return false;
+    assertDone(await files.rename(next, path));
     return true;
   });
 }

@@ -1,11 +1,11 @@
 import type { Logger } from '@/common/log';
 import { isFilled } from '@/common/records';
 import { askTwice } from '@/common/timing';
-import { writeWhole } from '@/common/whole-file';
+import { isWholeJson, writeWhole } from '@/common/whole-file';
 import type { PrinterFiles } from './phone';
 
 interface CalibrationSource {
-  files: Pick<PrinterFiles, 'exists' | 'copy' | 'removeSync' | 'writeJSON'>;
+  files: Pick<PrinterFiles, 'exists' | 'copy' | 'read2JSON' | 'removeSync' | 'writeJSON'>;
   logger: Logger;
   /** As the printer keeps it; nothing when it has none. Fails when it doesn't tell. */
   read(): Promise<unknown>;
@@ -15,6 +15,14 @@ interface CalibrationSource {
   cache: string;
   /** For a printer that has none. */
   fallback: object;
+}
+
+/** Half of it, as an ended app leaves it, is none. One that can't be read now may be whole all the same. */
+export async function hasCalibration(
+  files: Pick<PrinterFiles, 'exists' | 'read2JSON'>,
+  path: string,
+): Promise<boolean> {
+  return (await files.exists(path)) && isWholeJson(files, path).catch(() => true);
 }
 
 /**
@@ -43,7 +51,7 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);
     return;
   }
-  if (await files.exists(cache)) {
+  if (await hasCalibration(files, cache)) {
     await put(target, () => files.copy(cache, target));
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;

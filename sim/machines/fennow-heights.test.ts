@@ -70,6 +70,14 @@ test('a job is not burnt at another height than was measured since', async () =>
   expect(await send(ext)).toBe('success');
 });
 
+test('the next user has to measure his own material', async () => {
+  const { ext } = await connect();
+  await ext.autoFocus();
+  expect(ext.focusedHeight).toBe(3);
+  ext.job.forget();
+  expect(ext.focusedHeight).toBeUndefined();
+});
+
 test.each(['for long', 'so shortly that the cloud has kept its link'])(
   'who has put a riser in while the machine was off is told to measure again: off %s',
   async (time) => {

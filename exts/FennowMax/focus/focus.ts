@@ -219,6 +219,13 @@ export class Focus {
     }
   }
 
+  /** Photos of the next user's material would be laid under his design as if it were as thick. */
+  forget(): void {
+    this.height = undefined;
+    this.support = undefined;
+    this.isNew = false;
+  }
+
   /** A design has its height from the page, where the user may have changed it. */
   noteDesign(): void {
     this.isNew = false;

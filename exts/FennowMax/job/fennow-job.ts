@@ -147,5 +147,6 @@ export class FennowJob implements MachineJob {
   forget(): void {
     this.ext.delivery.forget();
     this.ext.programs.forget();
+    this.ext.focus.forget();
   }
 }

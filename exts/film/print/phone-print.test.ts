@@ -154,6 +154,15 @@ test.each(['startRIP', 'transferFinished'])(
   },
 );
 
+test('a print that is cancelled while the phone looks for its calibration does not begin', async () => {
+  const { run, ext, calls, processor } = startPrinting(allFiles());
+  vi.spyOn(ext.processUtils, 'renewCalibrationPath').mockImplementation(() => sleep(500));
+  await vi.advanceTimersByTimeAsync(100);
+  processor.stopTaskRIP('T1');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([await run, calls]).toMatchObject([{ msg: 'CANCEL' }, []]);
+});
+
 test('a print that is cancelled in its last pass is not told of as sent', async () => {
   const { run, apis, processor } = startPrinting(allFiles().set(`${FOLDER}/passdata_2.pd`, 10));
   apis.uploadPD!.mockImplementation(async ({ params }) => {

@@ -46,12 +46,12 @@ export class PhoneRip {
     const { ext } = this;
     const { id: taskId, gcodeRootPath, prnPath, prnParamPath } = task;
     await this.clearLeft(task);
+    if (ext.connected) await ext.processUtils.renewCalibrationPath(prnParamPath);
     if (this.runs.isStopped(taskId)) return CANCELLED;
     if (!ext.connected) {
       this.runs.stop(taskId);
       return failed('设备未连接');
     }
-    await ext.processUtils.renewCalibrationPath(prnParamPath);
     try {
       await askTwice(() => ext.apis!.startRIP({ params: { taskId, clientId: ext.clientId } }));
     } catch (error) {

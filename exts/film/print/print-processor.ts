@@ -195,7 +195,8 @@ export class FilmPrintProcessor {
     const { ext } = this;
     const shown = shownPrintOf(ext);
     const isHeard = ext.isCloudOnly && ext.deviceInfo.currentStatus !== 'DISCONNECT';
-    return isHeard && shown.id === taskId && isAtPrinter(shown);
+    // Another phone's may be the paused one, and somebody see to its film.
+    return isHeard && shown.id === taskId && isAtPrinter(shown) && !ext.taskController.isRecalled(taskId);
   }
 
   /**

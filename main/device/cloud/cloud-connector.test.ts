@@ -65,6 +65,17 @@ test('an acknowledgement is the reply only when no other follows', async () => {
   expect(vi.getTimerCount()).toBe(0);
 });
 
+test('a refusal counts that comes a moment behind the acknowledgement', async () => {
+  const { connector, sentId, say } = await createConnector();
+  const outcome = expect(connector.request({ url: '/x', mqtt: true })).rejects.toMatchObject({ code: 503 });
+  await vi.advanceTimersByTimeAsync(0);
+  const { transactionId } = sentId();
+  say({ transactionId, code: 0 });
+  await vi.advanceTimersByTimeAsync(800);
+  say({ transactionId, code: 503, message: 'busy' });
+  await outcome;
+});
+
 test.each([
   ['the machine does not answer', { code: 0 }, { code: 'timeout' }],
   ['something else answers in the cloud’s place', { error: 'too many requests' }, { code: 'timeout' }],

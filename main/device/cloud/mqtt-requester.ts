@@ -8,8 +8,11 @@ import { RequestError } from '../wire/request-error';
 import type { AccountMqttClient } from './account-mqtt-client';
 
 const DEFAULT_TIMEOUT = 15_000;
-/** How long a bare acknowledgement waits for the reply that may follow it. */
-const ACKNOWLEDGEMENT_DELAY = 300;
+/**
+ * How long a bare acknowledgement waits for the reply that may follow it. Over a slow network that takes a while, and it may be
+ * a refusal.
+ */
+const ACKNOWLEDGEMENT_DELAY = 1000;
 const MAX_TRANSACTION_ID = 60_000;
 
 interface Caller {
