@@ -25,8 +25,9 @@ import { startTestMachines } from './test-machines';
  */
 export async function testCommands(names: readonly string[]): Promise<void> {
   const machines = await startTestMachines();
-  initBridgeRpc();
   beforeAll(() => startFastClock(10));
+  // It watches the clock for sleeps.
+  beforeAll(initBridgeRpc);
   beforeEach(() => {
     vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
     vi.stubGlobal('KWS', {});

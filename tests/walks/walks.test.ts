@@ -18,8 +18,9 @@ const machines = await startTestMachines(
   undefined,
   walkedMachines.map(({ sn }) => sn),
 );
-initBridgeRpc();
 beforeAll(() => startFastClock(20));
+// It watches the clock for sleeps.
+beforeAll(initBridgeRpc);
 beforeEach(() => {
   vi.stubGlobal('localStorage', { getItem: () => 'true', setItem: () => undefined });
   vi.stubGlobal('KWS', {});

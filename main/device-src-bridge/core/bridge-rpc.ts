@@ -12,6 +12,7 @@ import {
 } from '../groups/families';
 import { registerDemoEndpoints } from './demo-endpoints';
 import { dispatch } from './dispatch';
+import { watchForHeldCalls } from './held-calls';
 
 export { BusinessError } from '@/common/business-error';
 export { ProtocolErrorCode, SUCCESS_CODE } from './envelope';
@@ -43,6 +44,7 @@ const endpointGroups = [
 export function initBridgeRpc(): void {
   mountBridgeDispatch();
   registerAllEndpointGroups();
+  watchForHeldCalls();
 }
 
 function registerAllEndpointGroups(): void {

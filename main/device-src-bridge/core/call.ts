@@ -3,6 +3,7 @@ import { BusinessError, type CheckKey } from '@/common/business-error';
 import { createTaggedLogger } from '@/common/log';
 import { findMethod, requireExt } from './device-access';
 import { maskedFailure } from './errors';
+import { assertNotHeld } from './held-calls';
 import { answer, type BridgeEndpoint, type HandlerResult } from './registry';
 import { endFrame, endJob, endUpload, whileFraming, whilePreparing, whileSending } from './sent-jobs';
 
@@ -20,6 +21,8 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   response?: Response;
   /** What it does for a job of the active machine. */
   job?: keyof typeof jobSteps;
+  /** A machine begins to burn by it. What sends a job or a frame needs no mark. */
+  begins?: true;
   /** Whose own screens make the call; any model's when absent. */
   models?: readonly string[];
 }
@@ -106,8 +109,9 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
   declaration: Declaration<Request, Response>,
   handler: (payload: z.output<Request>) => Promise<HandlerResult>,
 ): BridgeEndpoint {
-  const { url, description, throws, timeoutMs, request = z.void(), response = z.null() } = declaration;
-  const follow = declaration.job ? jobSteps[declaration.job] : plainly;
+  const { url, description, throws, timeoutMs, request = z.void(), response = z.null(), job } = declaration;
+  const follow = job ? jobSteps[job] : plainly;
+  const begins = declaration.begins || job === 'sends' || job === 'frames';
   return {
     url,
     description,
@@ -115,8 +119,10 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
     timeoutMs,
     request,
     response,
-    handler: (payload) =>
-      follow(() => handler(payload as z.output<Request>), { payload, models: declaration.models }),
+    async handler(payload) {
+      if (begins) assertNotHeld(payload);
+      return follow(() => handler(payload as z.output<Request>), { payload, models: declaration.models });
+    },
   };
 }
 

@@ -52,6 +52,7 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'fennowm/uploadCalibGcode',
+    begins: true,
     description: 'Sends the program that burns the calibration cross at a height',
     request: z.object({ focalLen: z.number() }),
     target: toCalibrate,
@@ -96,6 +97,7 @@ export const fennowCalibrationEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'fennowm/uploadCorrectGcode',
+    begins: true,
     description: 'Sends a program of the native side that aligns the photo',
     request: z.object({ gcode: z.string() }),
     method: 'uploadGcodeByHTTP',

@@ -296,15 +296,16 @@ const deviceEndpoints: BridgeEndpoint[] = [
   ...(
     [
       ['confirmAfterFlame', 'The user has seen the flame alarm'],
-      ['continueProcessingAfterFlame', 'The same, and the job goes on'],
+      ['continueProcessingAfterFlame', 'The same, and the job goes on', { begins: true }],
       ['cancelProcessingAfterFlame', 'Ends the job, and then the alarm'],
     ] as const
-  ).map(([method, description]) =>
+  ).map(([method, description, marks]) =>
     gavroEndpoint({
       url: `cm420/${method}`,
       description,
       method,
       target: () => requireExtOnFire('CM420'),
+      ...marks,
     }),
   ),
 ];

@@ -47,6 +47,7 @@ const beamEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/calibStartEngraving',
+    begins: true,
     description: 'Engraves the marks',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'LR_MD_ENABLED', ...connectionGuard, ...laserMotionGuard],
     target: toCalibrate,
@@ -107,6 +108,7 @@ const secondBeamEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/calibV2StartEngraving',
+    begins: true,
     description: 'Engraves the marks',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'LR_MD_ENABLED', ...connectionGuard, ...laserMotionGuard],
     target: toCalibrate,
@@ -206,6 +208,7 @@ const focusEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/focusUploadGcode',
+    begins: true,
     description: 'Uploads the focus calibration and starts engraving it; thicknesses in millimetres',
     throws: ['LR_CALIB_ENGRAVE_FAIL', 'COMMON_BUSY', 'LR_MD_ENABLED'],
     request: z.object({ power: z.number(), platformThickness: z.number(), thickness: z.number() }),

@@ -76,6 +76,7 @@ const safetyKeyEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/mdStartProcess',
+    begins: true,
     description: 'Starts the job that waits for the safety key',
     throws: [
       'COMMON_DISCONNECTED',

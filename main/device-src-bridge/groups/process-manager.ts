@@ -105,6 +105,7 @@ const queryEndpoints: BridgeEndpoint[] = [
 const commandEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pm/startProcess',
+    begins: true,
     description: 'Starts the uploaded job',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,
@@ -121,6 +122,7 @@ const commandEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pm/continueProcess',
+    begins: true,
     description: 'Goes on with the job',
     throws: ['COMMON_DISCONNECTED'],
     request: bySerial,

@@ -116,6 +116,7 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({ url: 'pauseProcess', description: 'Pauses the job', target, method: 'pauseProcess' }),
   callEndpoint({
     url: 'continueProcess',
+    begins: true,
     description: 'Goes on with the job',
     target,
     method: 'continueProcess',
