@@ -42,7 +42,7 @@ export function accessoryDocRegion(): SupportRegion {
 
 function readEnvironment(): string {
   try {
-    return localStorage.getItem('testEnv') ?? 'production';
+    return localStorage.getItem('testEnv') || 'production';
   } catch {
     return 'production';
   }

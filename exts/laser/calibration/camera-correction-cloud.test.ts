@@ -4,9 +4,10 @@ import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-c
 test('a newer correction is not the older one that the web view has kept, and an empty one is none', async () => {
   let stored = '{"shift":1}';
   let kept: string | undefined;
-  vi.stubGlobal('localStorage', { getItem: () => null });
+  // So an iPhone may tell that nobody has chosen an environment.
+  vi.stubGlobal('localStorage', { getItem: () => '' });
   vi.stubGlobal('fetch', async (address: string, { cache }: RequestInit = {}) => {
-    if (address.includes('/query')) {
+    if (/\/production\/store\/.*\/query/.test(address)) {
       return Response.json({ code: 0, data: { calibrationFile: 'http://store/SN.json', fileHash: stored } });
     }
     if (cache === 'no-store') return new Response(stored);

@@ -23,7 +23,7 @@ interface ConsistencyCloudRecord {
   fileHash?: string;
 }
 
-const environment = () => localStorage.getItem('testEnv') ?? 'production';
+const environment = () => localStorage.getItem('testEnv') || 'production';
 
 async function callCloud<T>(
   what: 'report' | 'query',

@@ -12,7 +12,7 @@ export type UnitName = keyof typeof units;
 
 /** The unit that the user has chosen. */
 export function getCacheUnit(): UnitName {
-  return (localStorage.getItem('SETTING_UNIT') as UnitName | null) ?? 'mm';
+  return (localStorage.getItem('SETTING_UNIT') || 'mm') as UnitName;
 }
 
 /** How lengths are shown and stepped in the unit; nothing for an unknown one. */

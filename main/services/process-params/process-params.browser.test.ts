@@ -118,6 +118,8 @@ test('names an exported file by the local time', () => {
 
 test('knows millimetres and inches', () => {
   expect(getCacheUnit()).toBe('mm');
+  localStorage.setItem('SETTING_UNIT', '');
+  expect(getCacheUnit()).toBe('mm');
   expect(getUnitData('in')).toMatchObject({ step: 0.04, fractionDigits: 3 });
   expect(getUnitData('cm')).toBeUndefined();
 });

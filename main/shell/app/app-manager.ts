@@ -38,7 +38,7 @@ class AppUiState {
   }
 
   get orderProcessType(): string {
-    return localStorage.getItem(orderProcessKey()) ?? 'after';
+    return localStorage.getItem(orderProcessKey()) || 'after';
   }
 
   set orderProcessType(value: string) {
