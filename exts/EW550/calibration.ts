@@ -88,11 +88,11 @@ export class VacuumCalibration {
   private wasCancelled = false;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
-  private readonly orders = new StoppableOrders(
-    new LateWork(() => this.ext.deviceInfo.status?.workStatus === 'P_TESTING', {
-      countOrders: () => this.ext.turns.count,
-    }),
-  );
+  private readonly late = new LateWork(() => this.ext.deviceInfo.status?.workStatus === 'P_TESTING', {
+    countOrders: () => this.ext.turns.count,
+    hasSteps: true,
+  });
+  private readonly orders = new StoppableOrders(this.late);
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -278,6 +278,7 @@ export class VacuumCalibration {
   private end(result: VacuumCalibrationResult): void {
     this.ext.logInfo('vacuum-calibration result', result);
     this.session = 'ended';
+    this.late.noteEnd();
     this.ext.emitExtMsg('ext:vacuumCalib:result', result);
   }
 }

@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
 import { askTwice, TimeoutError, withTimeout } from '@/common/timing';
@@ -39,6 +40,8 @@ export class ProcessConfigs {
   private readonly writes = new AsyncQueue();
   /** It takes what it is told, and has left the last question unanswered. */
   private isMute = false;
+  /** What was known when the last write left. */
+  private before: ModeConfigs = {};
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -69,9 +72,15 @@ export class ProcessConfigs {
 
   /** The machine has taken the write, whatever becomes of its picture here. */
   private mirrorProcessConfigs(written: ConfigWrite): void {
+    const { known, before, ext } = this;
     try {
-      const changed = mirrorWrite(this.known, written);
+      const changed = mirrorWrite(known, written);
+      // It may keep to a limit of its own, and heat to less than was written.
+      const isToldOtherwise = Object.keys(changed)
+        .filter(isMode)
+        .some((mode) => known[mode] !== before[mode] && !isSameData(known[mode], changed[mode]));
       if (Object.keys(changed).length) this.keep(changed);
+      if (isToldOtherwise) void this.read(() => ext.apis!.getConfigs!()).catch(() => undefined);
     } catch (error) {
       this.ext.logError('setConfigs: not mirrored', failureText(error));
     }
@@ -148,7 +157,8 @@ export class ProcessConfigs {
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {
-    const counts = countWhereAdded(this.known, data);
+    this.before = { ...this.known };
+    const counts = countWhereAdded(this.before, data);
     try {
       await this.ext.apis!.setConfigs({ data });
       return undefined;

@@ -162,9 +162,10 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
     return upkeep.begin(name);
   };
 
-  /** A print moves film and powder by itself. No speed is a stop. */
+  /** A print moves film and powder by itself; one that rests lets anybody do so. No speed is a stop. */
   function assertNoPrint({ value }: { value?: number }): void {
-    if (queue.isAtWork && value !== 0) throw new MachineRefusal(503, 'the printer is busy');
+    if (queue.isAtWork && !queue.isResting && value !== 0)
+      throw new MachineRefusal(503, 'the printer is busy');
   }
 
   const care: MachineCalls[string] = command((_, { data }) => {

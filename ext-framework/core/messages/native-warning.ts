@@ -7,7 +7,8 @@ export const NOT_STOPPED = 'device.common.not_stopped';
 
 /** For what the user has to know wherever he is: the native screens lie over what the page shows. */
 export function warnOnAllScreens(ext: DeviceExtBase, key: string): void {
-  ext.message.error(pageTextOf(ext, key));
+  const text = pageTextOf(ext, key);
+  ext.showMessage({ key: text, contentI18nKey: text, type: 'error', options: { duration: LONG_ENOUGH } });
   showNativeWarning(ext, key);
 }
 

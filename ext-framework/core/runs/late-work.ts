@@ -1,5 +1,6 @@
 import { watch } from 'vue';
 import { hasPassed, pause, startLimit } from '@/common/timing';
+import { LONGEST_REST_MS } from '../../contract/job-stages';
 import { isNotTaken } from '../errors/order-failures';
 
 /** So long an order may be on its way whose answer is lost or comes only at its end. No machine takes one up later. */
@@ -27,6 +28,8 @@ interface LateWorkOptions {
   beginsEach?: boolean;
   /** For what somebody may reach into once he has stopped it. */
   rest?: Rest;
+  /** The machine may tell to be idle between two steps of it: a stop has nothing to end there, and the next one follows. */
+  hasSteps?: boolean;
 }
 
 /**
@@ -37,6 +40,8 @@ export class LateWork {
   /** Until the last order has been seen to begin. */
   private endWatch = () => {};
   private awaitedSince = 0;
+  /** What was ordered last has been seen under way, and not been stopped since. */
+  private hasBegun = false;
   private stopAgain?: () => void;
 
   constructor(
@@ -56,10 +61,13 @@ export class LateWork {
     let unseen = beginsEach && !hasPassed(TOGETHER_MS, this.awaitedSince) ? 2 : 1;
     this.endWatch();
     this.awaitedSince = start;
+    const { hasBegun } = this;
+    this.hasBegun = this.isUnderWay() === true;
     this.stopAgain = undefined;
     const stopWatching = watch(this.isUnderWay, (isSo) => {
       // That was the end of what came before.
       if (!isSo) return;
+      this.hasBegun = true;
       if (--unseen === 0) end();
       this.stopAgain?.();
     });
@@ -74,7 +82,12 @@ export class LateWork {
     };
     const stopLimit = startLimit(ON_ITS_WAY_MS, end);
     this.endWatch = end;
-    answer.catch((error) => isNotTaken(error) && end());
+    answer.catch((error) => {
+      if (!isNotTaken(error)) return;
+      // What is under way may be somebody else's.
+      this.hasBegun &&= hasBegun;
+      end();
+    });
     // Behind a stop it may be the report of that.
     report?.then(
       () => !this.stopAgain && end(),
@@ -94,6 +107,27 @@ export class LateWork {
     };
     this.stopAgain = stopAgain;
     void this.watchRest(isMeant, again);
+    if (this.options.hasSteps && this.hasBegun && !this.isUnderWay()) this.awaitNextStep();
+    this.hasBegun = false;
+  }
+
+  /** The machine has told its end: nothing follows that a stop could miss. */
+  noteEnd(): void {
+    this.hasBegun = false;
+  }
+
+  private awaitNextStep(): void {
+    const start = Date.now();
+    const end = () => {
+      stopWatching();
+      stopLimit();
+    };
+    const stopWatching = watch(this.isUnderWay, () => {
+      end();
+      // Behind a sleep of the phone it may be somebody else's.
+      if (Date.now() - start < LONGEST_REST_MS) this.stopAgain?.();
+    });
+    const stopLimit = startLimit(LONGEST_REST_MS, end);
   }
 
   /** What goes on behind its stop is stopped once more, and then whoever stands beside it has to know. */

@@ -117,3 +117,26 @@ test('what passed for moving when the phone fell asleep is not stopped again whe
   await vi.advanceTimersByTimeAsync(20_000);
   expect([stop, rest.warn].map(({ mock }) => mock.calls.length)).toEqual([1, 0]);
 });
+
+test.each([
+  ['is stopped, too', () => vi.advanceTimersByTimeAsync(15_000), 2],
+  ["may be somebody else's behind a sleep of the phone", async () => sleepPhone(30), 1],
+])('the next step of what was stopped between two steps %s', async (_, pass, stops) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const isMoving = ref(false);
+  const orders = new StoppableOrders(new LateWork(() => isMoving.value, { hasSteps: true }));
+  await orders.send(async () => undefined);
+  const see = async (isSo: boolean) => {
+    isMoving.value = isSo;
+    await nextTick();
+  };
+  await see(true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await see(false);
+  const stop = vi.fn(async () => undefined);
+  await orders.cancel(stop);
+  await pass();
+  await see(true);
+  expect(stop).toHaveBeenCalledTimes(stops);
+});

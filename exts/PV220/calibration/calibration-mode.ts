@@ -2,7 +2,9 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
+import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { isAtPrint } from '../checks/busy';
+import { UvDeviceState } from '../model/device-states';
 import { DeviceOperationCancelledError, TakenOverError } from '../motion/cancellation';
 import { RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
@@ -20,9 +22,25 @@ export class CancelledByPrinter extends DeviceOperationCancelledError {
   }
 }
 
+const works = new WeakMap<UvPrinter, LateWork>();
+
+/** Between two of its steps the printer may be idle: a cancel has nothing to end there, and the next chart is printed. */
+function workOf(ext: UvPrinter): LateWork {
+  const isUnderWay = () => ext.deviceInfo.currentDeviceMode === UvDeviceState.CALIBRATION;
+  const options = { countOrders: () => ext.turns.count, beginsEach: false, hasSteps: true };
+  const work = works.get(ext) ?? new LateWork(isUnderWay, options);
+  works.set(ext, work);
+  return work;
+}
+
 /** A printer that is still in the mode from an earlier calibration refuses once. */
 export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
-  const { startCalibration, cancelCalibration } = ext.apis!;
+  const { cancelCalibration } = ext.apis!;
+  const startCalibration = () => {
+    const answer = ext.apis!.startCalibration();
+    workOf(ext).noteOrder(answer);
+    return answer;
+  };
   try {
     await startCalibration();
   } catch (error) {
@@ -39,6 +57,10 @@ export async function enterCalibrationMode(ext: UvPrinter, signal?: AbortSignal)
 
 export async function cancelCalibrationMode(ext: UvPrinter): Promise<void> {
   ext.inCalibrationSession = false;
+  const work = workOf(ext);
+  // What moves or scans takes the cancel.
+  if (ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) work.noteEnd();
+  work.noteStop(() => ext.apis!.cancelCalibration());
   await leaveMode(ext, 'Calibration');
 }
 
@@ -80,6 +102,7 @@ export async function finishCalibrationMode(ext: UvPrinter): Promise<boolean> {
     ext.logError(TAG, 'finishCalibration failed, falling back to cancel', failureText(error));
     return leaveCalibrationMode(ext);
   }
+  workOf(ext).noteEnd();
   ext.inCalibrationSession = false;
   return true;
 }
@@ -104,7 +127,9 @@ export async function withCalibrationMode<T>(
   let leaving: Promise<boolean> | undefined;
   const onAbort = () => {
     const { reason } = signal;
-    if (!(reason instanceof CancelledByPrinter || reason instanceof TakenOverError)) leaving = leave();
+    // What follows is another phone's.
+    if (reason instanceof CancelledByPrinter || reason instanceof TakenOverError) workOf(ext).noteEnd();
+    else leaving = leave();
   };
   signal.addEventListener('abort', onAbort);
   const stopListening = () => signal.removeEventListener('abort', onAbort);

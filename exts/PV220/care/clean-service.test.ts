@@ -147,6 +147,22 @@ test.each(['Idle', 'Calibration'])(
   },
 );
 
+test('a first fill goes on that rests for long between two steps', async () => {
+  const { ext, push, faults } = createMovingPrinter();
+  faults.cleanPrintHead = 'lost';
+  const result = ext.cleanPrintHead({ ...standard, action: 'initial_ink' });
+  await vi.advanceTimersByTimeAsync(5000);
+  push('DEVICE_STATE', { mode: 'Clean' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  push('DEVICE_STATE', { mode: 'Idle' });
+  await vi.advanceTimersByTimeAsync(19_000);
+  push('DEVICE_STATE', { mode: 'Clean' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  push('CLEAN_RESULT', { info: { code: 0 } });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await result).toEqual({ success: true });
+});
+
 test('a long cleaning ahead of a print is its head care, and ends with its report', () => {
   const { ext, push } = createMovingPrinter();
   const state = () => ext.deviceInfo.cleaningState;

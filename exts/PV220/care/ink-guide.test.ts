@@ -95,6 +95,21 @@ test('white ink is pumped around, after the garment head got its liquid', async 
   ]);
 });
 
+test('a pump that is stopped between two strokes does not go on', async () => {
+  const { guide, push, pumped } = createGuide();
+  await guide.startWhiteInkCycle(false);
+  await vi.advanceTimersByTimeAsync(5000);
+  push('DEVICE_STATE', { mode: 'Clean' });
+  await vi.advanceTimersByTimeAsync(20_000);
+  push('DEVICE_STATE', { mode: 'Idle' });
+  guide.invalidate();
+  await vi.advanceTimersByTimeAsync(10_000);
+  pumped.length = 0;
+  push('DEVICE_STATE', { mode: 'Clean' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(pumped).toMatchObject([{ action: 'off' }]);
+});
+
 test('white ink need not be pumped again because one answer is lost', async () => {
   const { guide, ext, stored, messages } = createGuide();
   vi.spyOn(ext.apis!, 'setConfigs').mockRejectedValueOnce(new Error('timeout'));

@@ -37,7 +37,8 @@ export async function circulateWhiteInk(task: GuideTask<'moisturizing' | 'cyclin
   const inkRoad = whiteInkRoads[sku];
   const data = { action: 'on', time: WHITE_INK_CYCLE_MS, inkRoad };
   const isPumping = () => ext.deviceInfo.currentDeviceMode === UvDeviceState.CLEAN;
-  const orders = new StoppableOrders(new LateWork(isPumping, { countOrders: () => ext.turns.count }));
+  const late = new LateWork(isPumping, { countOrders: () => ext.turns.count, hasSteps: true });
+  const orders = new StoppableOrders(late);
   try {
     // The printer may answer at once or when the pump has stopped.
     const begun = orders.send(() => ext.apis!.whiteInkCycle({ data }));

@@ -64,8 +64,8 @@ export function waitForMode(
 }
 
 const LOOK_MS = 10_000;
-/** It may rest between two parts of its work, and its report comes just behind the end. */
-const LASTING_LOOKS = 2;
+/** It may rest for up to 20 s between two parts of its work, and its report comes just behind the end. */
+const LASTING_LOOKS = 3;
 const restingModes: readonly string[] = [UvDeviceState.IDLE, UvDeviceState.CALIBRATION];
 
 /** Until the printer has been at its work and rests again, by its own word: the report of its end may have got lost. */

@@ -50,6 +50,46 @@ test('both heads print their patterns, one after the other, and the plate goes b
   expect(orders.at(-2)).toBe('motionAbsoluteMove {"coor":{"z":0},"speed":1200}');
 });
 
+test('an inspection that is cancelled while the printer rests between two steps does not print on', async () => {
+  const { nozzle, push, faults, orders } = createInspection();
+  faults.startPrintCalibration = 'lost';
+  const result = nozzle.run(both);
+  await vi.advanceTimersByTimeAsync(2000);
+  push('DEVICE_STATE', { mode: 'Calibration' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  push('DEVICE_STATE', { mode: 'Idle' });
+  void nozzle.cancel();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await result).toMatchObject({ cancelled: true });
+  orders.length = 0;
+  push('DEVICE_STATE', { mode: 'Calibration' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(orders).toEqual(['cancelCalibration']);
+});
+
+test.each([
+  ['somebody else has ended', 'Idle', ({ push }: MovingPrinter) => push('CALIBRATION_CANCEL', {})],
+  ['was cancelled on its way', 'Motion', (_: MovingPrinter, cancel: () => void) => cancel()],
+])('behind an inspection that %s another phone can begin its own', async (_, mode, end) => {
+  const { nozzle, ...printer } = createInspection();
+  const { push, faults, orders } = printer;
+  faults.startPrintCalibration = 'lost';
+  const result = nozzle.run(both);
+  await vi.advanceTimersByTimeAsync(2000);
+  push('DEVICE_STATE', { mode: 'Calibration' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  push('DEVICE_STATE', { mode });
+  end(printer, () => void nozzle.cancel());
+  await vi.advanceTimersByTimeAsync(2000);
+  push('DEVICE_STATE', { mode: 'Idle' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await result).toMatchObject({ cancelled: true });
+  orders.length = 0;
+  push('DEVICE_STATE', { mode: 'Calibration' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(orders).toEqual([]);
+});
+
 test('another printer that is calibrated for minutes keeps nobody from an inspection', async () => {
   let finish = () => {};
   const calibration = inScanFolder({}, () => new Promise<void>((resolve) => (finish = resolve)));

@@ -29,11 +29,11 @@ export interface CalibrationPrint {
 
 /** What the phone asks of the printer. It answers an order at once, and tells later what has come of it. */
 export class CalibrationRequests {
-  private readonly orders = new StoppableOrders(
-    new LateWork(() => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON, {
-      countOrders: () => this.ext.turns.count,
-    }),
-  );
+  readonly late = new LateWork(() => this.ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON, {
+    countOrders: () => this.ext.turns.count,
+    hasSteps: true,
+  });
+  private readonly orders = new StoppableOrders(this.late);
 
   constructor(
     private readonly ext: CalibratedPrinter,
@@ -89,11 +89,14 @@ export class CalibrationRequests {
   /** The printer goes on until it has heard of the end. Answers whether it has. */
   async stop(result: CalibOutcome, isNewer: () => boolean): Promise<boolean> {
     const { ext, orders } = this;
+    // A lost link that has ended the run is told as such. One that breaks under a cancel isn't.
+    const { connected: wasConnected } = ext;
+    if (result === 'success') this.late.noteEnd();
     try {
       await orders.stop(() => this.tellEnd(result, isNewer));
       return true;
     } catch {
-      if (ext.connected && !isNewer()) warnOnAllScreens(ext, 't7k_app.calibration_not_stopped');
+      if (wasConnected && !isNewer()) warnOnAllScreens(ext, 't7k_app.calibration_not_stopped');
       return false;
     }
   }

@@ -131,23 +131,35 @@ it('asks the printer again to stop, and says so when it does not', async () => {
   const { calibration, apis, ext, messages } = createCalibratedPrinter();
   const stop = vi.fn(() => Promise.reject(new Error('no')));
   apis.completePrintCalib = stop;
-  const tell = vi.spyOn(ext.message, 'error');
+  const tell = vi.spyOn(ext, 'showMessage');
   calibration.completePrintCalib('failed');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(stop).toHaveBeenCalledTimes(3);
   const text = 't7k_app.calibration_not_stopped';
-  expect(tell).toHaveBeenCalledExactlyOnceWith(text);
+  expect(tell.mock.calls).toMatchObject([[{ key: text }]]);
   // Native screens may have led it.
   expect(messages).toContainEqual(['ext:native:toast', { text, type: 'warning' }]);
+});
+
+it('says that a printer may go on whose link breaks under the cancel', async () => {
+  const { calibration, apis, ext } = createCalibratedPrinter();
+  apis.completePrintCalib = async () => {
+    ext.connected = false;
+    throw new Error('no link');
+  };
+  const tell = vi.spyOn(ext, 'showMessage');
+  calibration.completePrintCalib('failed');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(tell.mock.calls).toMatchObject([[{ key: 't7k_app.calibration_not_stopped' }]]);
 });
 
 it('says soon that a silent printer has not heard of the end, unless the cloud reaches it', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter();
   apis.completePrintCalib = () => sleep(5000).then(() => Promise.reject(new Error('timeout')));
-  const tell = vi.spyOn(ext.message, 'error');
+  const tell = vi.spyOn(ext, 'showMessage');
   calibration.completePrintCalib('failed');
   await vi.advanceTimersByTimeAsync(13_000);
-  expect(tell).toHaveBeenCalledExactlyOnceWith('t7k_app.calibration_not_stopped');
+  expect(tell.mock.calls).toMatchObject([[{ key: 't7k_app.calibration_not_stopped' }]]);
   const requestByCloud = vi.fn(async () => ({}));
   ext.connector = { isLocalConnected: true, isCloudConnected: true, requestByCloud } as never;
   Object.assign(ext.config, { protocols: { network: [{ name: 'completePrintCalib' }] } });
@@ -186,6 +198,22 @@ it('tells the native screens when the printer ends the calibration itself', asyn
   await calibration.startAutoCalibrationForNative();
   void calibration.handleCalibrationSocketInfo('CALI_STOPPED');
   expect(results(messages)).toMatchObject([{ result: 'cancelled', failedType: null }]);
+});
+
+it('lets another phone that has ended its calibration begin one', async () => {
+  const { ext, calibration, apis, orders } = createCalibratedPrinter(measured());
+  const report = (curStatus: string) => ext.updateDeviceInfo({ curStatus });
+  apis.workHead = async () => ({});
+  await calibration.startAutoCalibrationForNative();
+  report('P_CALIBRATIPON');
+  await vi.advanceTimersByTimeAsync(20_000);
+  report('P_IDLE');
+  void calibration.handleCalibrationSocketInfo('CALI_STOPPED');
+  await vi.advanceTimersByTimeAsync(5000);
+  orders.length = 0;
+  report('P_CALIBRATIPON');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(orders).toEqual([]);
 });
 
 it('asks for the first calibration once for each printer, and never for one that has it', async () => {

@@ -70,6 +70,7 @@ export class FilmCalibrationController extends CalibrationRun {
     ext.updateReactiveData('manualCalibrationModalVisible', false);
     if (this.calibrationAbort) return;
     ext.logInfo('[PV210Calib] 设备主动上报 CALI_STOPPED，收尾并关闭 UI');
+    this.requests.late.noteEnd();
     this.completePrintCalib();
     if (ext.reactiveData.calibrationModalVisible) ext.message.error('device.pv210.calibration_failed');
     this.toggleCalibrationModal(false);

@@ -43,10 +43,14 @@ type CheckedPrinter = Pick<
   | 'getDeviceFormValuesResolved'
   | 'formatMsg'
   | 'showToast'
+  | 'socketHandler'
 >;
 
-/** By its queue it goes on. */
-const isResting = ({ deviceInfo: { curStatus, currentStatus }, modeSince }: CheckedPrinter) =>
+/** Between two steps of a print it calls itself idle. By its queue it goes on. */
+export const isResting = ({
+  deviceInfo: { curStatus, currentStatus },
+  modeSince,
+}: Pick<FilmPrinter, 'deviceInfo' | 'modeSince'>) =>
   curStatus === FilmDeviceStatus.P_IDLE &&
   (currentStatus === 'START_PROCESS' || currentStatus === 'CUTTING') &&
   !hasPassed(LONGEST_PRINT_REST_MS, modeSince);
@@ -77,8 +81,8 @@ export class Availability {
     // While an update is on its way to it, the printer calls itself idle. Of another phone's it tells the mode first.
     const isOnItsWay = firmware?.lock.isHeld && operation !== 'upgrade';
     if (isOnItsWay || isFirmwareUpgradingState('', deviceInfo.curStatus)) reported.push('BUSY_UPGRADE');
-    // Between two steps of a print it calls itself idle, too.
     if (isResting(this.ext)) reported.push('BUSY_PRINT');
+    if (this.ext.socketHandler.isCleaningAtRest) reported.push('BUSY_CLEAN');
     const isSwitchedOff = (state: string) => {
       const { [state]: alert } = busyEventPostFlags;
       return !isKwsService && alert !== undefined && !deviceInfo[alert];

@@ -9,8 +9,9 @@ import { HELD_BACK_MS } from '@/ext-framework/core/runs/lent-states';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
-import { busyStatesOf, hasFilmInWork, isPrinting } from '../film-info';
+import { busyStatesOf, type FilmInfo, hasFilmInWork, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
+import { isResting } from './availability';
 
 /** After that a printer has told that it feeds film. */
 const TOLD_MS = 5000;
@@ -26,19 +27,25 @@ async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop',
   else await askByEveryRoad(ext, name, { data });
 }
 
+const isFedByHand = (info: FilmInfo) => busyStatesOf(info).includes('BUSY_ROASTER_FEED_EJECT');
+
 /**
  * A print moves film and powder by itself: a stop from before would hold its film in the heat. One that waits because film
  * is fed still needs that stop.
  */
 export const isAtPrint = ({ deviceInfo }: Pick<FilmPrinter, 'deviceInfo'>) =>
-  hasFilmInWork(deviceInfo) && !busyStatesOf(deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
+  hasFilmInWork(deviceInfo) && !isFedByHand(deviceInfo);
+
+/** For a finger that has moved nothing. */
+export const wouldHoldPrint = (ext: FilmPrinter) =>
+  isAtPrint(ext) || (isResting(ext) && !isFedByHand(ext.deviceInfo));
 
 const isBusyWith = (ext: Pick<FilmPrinter, 'deviceInfo'>, ...states: string[]) =>
   !isAtPrint(ext) && busyStatesOf(ext.deviceInfo).some((state) => states.includes(state));
 
 /** What has the printer busy with one of these. */
 export const lateWork = (ext: Pick<FilmPrinter, 'deviceInfo' | 'turns'>, ...states: string[]): LateWork =>
-  new LateWork(() => isBusyWith(ext, ...states), { countOrders: () => ext.turns.count });
+  new LateWork(() => isBusyWith(ext, ...states), { countOrders: () => ext.turns.count, hasSteps: true });
 
 /** The same for what goes on until it is stopped. On its way home, which may follow, nobody stops the head. */
 export const lateMotion = (ext: FilmPrinter, state: string, ...others: string[]): LateWork =>
@@ -112,8 +119,8 @@ export class Drive {
     };
     if (isFirst) {
       this.wasRefused = true;
-      // The printer would refuse it, and the finger that lifts meanwhile stop the film of the print.
-      if (isPrinting(this.ext.deviceInfo)) raiseCommonError(CommonError.BUSY);
+      // The printer would refuse it, unless it rests, and the finger that lifts meanwhile stop the film of the print.
+      if (isPrinting(this.ext.deviceInfo) || isResting(this.ext)) raiseCommonError(CommonError.BUSY);
       this.startedAt = Date.now();
       if (this.ext.runs.owes(this.speed.name)) this.owedSince = this.startedAt;
     }
@@ -138,7 +145,7 @@ export class Drive {
   async stop(): Promise<void> {
     const { run, speed, startedAt } = this;
     // Whoever lets go of a button that has done nothing does not mean the film of a print.
-    if (!run && this.wasRefused && isAtPrint(this.ext)) return;
+    if (!run && this.wasRefused && wouldHoldPrint(this.ext)) return;
     this.run = undefined;
     let isAtRest = false;
     try {

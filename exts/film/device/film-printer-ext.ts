@@ -51,7 +51,7 @@ import { FilmTaskController } from '../task-list/film-task-controller';
 import { offerToEndLeft, readPrintingTime } from '../task-list/printer-queue';
 import { ProcessingTaskBridge } from '../task-list/processing-task-bridge';
 import { isAtPrinter } from '../task-list/reconcile';
-import { Availability } from './availability';
+import { Availability, isResting } from './availability';
 import { readClientId } from './client-id';
 import { filmFeed, powderFlow } from './drive';
 import { HeadCare } from './head-care';
@@ -191,7 +191,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     return this.deviceInfo.curStatus === FilmDeviceStatus.P_STARTUP;
   }
   get isInPVProcessing(): boolean {
-    return this.connected && this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
+    return this.connected && (this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK || isResting(this));
   }
   /** The printer may still call it its work when a film only bakes. */
   override get isHeadAtJob(): boolean {

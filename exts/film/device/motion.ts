@@ -1,4 +1,5 @@
 import { watchForSleep } from '@/common/sleep-watch';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
@@ -6,7 +7,8 @@ import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answere
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { FilmPrinter } from '../film-printer';
 import { attempt } from './attempt';
-import { DRIVE, isAtPrint, lateMotion } from './drive';
+import { isResting } from './availability';
+import { DRIVE, isAtPrint, lateMotion, wouldHoldPrint } from './drive';
 
 /** Where the carriage's way ends, in the printer's own units. */
 const LAST_POSITION = 600;
@@ -33,7 +35,15 @@ export class PrinterMotion {
     await run?.end();
   }
 
+  /** A printer that works refuses it by itself. One that rests between two steps would move, and then print beside its place. */
+  private assertNotResting(): void {
+    if (!isResting(this.ext)) return;
+    this.wasRefused ||= !this.run;
+    raiseCommonError(CommonError.BUSY);
+  }
+
   async motionAlwaysGo(axis: string, dir: number): Promise<unknown> {
+    this.assertNotResting();
     const run = this.stopWhenLeft();
     const wasMoving = this.isMoving;
     this.isMoving = true;
@@ -53,7 +63,7 @@ export class PrinterMotion {
   async motionStop(): Promise<unknown> {
     const { ext, run } = this;
     // It would also hold the film of a print, for a finger that has moved nothing.
-    if (!run && this.wasRefused && isAtPrint(ext)) return undefined;
+    if (!run && this.wasRefused && wouldHoldPrint(ext)) return undefined;
     this.run = undefined;
     this.isMoving = false;
     ext.deviceInfo.deviceBusy = false;
@@ -71,6 +81,7 @@ export class PrinterMotion {
     return attempt(ext, 'inksta_open', () => ext.apis!.workHead({ data: { action: 'inksta_open' } }));
   }
   async movePrintHead(axis: string, dir: number): Promise<void> {
+    this.assertNotResting();
     const run = this.stopWhenLeft();
     const isStopped = this.moves.watchCancel();
     const watch = watchForSleep();

@@ -132,6 +132,7 @@ it('still cleans while it is between two steps, and no longer once it stays at r
   report('BUSY_CLEAN');
   report('');
   await vi.advanceTimersByTimeAsync(3000);
+  expect(ext.isDeviceAvailable({ action: 'print' })).toBe(false);
   report('BUSY_CLEAN');
   await vi.advanceTimersByTimeAsync(5000);
   report('');
@@ -145,6 +146,7 @@ it('still cleans while it is between two steps, and no longer once it stays at r
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await next).toMatchObject({ success: false });
   expect(ext.deviceInfo.cleaningState?.status).toBe('idle');
+  expect(ext.isDeviceAvailable({ action: 'print' })).toBe(true);
 });
 
 it('whose LAN keeps silent stops heads, film, powder and ink through the cloud', async () => {

@@ -5,7 +5,7 @@ import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
 import { roasterFields } from '../device/readings';
-import { busyStatesOf, isPrinting } from '../film-info';
+import { busyStatesOf, type CleaningState, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { busyByAlarm } from '../tables/busy-states';
@@ -49,6 +49,8 @@ export class FilmSocketHandler {
   /** What the printer was busy with. */
   private states: readonly string[] = [];
   private endStep = () => {};
+  /** The cleaning that the printer is not busy with just now, and whose end it has not told. */
+  private restingCleaning?: CleaningState;
 
   constructor(private readonly ext: FilmPrinter) {
     ext.on('UPDATE_DEVICE_INFO', () => {
@@ -78,10 +80,18 @@ export class FilmSocketHandler {
     const { ext } = this;
     const { cleaningState } = ext.deviceInfo;
     this.endStep();
+    this.restingCleaning = cleaningState;
     this.endStep = startLimit(STEP_MS, () => {
+      this.restingCleaning = undefined;
       if (this.states.includes('BUSY_CLEAN') || ext.deviceInfo.cleaningState !== cleaningState) return;
       ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
     });
+  }
+
+  /** Between two steps of a cleaning the printer calls itself idle. */
+  get isCleaningAtRest(): boolean {
+    const { cleaningState } = this.ext.deviceInfo;
+    return cleaningState?.status === 'cleaning' && cleaningState === this.restingCleaning;
   }
 
   private tellWaiting(): void {

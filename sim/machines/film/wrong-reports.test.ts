@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
+import { busyStatesOf } from '@/exts/film/film-info';
 import { startFastClock } from '../fast-clock';
-import { MachineRefusal } from '../request';
+import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
 const { machineOf, startApp, prepare } = await startFilmPrinters({ job: 600_000 });
@@ -54,9 +55,63 @@ test('nobody cleans the head while the printer rests between two steps of a prin
   onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
   await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
   expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);
+  // Else nobody would bring its data back behind a gap of the network.
+  expect(ext.isInPVProcessing).toBe(true);
   // One that never goes on has to be seen to.
   await after(200_000);
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+});
+
+test('nobody moves film, powder or head by hand there, and a finger that lifts later holds no print', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  machine.setSwitches({ rest: 15 } as object);
+  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const heard = vi.fn();
+  machine.on('command', heard);
+  onTestFinished(() => void machine.off('command', heard));
+  const isMove = ([{ path }]: [MachineRequest]) => /motion|powder|work_head/.test(path);
+  const presses = [ext.roasterFeedPapel(100), ext.powderLoop('start', 'loop'), ext.movePrintHead('x', 1)];
+  const outcomes = await Promise.allSettled(presses);
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('Work'));
+  await Promise.all([ext.roasterStopMotion(), ext.powderLoop('stop', 'loop'), ext.motionStop()]);
+  expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
+  expect((heard.mock.calls as [MachineRequest][]).filter(isMove)).toEqual([]);
+});
+
+test('but film that somebody feeds there all the same is stopped', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  machine.setSwitches({ rest: 600 } as object);
+  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const isFed = () => busyStatesOf(ext.deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
+  const feed = machine.ways.calls!.new!['POST /motion/always_go']!;
+  await feed(machine, { data: { axis: 'film', dir: 1, value: 100 } } as never);
+  await vi.waitFor(() => expect(isFed()).toBe(true));
+  await expect(ext.roasterFeedPapel(100)).rejects.toBeDefined();
+  await ext.roasterStopMotion();
+  await vi.waitFor(() => expect(isFed()).toBe(false));
+});
+
+test('a calibration that is cancelled between two of its steps does not go on', async () => {
+  const ext = await startApp('PV210');
+  await ext.startAutoCalibration();
+  // Then nobody waits any more for it to begin.
+  await after(20_000);
+  const { status } = machine.ways;
+  const told = vi.spyOn(machine.ways, 'status').mockReturnValue({ curMode: { mode: 'P_IDLE' } });
+  onTestFinished(() => void told.mockRestore());
+  vi.spyOn(machine.ways.calls!.new!, 'POST /calibration/complete').mockReturnValueOnce({});
+  machine.notice('PERIPHERALS', 'VALUE_CHANGE', machine.ways.status!());
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const cancelled = ext.cancelCalibration();
+  await after(15_000);
+  told.mockImplementation(status!);
+  machine.notice('PERIPHERALS', 'VALUE_CHANGE', status!());
+  await cancelled;
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
 });
 
 test('a print whose end was told too early is shown and cancelled again', async () => {

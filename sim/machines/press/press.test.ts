@@ -148,6 +148,20 @@ test.each([
   expect(namesOf('hotpress')).toEqual([...before, ...added]);
 });
 
+test('a material shows the temperature to which the press has limited it', async () => {
+  const { ext, machine } = await connect();
+  const calls = machine.ways.calls!.new!;
+  const { 'PUT /device/configs': put } = calls;
+  calls['PUT /device/configs'] = (press, request) => {
+    const limited = structuredClone(request);
+    for (const material of limited.data.hotpress.material) material.Temp = Math.min(material.Temp, 210);
+    return put!(press, limited);
+  };
+  const shown = () => ext.getProcessConfigs('hotpress').material!.find(({ index }) => index === 2)!;
+  await ext.setSelectAndConfig('hotpress', 2, [{ ...shown(), Temp: 250 }]);
+  await vi.waitFor(() => expect(shown()).toMatchObject({ Temp: 210 }));
+});
+
 test('a press that has forgotten its glyphs takes the next write all the same', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
@@ -707,6 +721,35 @@ test('a press that is idle for a moment between two steps goes on with its calib
   for (const workStatus of ['P_IDLE', 'P_IDLE', 'P_TESTING'])
     machine.notice('PRESS', 'STATUS', { workStatus });
   await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 0 }]));
+});
+
+test('a calibration that is cancelled between two of its steps does not go on', async () => {
+  const { machine, ext } = await connect();
+  onTestFinished(startFastClock());
+  await ext.startVacuumCalibration('manual');
+  // Then nobody waits any more for it to begin.
+  await sleep(20_000);
+  const order = vi.spyOn(machine.ways.calls!.new!, 'POST /device/vacuum-distance-calibration');
+  order.mockReturnValueOnce({});
+  ext.deviceMqttMsgParsing({ url: '/device/status', data: { info: { workStatus: 'P_IDLE' } } });
+  await ext.cancelVacuumCalibration();
+  await sleep(15_000);
+  machine.notice('PRESS', 'STATUS', { workStatus: 'P_TESTING' });
+  await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
+});
+
+test('a calibration that is begun at the press goes on, though the phone leaves the one before only now', async () => {
+  const { machine, ext, payloads } = await connect();
+  onTestFinished(startFastClock());
+  await ext.startVacuumCalibration('manual');
+  await sleep(20_000);
+  machine.notice('PRESS', 'STATUS', { workStatus: 'P_IDLE' });
+  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 1 }]));
+  await ext.cancelVacuumCalibration();
+  const order = vi.spyOn(machine.ways.calls!.new!, 'POST /device/vacuum-distance-calibration');
+  machine.notice('PRESS', 'STATUS', { workStatus: 'P_TESTING' });
+  await sleep(10_000);
+  expect(order).not.toHaveBeenCalled();
 });
 
 test('a calibration that was ended at the press is told as failed, though that works right behind it', async () => {

@@ -118,7 +118,7 @@ test("an alignment changes the printer's own document, and only where it has mea
 
 test('a calibration whose end the printer refuses is not told as ended, and ends later', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
-  const told = vi.spyOn(ext.message, 'error');
+  const told = vi.spyOn(ext, 'showMessage');
   const reached = next('ext:initCali:state', { phase: 'hdr' });
   await ext.initCalibration.startCalibration();
   await reached;
@@ -127,7 +127,7 @@ test('a calibration whose end the printer refuses is not told as ended, and ends
   turn({ refuses: true });
   ext.initCalibration.reset();
   await ended;
-  expect(told).toHaveBeenCalledWith('device.pv220.calibration_not_stopped');
+  expect(told.mock.lastCall).toMatchObject([{ key: 'device.pv220.calibration_not_stopped' }]);
   turn({ refuses: false });
   await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });

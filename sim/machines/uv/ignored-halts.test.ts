@@ -346,7 +346,7 @@ test.each([
 ])('a cancel that is %s at %o is told soon, and the printer rests in the end', async (...row) => {
   const [, step, start, answer, path, sku] = row;
   const { ext, next } = await printer.connect({ ...openDoors, sku });
-  const said = vi.spyOn(ext.message, 'error');
+  const said = vi.spyOn(ext, 'showMessage');
   const told = vi.spyOn(ext, 'emitExtMsg');
   const types = new Map([
     [printCharts, 'ext:printCali:state'],
@@ -363,14 +363,14 @@ test.each([
   await after(12_000);
   calls[path] = carryOut!;
   const text = 'device.pv220.calibration_not_stopped';
-  expect(said.mock.calls).toEqual([[text]]);
+  expect(said.mock.calls).toMatchObject([[{ key: text }]]);
   expect(told).toHaveBeenCalledWith('ext:native:toast', { text, type: 'warning' });
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
 });
 
 test('who cancels a calibration while the link dies hears that the printer goes on, which is ended once it is back', async () => {
   const { ext, next, pullCable, join } = await printer.connect(openDoors);
-  const said = vi.spyOn(ext.message, 'error');
+  const said = vi.spyOn(ext, 'showMessage');
   const { [CANCEL]: carryOut } = calls;
   const reached = next('ext:scanAlign:state', { step: 'printheadY' });
   await alignHeads(ext);
@@ -379,7 +379,9 @@ test('who cancels a calibration while the link dies hears that the printer goes 
   ext.scanAlign.cancel();
   await after(1000);
   pullCable();
-  await vi.waitFor(() => expect(said.mock.calls).toEqual([['device.pv220.calibration_not_stopped']]));
+  await vi.waitFor(() =>
+    expect(said.mock.calls).toMatchObject([[{ key: 'device.pv220.calibration_not_stopped' }]]),
+  );
   calls[CANCEL] = carryOut!;
   await join();
   await vi.waitFor(() => expect(printer.machine.ways.phase!()).toBe('idle'), atRest);
@@ -387,7 +389,7 @@ test('who cancels a calibration while the link dies hears that the printer goes 
 
 test('who leaves a printer that takes its time to end a calibration hears no warning', async () => {
   const { ext, next, pullCable } = await printer.connect(openDoors);
-  const said = vi.spyOn(ext.message, 'error');
+  const said = vi.spyOn(ext, 'showMessage');
   const { [CANCEL]: carryOut } = calls;
   const reached = next('ext:scanAlign:state', { step: 'printheadY' });
   await alignHeads(ext);

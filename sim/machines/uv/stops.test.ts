@@ -137,10 +137,10 @@ test('a head that a finger keeps moving stops when its user leaves the printer',
   onTestFinished(() => void delete machine.times.headMove);
   expect(await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })).toEqual({ success: true });
   expect(machine.ways.phase?.()).toBe('motion');
-  const said = vi.spyOn(ext.message, 'error');
+  const said = vi.spyOn(ext, 'showMessage');
   const refused = vi.spyOn(ext.apis!, 'stopMotion').mockRejectedValue({ code: 503 });
   await ext.endFrameAndRuns();
-  expect(said).toHaveBeenCalledExactlyOnceWith('device.pv220.motion_not_stopped');
+  expect(said.mock.calls).toMatchObject([[{ key: 'device.pv220.motion_not_stopped' }]]);
   refused.mockRestore();
   await ext.endFrameAndRuns();
   expect(machine.ways.phase?.()).toBe('idle');

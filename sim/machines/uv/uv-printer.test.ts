@@ -105,7 +105,7 @@ test('who has the axes reset can stop them on their way', async () => {
   const { ext } = await connect();
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const asked = vi.spyOn(ext.appContext.dialog, 'warning');
-  const fail = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  const fail = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);
   machine.times.headMove = 60_000;
   turn({ alarm: 5005 });
   await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5005'));
@@ -122,7 +122,7 @@ test('who has the axes reset can stop them on their way', async () => {
   giveUp({ success: false });
   asked.mock.calls[1]![0].onPositiveClick!();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
-  expect(fail.mock.calls).toEqual([['device.pv220.motion_not_stopped']]);
+  expect(fail.mock.calls).toMatchObject([[{ key: 'device.pv220.motion_not_stopped' }]]);
   machine.times.headMove = undefined;
   turn({ alarm: 0 });
 });
