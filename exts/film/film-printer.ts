@@ -55,6 +55,7 @@ export interface FilmPrinter extends SetUpPrinter {
   readonly isDeviceStartup: boolean;
   /** The cloud carries no files, neither to the printer nor from it. */
   readonly isCloudOnly: boolean;
+  readonly isInPVProcessing: boolean;
   isDeviceDisconnected(): boolean;
   disConnectDevice(): void;
   /** For what the native screens ask: they get a refusal as a failure. */

@@ -97,11 +97,14 @@ export class FilmPrintProcessor {
     await settleCopies(this.ext, { isPatient: true });
     await this.assertStartable(taskId);
     if (this.cancelled.has(taskId)) throw new Error('the print was cancelled');
+    const { taskController } = this.ext;
+    const { changes } = taskController;
     const answer = await this.unconfirmed.start(taskId, {
       send,
       order: () => this.ext.apis!.startTask(),
       isPrinting: async () => (await this.askStage(taskId)) === 'START_PROCESS',
     });
+    taskController.started = { id: taskId, changes };
     if (isShown) {
       const text = `device.pv210.${status.startsWith('PAUSE') ? 'continue' : 'start_printing'}`;
       this.ext.showToast('success', text, text);
@@ -126,8 +129,10 @@ export class FilmPrintProcessor {
       if ((await this.askStage(taskId)) === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
       throw error;
     });
-    // Its own report is lost with the LAN.
-    if (road === 'cloud') this.ext.taskController.updateCurrentTaskStatus(taskId, 'PAUSED');
+    // Its own report is lost with the LAN, and the cloud may lose it, too.
+    const isUntold = road === 'cloud' || this.ext.isCloudOnly;
+    // It may have been cancelled meanwhile.
+    if (isUntold && !isEnded(shownPrintOf(this.ext))) this.ext.taskController.showPaused(taskId);
     if (isShown) this.ext.showToast('success', 'device.pv210.pause');
     return road;
   }
@@ -196,7 +201,7 @@ export class FilmPrintProcessor {
     const shown = shownPrintOf(ext);
     const isHeard = ext.isCloudOnly && ext.deviceInfo.currentStatus !== 'DISCONNECT';
     // Another phone's may be the paused one, and somebody see to its film.
-    return isHeard && shown.id === taskId && isAtPrinter(shown) && !ext.taskController.isRecalled(taskId);
+    return isHeard && shown.id === taskId && isAtPrinter(shown) && ext.taskController.recalled.id !== taskId;
   }
 
   /**

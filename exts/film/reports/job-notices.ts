@@ -52,6 +52,9 @@ const steps: Readonly<Record<string, Step>> = {
   CUTTING: (ext, taskId) => ext.taskController.updateCurrentTaskStatus(taskId, 'CUTTING'),
 };
 
+/** The printer tells them of the print that it is at. */
+const atWork: readonly string[] = ['WORK_STARTED', 'WORK_PAUSED'];
+
 function cancel(ext: FilmPrinter, taskId: string): void {
   ext.emit('CANCEL_PROCESS');
   ext.processor
@@ -75,6 +78,7 @@ export function followWork(ext: FilmPrinter, type: string, info: JobInfo): void 
   }
   const isLocal = clientId === ext.clientId;
   ext.logInfo('[PV-FLOW] socket', type, `task=${taskId ?? '—'}`, `client=${isLocal ? 'local' : 'remote'}`);
+  if (clientId && !isLocal && atWork.includes(type)) ext.taskController.recalled.isOver = true;
   if (!isLocal) return;
   ext.taskController.changes++;
   ownEntry(steps, type)?.(ext, taskId);

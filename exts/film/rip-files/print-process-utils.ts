@@ -1,4 +1,4 @@
-import { releaseCanvas, writeLarge } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { isSameData } from '@/common/plain-data';
 import { askTwice, withTimeout } from '@/common/timing';
@@ -213,18 +213,10 @@ export class PrintProcessUtils extends PrinterInput {
   }
 
   async genPictureByCanvas(
-    {
-      canvas,
-      type = 'image/png',
-      quality = 1,
-    }: { canvas: HTMLCanvasElement; type?: string; quality?: number },
+    { canvas, ...form }: { canvas: HTMLCanvasElement; type?: string; quality?: number },
     path: string,
   ): Promise<void> {
-    const picture =
-      (quality === 1 && (await writeLarge(canvas, 'file', type))) ||
-      (await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality)));
-    if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
-    await this.files.write(path, picture);
+    await this.files.write(path, await writePicture(canvas, form));
   }
 
   initPrintInfo(): void {

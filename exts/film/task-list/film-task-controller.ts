@@ -9,6 +9,7 @@ import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { type RunningStatus, runningFields, toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
+import { RecalledPrint, recallPrint } from './recalled-print';
 import { compareTasks, isBegun, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
@@ -39,11 +40,15 @@ export class FilmTaskController {
   private lastTaskQueueSignature = '';
   /** It may begin before it is shown. */
   private next?: FilmTaskRecord;
+  recalled: RecalledPrint;
+  /** Its start was answered, be it by the cloud alone; with the changes before it. */
+  started?: { id: string; changes: number };
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[任务]');
     this.shown = new ShownPrint(ext, this.logger);
     this.unlisted = new UnlistedTasks(ext);
+    this.recalled = new RecalledPrint(ext);
   }
 
   // The loop.
@@ -63,6 +68,7 @@ export class FilmTaskController {
     this.changes++;
     this.isLooping = false;
     this.isQueueFollowed = false;
+    this.recalled.forgetRest();
     this.loop.stop();
   }
 
@@ -74,7 +80,10 @@ export class FilmTaskController {
     let isTold = false;
     try {
       isTold = await this.followQueue();
-      if (!isTold) return false;
+      if (!isTold) {
+        await this.recall();
+        return false;
+      }
     } catch (error) {
       this.logger.error('update task data error', error);
     }
@@ -98,6 +107,52 @@ export class FilmTaskController {
       return true;
     }
     return false;
+  }
+
+  /** Behind a new start of the app, or a gap, nobody could see or cancel it until the LAN is back. */
+  private async recall(): Promise<void> {
+    const { ext, changes, recalled } = this;
+    if (!ext.isCloudOnly) return;
+    this.showStarted();
+    recalled.look();
+    if (recalled.isOver) return this.withdrawRecalled();
+    const isUnknown = () => !shownPrintOf(ext).id || ext.deviceInfo.currentStatus === 'DISCONNECT';
+    const isNeeded = () => ext.isCloudOnly && isUnknown() && changes === this.changes;
+    if (!isNeeded()) return;
+    const task = recallPrint(ext, await this.getLocalTasks());
+    if (!task || !isNeeded()) return;
+    const { id, currentStatus } = task;
+    this.logger.info('[PV-FLOW] recalled', id, currentStatus);
+    if (!this.deviceTasks.some((known) => known.id === id)) this.deviceTasks = [task];
+    if (shownPrintOf(ext).id !== id) this.shown.take(task);
+    this.shown.setStage(id, currentStatus);
+    recalled.id = id;
+    ext.processingTaskBridge.notifyTaskListChange();
+  }
+
+  /** No queue tells it there, and the printer's single notice may be lost. Whatever was told meanwhile is newer. */
+  private showStarted(): void {
+    const { ext, started, changes } = this;
+    if (started?.changes !== changes || !ext.isHeadAtJob || ext.deviceInfo.subMode === 'workPause') return;
+    this.started = undefined;
+    this.updateCurrentTaskStatus(started.id, 'PRINTING');
+  }
+
+  /** By the printer's answer, which names no print. */
+  showPaused(id: string): void {
+    this.changes++;
+    this.shown.setStage(id, 'PAUSED');
+  }
+
+  /** By now a cancel would end the print of another phone. */
+  private withdrawRecalled(): void {
+    const { id } = this.recalled;
+    if (!id) return;
+    this.logger.info('[PV-FLOW] withdrawn', id);
+    this.recalled.id = '';
+    this.deviceTasks = this.deviceTasks.filter((task) => task.id !== id);
+    if (shownPrintOf(this.ext).id === id) this.shown.clear();
+    this.ext.processingTaskBridge.notifyTaskListChange();
   }
 
   /** Between two steps a printer may tell a queue without the print that it is at. Nobody could cancel that then. */
@@ -124,6 +179,7 @@ export class FilmTaskController {
     this.deviceTasks = news.queue;
     this.historyTasks = news.history;
     this.isQueueFollowed = true;
+    this.recalled = new RecalledPrint(ext);
     this.logQueue(news.queueText);
 
     for (const task of news.vanished) {
@@ -281,6 +337,7 @@ export class FilmTaskController {
 
   updateCurrentTaskStatus(id: string, status: string): void {
     if (this.next?.id === id) this.next.currentStatus = status;
+    this.recalled.noteTold(id, status);
     this.shown.setStage(id, status);
   }
 

@@ -37,6 +37,12 @@ export class ShownPrint {
     if (shown.id === id) this.write({ ...shown, id, currentStatus });
   }
 
+  /** Nobody tells what has become of it. */
+  clear(): void {
+    this.setMachineState('IDLE');
+    this.ext.updateReactiveData('processingTaskDetail', {});
+  }
+
   private write(task: FilmTaskRecord): void {
     this.ext.updateReactiveData('processingTaskDetail', task);
     if (task.currentStatus) this.setMachineState(task.currentStatus);

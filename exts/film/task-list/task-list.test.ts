@@ -4,6 +4,7 @@ import { createListedPrinter } from './fake-listed-printer';
 import type { FilmTaskRecord } from './film-task';
 import { mergeTask } from './merge-task';
 import { ProcessingTaskListHost } from './processing-task-list-host';
+import { recallPrint } from './recalled-print';
 import { compareTasks, type PrinterTasks } from './reconcile';
 import { TaskListStore } from './task-list-store';
 import { snapshotSignature, toSnapshotEntry } from './task-snapshot';
@@ -224,6 +225,23 @@ test.each([
   await host.updatePVTasks(changes);
   expect(host.historyTasks).toMatchObject([{ id: 'a', currentStatus: 'CANCEL_PROCESS' }]);
 });
+
+test.each<[string, boolean, object, object?]>([
+  ['under way', true, {}],
+  ['that would be over by now', false, { estimatedTime: 50 }],
+  ['that waits behind others', false, { currentStatus: 'WAIT_PRINT' }],
+  ['of another printer', false, { snCode: 'SN2' }],
+  ['beside a printer at rest', false, {}, { curStatus: 'P_IDLE' }],
+])(
+  'who hears of no queue has a print %s: recalled %s',
+  (_, isRecalled, fields, info = { curStatus: 'Work' }) => {
+    const updateAt = Date.now() / 1000 - 60;
+    const print = task('a', { currentStatus: 'START_PROCESS', updateAt, estimatedTime: 600, ...fields });
+    const deviceInfo = { snCode: 'SN1', ...info } as typeof ext.deviceInfo;
+    const recalled = recallPrint({ deviceInfo }, { processingTasks: [], historyTasks: [print] });
+    expect(recalled?.id).toBe(isRecalled ? 'a' : undefined);
+  },
+);
 
 test('a finished print stays finished when the printer calls its end by an unknown word', () => {
   const local = { processingTasks: [], historyTasks: [task('a', { currentStatus: 'FINISH_PROCESS' })] };

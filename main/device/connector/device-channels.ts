@@ -112,7 +112,9 @@ export class DeviceChannels
   }
 
   async sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
-    const { requiresLocal, port } = entry;
+    const { upload, download, port } = entry;
+    // The cloud carries no files, and what it answers would pass for the machine's word.
+    const requiresLocal = Boolean(entry.requiresLocal || upload || download);
     const { isLocalConnected, isCloudConnected, activeConnector } = this;
     if (requiresLocal && this.isMqttConnected) {
       const code = CheckKey.COMMON_CLOUD_ONLY;
@@ -121,7 +123,7 @@ export class DeviceChannels
       this.logger.warn('[云连接限制] requiresLocal 接口被拦截', facts);
       throw new BusinessError(code, 'cloud only connection not supported');
     }
-    // An empty answer would pass for a success, and so would the cloud's to a file that it can't pass on.
+    // An empty answer would pass for a success.
     if (!activeConnector || (requiresLocal && !isLocalConnected))
       throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
     // An operation may have been made for another channel, or for the address that the machine had then.

@@ -38,10 +38,12 @@ test('stays on the cloud while the LAN is away, and goes back as soon as the mac
   await connector.connect();
   expect([connector.isFullyConnected, device.deviceItem.isLocalOnline]).toEqual([true, false]);
   await expect(connector.request({ url: '/x' })).resolves.toBe('reply');
-  await expect(connector.request({ url: '/x', requiresLocal: true })).rejects.toMatchObject({
-    code: 'COMMON_CLOUD_ONLY',
-    message: 'cloud only connection not supported',
-  });
+  for (const localOnly of [{ requiresLocal: true }, { upload: true }, { download: true }]) {
+    await expect(connector.request({ url: '/x', ...localOnly })).rejects.toMatchObject({
+      code: 'COMMON_CLOUD_ONLY',
+      message: 'cloud only connection not supported',
+    });
+  }
   const paths = device.cloud.requestDevice.mock.calls.map(([{ path }]) => path);
   expect(paths.filter((path) => path === '/v1/x')).toHaveLength(1);
 

@@ -4,7 +4,7 @@ import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-ap
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { followWork } from '@/exts/film/reports/job-notices';
 import { startFastClock } from '../fast-clock';
-import { leaveLan } from '../join-extension';
+import { leaveLan, type Passage } from '../join-extension';
 import { machineInfo } from '../operations';
 import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
@@ -168,6 +168,8 @@ const lastReports = () => ({
   '/device/status': { info: machine.ways.status!() },
 });
 
+const hidden = { tasks: [], historyTasks: [], noTaskData: true };
+
 /** The cloud carries all commands to a printer, but only some of its answers back. */
 function takeCloud(ext: FilmPrinterExt): void {
   leaveLan(ext, machine);
@@ -179,7 +181,6 @@ function takeCloud(ext: FilmPrinterExt): void {
     await answer.catch(() => undefined);
     return (entry.transformResult?.(reply) ?? {}) as T;
   };
-  const hidden = { tasks: [], historyTasks: [], noTaskData: true };
   vi.spyOn(ext.apis!, 'getDeviceTasks').mockResolvedValue(hidden as never);
 }
 
@@ -196,6 +197,115 @@ test('through the cloud alone a print is held, goes on and is ended, and the use
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
   await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+});
+
+test('what a printer does through the cloud alone is shown also when its notices are lost', async () => {
+  const { ext, stage } = await startPrint(false);
+  takeCloud(ext);
+  vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  await pause(ext);
+  expect(stage()).toBe('PAUSE_PROCESS');
+  await ext.processManager.continueProcess();
+  expect(machine.ways.phase!()).not.toBe('paused');
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+/** A new start of the app, which finds the cloud alone. */
+async function restart(before: FilmPrinterExt) {
+  closeApp(before);
+  const pass: Passage = async (entry, _, send) => (entry.name === 'getDeviceTasks' ? hidden : send());
+  const ext = await startApp('PV210', { pass });
+  takeCloud(ext);
+  return { ext, stage: () => ext.processManager.getProcessingState().stage };
+}
+
+test('a start that only the cloud has answered is not told as begun', async () => {
+  const { ext, stage } = await startPrint(false);
+  takeCloud(ext);
+  const path = 'GET /task/start';
+  const { [path]: carryOut } = calls;
+  calls[path] = () => ({});
+  await ext.processManager.start();
+  await sleep(5000);
+  expect(stage()).toBe('WAIT_START');
+  calls[path] = carryOut!;
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  await cancel(ext);
+});
+
+test.each([
+  ['START_PROCESS', async () => undefined],
+  ['PAUSE_PROCESS', pause],
+])(
+  'after a new start of the app its print is seen and ended through the cloud alone, but goes on by no guess (%s)',
+  async (shown, reach) => {
+    const { ext: before } = await startPrint();
+    await reach(before);
+    const phase = machine.ways.phase!();
+    const { ext, stage } = await restart(before);
+    await vi.waitFor(() => expect(stage()).toBe(shown));
+    expect(ext.processingTaskBridge.getTaskListSnapshot().processing).toHaveLength(1);
+    await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+    expect(machine.ways.phase!()).toBe(phase);
+    await cancel(ext);
+    expect(machine.ways.phase!()).toBe('idle');
+  },
+);
+
+test('so is a print behind a gap of the network', async () => {
+  const { ext, stage } = await startPrint();
+  takeCloud(ext);
+  ext.onDisconnect();
+  await vi.waitFor(() => expect(stage()).toBe('DISCONNECT'));
+  ext.connected = true;
+  ext.taskController.startTaskLoop();
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('a print that only the phone remembers is shown no longer than the printer can be at it', async () => {
+  const { ext: before } = await startPrint();
+  const { ext, stage } = await restart(before);
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
+  await calls['POST /processing/stop']!(machine, {} as never);
+  // It may only rest between two steps.
+  await sleep(10_000);
+  expect(stage()).toBe('START_PROCESS');
+  await sleep(195_000);
+  expect(stage()).toBe('IDLE');
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  await sleep(5000);
+  expect([machine.ways.phase!(), stage()]).toEqual(['printing', 'IDLE']);
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await calls['POST /processing/stop']!(machine, {} as never);
+});
+
+test('nor when the printer tells of the print of another phone, and a pause makes it none to go on with', async () => {
+  const { ext: before } = await startPrint();
+  const { ext, stage } = await restart(before);
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
+  await pause(ext);
+  await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
+  followWork(ext, 'WORK_PAUSED', { taskId: 'other', clientId: 'other' });
+  await vi.waitFor(() => expect(stage()).toBe('IDLE'));
+  await calls['POST /processing/stop']!(machine, {} as never);
+});
+
+test('through the cloud alone a pause that is confirmed late does not bring a cancelled print back', async () => {
+  const { ext, stage } = await startPrint();
+  takeCloud(ext);
+  const paused = pause(ext).catch(() => undefined);
+  await sleep(5);
+  await cancel(ext);
+  await paused;
+  expect([machine.ways.phase!(), stage()]).toEqual(['idle', 'CANCEL_PROCESS']);
 });
 
 test('through the cloud alone the next print of this phone can be started, too, but not behind a lost link', async () => {
