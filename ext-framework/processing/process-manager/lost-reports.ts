@@ -27,12 +27,14 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
   /** The rest behind which the machine is asked. */
   let rest: object | undefined;
   const stage = () => currentProcessingState(ext) ?? '';
+  // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
+  const isIdle = () => stage() === 'IDLE' && !ext.delivery?.frames?.isHeld;
 
   /** Behind a rest in the middle of a job it may report nothing more: the job would stay hidden. */
   const lookAgain = async (look = ask) => {
     const asked = {};
     rest = asked;
-    const isResting = () => rest === asked && ext.connected && stage() === 'IDLE';
+    const isResting = () => rest === asked && ext.connected && isIdle();
     for (const ms of LOOKS) {
       await sleep(ms);
       while (isResting() && !(await look())) await sleep(STEP_REST_MS);
@@ -54,8 +56,7 @@ export function watchForLostReports(ext: ReportingExt, ask: () => Promise<boolea
     const wasNew = isNew;
     isAtJob = jobStages.includes(stage()) || isFramingState(ext);
     isNew = false;
-    // A frame that the opened lid holds passes for idle, and gives way to whatever is begun.
-    if (stage() !== 'IDLE' || ext.delivery?.frames?.isHeld) return;
+    if (!isIdle()) return;
     if (wasAtJob) void lookAgain();
     else if (wasNew && !rest) void lookAgain(askUnlessOrdered);
   };
