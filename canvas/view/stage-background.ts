@@ -1,6 +1,6 @@
 import { Container, ImageSource, Texture, TilingSprite } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
-import { loadImage } from '../displays/bitmap/image-conversion';
+import { loadImage } from '../displays/bitmap/load-image';
 import type { Size } from '../geometry/types';
 
 const log = createTaggedLogger('[canvas]');

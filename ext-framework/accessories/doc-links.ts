@@ -1,3 +1,4 @@
+import { readEnvironment } from '../core/state/environment';
 import { type SupportRegion, supportSites } from './installation';
 
 const paths = {
@@ -38,14 +39,6 @@ export const accessoryDocLinks: Readonly<Record<SupportRegion, Readonly<Record<A
 /** By the environment in which the app works. */
 export function accessoryDocRegion(): SupportRegion {
   return ['test', 'production_cn'].includes(readEnvironment()) ? 'cn' : 'us';
-}
-
-function readEnvironment(): string {
-  try {
-    return localStorage.getItem('testEnv') || 'production';
-  } catch {
-    return 'production';
-  }
 }
 
 export function getAccessoryDocUrl(key: AccessoryDoc): string | undefined {

@@ -8,7 +8,8 @@ import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
 import { canvasFit } from './canvas-fit';
-import { createCanvas, drawWhole, imageToCanvas, loadImage, readPixels } from './image-conversion';
+import { createCanvas, drawWhole, imageToCanvas, readPixels } from './image-conversion';
+import { loadImage } from './load-image';
 import { preparePicture } from './picture-texture';
 
 vi.mock('./canvas-fit', { spy: true });

@@ -34,8 +34,9 @@ import {
   resolveUpdateProcessTypes,
   strengthOfGamma,
 } from './image-attributes';
-import { imageSize, loadImage, type Picture, toStoredPicture } from './image-conversion';
+import { imageSize, type Picture, toStoredPicture } from './image-conversion';
 import { ImageSource } from './image-source';
+import { loadImage } from './load-image';
 import { preparePicture } from './picture-texture';
 
 const log = createTaggedLogger('[bitmap]');

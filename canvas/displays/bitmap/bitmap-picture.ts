@@ -12,10 +12,10 @@ import {
   imageDataToCanvas,
   imageSize,
   limitImageSize,
-  loadImageFile,
   type Picture,
   readPixels,
 } from './image-conversion';
+import { loadImageFile } from './load-image';
 import { fileOf } from './picture-file';
 import { PictureTexture, type PreparedPicture, preparePicture } from './picture-texture';
 import { runEffectsAside } from './picture-thread';

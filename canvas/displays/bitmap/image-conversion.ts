@@ -1,9 +1,8 @@
-import { AsyncQueue } from '@/common/queue';
 import type { Size } from '../../geometry/types';
 import { canvasFit } from './canvas-fit';
 import type { PixelImage } from './effects/pixel-image';
-import { fileOf, isHuge, keepFile } from './picture-file';
-import { openAside, writeAside } from './picture-thread';
+import { fileOf, isHuge } from './picture-file';
+import { writeAside } from './picture-thread';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
@@ -132,11 +131,11 @@ export const isPhoto = ({ width, height }: Size): boolean => width * height > FE
 /** Whether another thread may read and write it. Safari needs more memory there: an iPhone might end the page. */
 export const belongsAside = (size: Size): boolean => isPhoto(size) && (!isHuge(size) || mixesAllPixels());
 
-/** The picture as a file or a data URL, in the best quality. Nothing where the page has to write it. */
-export async function writeLarge<As extends 'file' | 'address'>(
+/** As a file or a data URL, in the best quality. Nothing where the page has to write it. */
+async function writeLarge<As extends 'file' | 'address'>(
   image: HTMLCanvasElement | HTMLImageElement,
   as: As,
-  type = 'image/png',
+  type: string,
 ) {
   const size = imageSize(image);
   if (!belongsAside(size)) return undefined;
@@ -149,7 +148,21 @@ export async function writeLarge<As extends 'file' | 'address'>(
   }
 }
 
-/** The same beside the page: a photo takes seconds. Nothing for a canvas that is too large for the device. */
+const writeOnPage = (canvas: HTMLCanvasElement, type: string, quality = 1): Promise<Blob | null> =>
+  new Promise((resolve) => canvas.toBlob(resolve, type, quality));
+
+/** Beside the page if possible: a photo takes seconds. Fails for a canvas that is too large for the device. */
+export async function writePicture(
+  canvas: HTMLCanvasElement,
+  { type = 'image/png', quality = 1 } = {},
+): Promise<Blob> {
+  const written = quality === 1 ? await writeLarge(canvas, 'file', type) : undefined;
+  const picture = written ?? (await writeOnPage(canvas, type, quality));
+  if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
+  return picture;
+}
+
+/** The same as a data URL; nothing for a canvas that is too large for the device. */
 export async function writeDataURL(
   image: HTMLCanvasElement | HTMLImageElement,
   { format }: { format?: string } = {},
@@ -157,7 +170,7 @@ export async function writeDataURL(
   const written = await writeLarge(image, 'address', fileType(format));
   if (written) return written;
   const canvas = image instanceof HTMLImageElement ? imageToCanvas(image) : image;
-  const file = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, fileType(format), 1));
+  const file = await writeOnPage(canvas, fileType(format));
   if (canvas !== image) releaseCanvas(canvas);
   if (!file) return undefined;
   return new Promise((resolve, reject) => {
@@ -197,71 +210,4 @@ export const isImageDataURL = (text: string): boolean => /^data:(img|image)\//.t
 export function limitImageSize<P extends Picture>(image: P): P | HTMLCanvasElement {
   const size = imageSize(image);
   return fitsMaxImageSize(size) ? image : imageToCanvas(image, limitedSize(size));
-}
-
-/** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
-async function loadDamaged(address: string): Promise<HTMLImageElement> {
-  // An address of its own: under the old one the browser keeps the picture as unreadable.
-  const copy = URL.createObjectURL(await (await fetch(address)).blob());
-  try {
-    const image = new Image();
-    await new Promise((resolve, reject) => {
-      image.onload = resolve;
-      image.onerror = () => reject(new Error('The picture can not be read'));
-      image.src = copy;
-    });
-    // Painted at once: a second time there may be nothing of it.
-    const painted = imageToCanvas(image);
-    const { data } = painted.getContext('2d')!.getImageData(0, 0, painted.width, painted.height);
-    // A job would leave it out without a word.
-    if (!new Uint32Array(data.buffer).some(Boolean)) throw new Error('Nothing of the picture can be read');
-    const whole = new Image();
-    whole.src = (await writeDataURL(painted)) ?? NOTHING;
-    releaseCanvas(painted);
-    await whole.decode();
-    return whole;
-  } finally {
-    URL.revokeObjectURL(copy);
-  }
-}
-
-async function openImage(address: string): Promise<HTMLImageElement> {
-  const image = new Image();
-  // Pixels of other origins can only be read when their server allows it.
-  image.crossOrigin = 'anonymous';
-  image.src = address;
-  try {
-    await image.decode();
-    // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
-    await image.decode();
-    return image;
-  } catch (error) {
-    return loadDamaged(address).catch(() => Promise.reject(error));
-  }
-}
-
-/** Fails for what is no picture. */
-export async function loadImageFile(file: Blob): Promise<HTMLImageElement> {
-  const address = URL.createObjectURL(file);
-  try {
-    const image = await openImage(address);
-    // What is left of a damaged one is another picture.
-    if (image.src === address) keepFile(image, file);
-    return image;
-  } finally {
-    URL.revokeObjectURL(address);
-  }
-}
-
-/** Characters of a data URL. A photo has tens of millions, which the browser itself would read on the page for seconds. */
-const MANY_CHARACTERS = 500_000;
-
-/** One after the other: each is copied on its way. */
-const openings = new AsyncQueue();
-
-/** Fails for what is no picture. */
-export async function loadImage(address: string): Promise<HTMLImageElement> {
-  const isLong = address.length > MANY_CHARACTERS && /^data:image\/[^,;]*;base64,/.test(address);
-  const file = isLong ? await openings.pushAsync(() => openAside(address)) : undefined;
-  return file ? loadImageFile(file).catch(() => openImage(address)) : openImage(address);
 }

@@ -3,7 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
-import { createCanvas, imageToDataURL, loadImage, readPixels, writeDataURL } from './image-conversion';
+import { createCanvas, imageToDataURL, readPixels, writeDataURL } from './image-conversion';
+import { loadImage } from './load-image';
 import { fileOf } from './picture-file';
 import { runEffectsAside } from './picture-thread';
 

@@ -9,11 +9,11 @@ import {
   assertTakesPixels,
   imageSize,
   imageToCanvas,
-  loadImageFile,
   mixesAllPixels,
   type Picture,
   releaseCanvas,
 } from './image-conversion';
+import { loadImageFile } from './load-image';
 import { copyPicture, fileOf } from './picture-file';
 import { copyAside } from './picture-thread';
 import { fitsMaxImageSize, limitedSize } from './texture-size';

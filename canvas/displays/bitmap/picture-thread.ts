@@ -4,11 +4,11 @@ import type { Size } from '../../geometry/types';
 import { type ImageOperation, runImageOperations } from './effects/image-effects';
 import type { PixelImage } from './effects/pixel-image';
 import type { PictureFile } from './picture-file';
-import type { EffectsJob, StoredPicture, ThreadAnswer, ThreadJob } from './picture-worker';
+import type { EffectsJob, Numbered, StoredPicture, ThreadAnswer, ThreadJob } from './picture-worker';
 
 const log = createTaggedLogger('[bitmap]');
 
-export interface EffectsResult {
+interface EffectsResult {
   image: PixelImage;
   /** In place of the pixels, where one was asked for and could be written. */
   file?: Blob;
@@ -50,7 +50,7 @@ export async function runEffectsAside(
   return { image, ...runImageOperations(image, operations) };
 }
 
-const askWithPixels = (image: PixelImage, job: Omit<EffectsJob, 'id' | 'image'>) =>
+const askWithPixels = (image: PixelImage, job: Omit<EffectsJob, 'image'>) =>
   ask({ ...job, image }, [image.data.buffer as ArrayBuffer]);
 
 /** In the best quality: of a photo it takes the page seconds. Nothing where it can't be done beside the page. */
@@ -79,12 +79,7 @@ export async function isCanvasAside(triedSize: Size): Promise<boolean> {
 /** The record of an `ImageData` would be copied on its way. */
 const plain = ({ data, width, height }: PixelImage): PixelImage => ({ data, width, height });
 
-type WithoutId<Job> = Job extends unknown ? Omit<Job, 'id'> : never;
-
-async function ask(
-  job: WithoutId<ThreadJob>,
-  transfer: Transferable[] = [],
-): Promise<ThreadAnswer | undefined> {
+async function ask(job: ThreadJob, transfer: Transferable[] = []): Promise<ThreadAnswer | undefined> {
   if (isRefused) return undefined;
   const id = ++lastId;
   return new Promise((resolve) => {
@@ -101,7 +96,7 @@ async function ask(
 
 function startThread(): Worker {
   const worker = new Worker(new URL('./picture-worker.ts', import.meta.url), { type: 'module' });
-  worker.onmessage = ({ data }: MessageEvent<ThreadAnswer>) => {
+  worker.onmessage = ({ data }: MessageEvent<Numbered<ThreadAnswer>>) => {
     waiting.get(data.id)?.(data);
     waiting.delete(data.id);
     limitSilence();
@@ -118,7 +113,7 @@ function giveUp(error: unknown): void {
 
 /** The page itself does what waits. */
 function endThread(error: unknown): void {
-  log.warn('Pictures are adjusted on the page itself:', error);
+  log.warn('Pictures are read and written on the page itself:', error);
   thread?.terminate();
   thread = undefined;
   for (const resolve of waiting.values()) resolve(undefined);

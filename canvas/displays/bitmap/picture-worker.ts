@@ -11,42 +11,36 @@ export interface StoredPicture {
 }
 
 export interface EffectsJob {
-  id: number;
   image: PixelImage | StoredPicture;
   operations: readonly ImageOperation[];
   /** The answer comes as a file, which takes a fraction of the memory; as pixels where the browser can't write one here. */
   asFile?: boolean;
 }
 
-export interface WritingJob {
-  id: number;
+interface WritingJob {
   picture: ImageBitmap | StoredPicture;
   type: string;
   asAddress?: boolean;
 }
 
-export interface CopyingJob {
-  id: number;
+interface CopyingJob {
   file: PictureFile;
   copySize: Size;
 }
 
 /** Answers the file that a data URL holds. */
-export interface OpeningJob {
-  id: number;
+interface OpeningJob {
   address: string;
 }
 
 /** Whether there is a canvas of this size. */
-export interface SizeJob {
-  id: number;
+interface SizeJob {
   triedSize: Size;
 }
 
 export type ThreadJob = EffectsJob | WritingJob | CopyingJob | OpeningJob | SizeJob;
 
 export interface ThreadAnswer {
-  id: number;
   image?: PixelImage;
   /** The picture as it was written. */
   file?: Blob;
@@ -56,11 +50,12 @@ export interface ThreadAnswer {
   error?: string;
 }
 
-type Answer = Omit<ThreadAnswer, 'id'>;
+/** An answer has the number of its job. */
+export type Numbered<T> = T & { id: number };
 
 const thread = globalThis as unknown as {
-  onmessage: (event: MessageEvent<ThreadJob>) => void;
-  postMessage(answer: ThreadAnswer, transfer: Transferable[]): void;
+  onmessage: (event: MessageEvent<Numbered<ThreadJob>>) => void;
+  postMessage(answer: Numbered<ThreadAnswer>, transfer: Transferable[]): void;
   FileReaderSync: new () => { readAsDataURL(file: Blob): string };
 };
 
@@ -115,7 +110,7 @@ async function writePng({ data, width, height }: PixelImage): Promise<Blob | und
   }
 }
 
-async function applyEffects({ image: given, operations, asFile }: EffectsJob): Promise<Answer> {
+async function applyEffects({ image: given, operations, asFile }: EffectsJob): Promise<ThreadAnswer> {
   const image = 'file' in given ? await readPixels(given) : given;
   const { gamma } = runImageOperations(image, operations);
   const file = asFile ? await writePng(image) : undefined;
@@ -133,7 +128,7 @@ async function writeUncopied(bitmap: ImageBitmap, options: ImageEncodeOptions): 
   }
 }
 
-async function write({ picture, type, asAddress }: WritingJob): Promise<Answer> {
+async function write({ picture, type, asAddress }: WritingJob): Promise<ThreadAnswer> {
   const bitmap = await openPicture(picture);
   const options = { type, quality: 1 };
   const file =
@@ -146,7 +141,7 @@ async function write({ picture, type, asAddress }: WritingJob): Promise<Answer> 
   return asAddress ? { address: new thread.FileReaderSync().readAsDataURL(file) } : { file };
 }
 
-async function run(job: ThreadJob): Promise<Answer> {
+async function run(job: ThreadJob): Promise<ThreadAnswer> {
   if ('operations' in job) return applyEffects(job);
   if ('copySize' in job) return { copy: await copyPicture(job.file, job.copySize) };
   if ('picture' in job) return write(job);
@@ -155,7 +150,7 @@ async function run(job: ThreadJob): Promise<Answer> {
 }
 
 thread.onmessage = async ({ data: job }) => {
-  const fail = (error: unknown): Answer => ({ error: String(error) });
+  const fail = (error: unknown): ThreadAnswer => ({ error: String(error) });
   const answer = await run(job).catch(fail);
   const { image, copy } = answer;
   const transfer = [...(image ? [image.data.buffer as ArrayBuffer] : []), ...(copy ? [copy] : [])];

@@ -4,7 +4,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { orderStep } from '../../core/display-order';
 import { removeDisplays } from '../../core/remove-displays';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import { loadImage } from '../../displays/bitmap/image-conversion';
+import { loadImage } from '../../displays/bitmap/load-image';
 import type { Display } from '../../displays/display';
 import { applyWorldMatrixToAll } from '../../displays/transforms';
 import { matrixOf, scaling, translation } from '../../geometry/matrix';

@@ -3,10 +3,10 @@ import { fittedSize } from '../../displays/bitmap/canvas-fit';
 import {
   createCanvas,
   imageSize,
-  loadImage,
   releaseCanvas,
   toStoredPicture,
 } from '../../displays/bitmap/image-conversion';
+import { loadImage } from '../../displays/bitmap/load-image';
 import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import type { Matrix } from '../../geometry/types';
 import { readHref } from './clean-svg';

@@ -4,10 +4,10 @@ import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
 import {
   imageSize,
   imageToCanvas,
-  loadImage,
   releaseCanvas,
   writeDataURL,
 } from '../../displays/bitmap/image-conversion';
+import { loadImage } from '../../displays/bitmap/load-image';
 import { prepareSmallCopy } from '../../displays/bitmap/picture-texture';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 

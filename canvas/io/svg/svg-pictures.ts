@@ -53,8 +53,8 @@ const wholePixels = ({ width, height }: Size): Size => ({
   height: Math.ceil(Number(height.toFixed(3))),
 });
 
-/** Elements: of thousands at a time, the browser would read and paint for seconds. */
-const DOCUMENT = 500;
+/** Of thousands at a time, the browser would read and paint for seconds. */
+const MOST_ELEMENTS = 500;
 
 interface Painted {
   data: HTMLCanvasElement;
@@ -88,7 +88,7 @@ export async function generateSvgCanvas(
     for (const element of options.recurseDrawGroup ? ungrouped(part.element) : [part.element]) {
       const { display } = part;
       if (element.tag !== 'image' || !(display instanceof BitmapDisplay)) {
-        if (pending.push(element) >= DOCUMENT) await flush();
+        if (pending.push(element) >= MOST_ELEMENTS) await flush();
         continue;
       }
       await flush();

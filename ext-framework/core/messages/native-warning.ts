@@ -5,15 +5,16 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 /** A machine may go on in spite of its stop. */
 export const NOT_STOPPED = 'device.common.not_stopped';
 
+/** For what the user has to read on another page, in ms. */
+export const LONG_ENOUGH = 20_000;
+
 /** For what the user has to know wherever he is: the native screens lie over what the page shows. */
 export function warnOnAllScreens(ext: DeviceExtBase, key: string): void {
-  const text = pageTextOf(ext, key);
-  ext.showMessage({ key: text, contentI18nKey: text, type: 'error', options: { duration: LONG_ENOUGH } });
+  const options = { duration: LONG_ENOUGH };
+  ext.showMessage({ key, contentI18nKey: pageTextOf(ext, key), type: 'error', options });
   showNativeWarning(ext, key);
 }
 
-/** For what the user has to read on another page, in ms. */
-export const LONG_ENOUGH = 20_000;
 const AT_ONCE_MS = 10_000;
 const toldAt = new WeakMap<DeviceExtBase, number>();
 
@@ -21,10 +22,7 @@ const toldAt = new WeakMap<DeviceExtBase, number>();
 export function warnNotStopped(ext: DeviceExtBase): void {
   if (!hasPassed(AT_ONCE_MS, toldAt.get(ext) ?? 0)) return;
   toldAt.set(ext, Date.now());
-  const options = { duration: LONG_ENOUGH };
-  const contentI18nKey = pageTextOf(ext, NOT_STOPPED);
-  ext.showMessage({ key: NOT_STOPPED, contentI18nKey, type: 'error', options });
-  showNativeWarning(ext, NOT_STOPPED);
+  warnOnAllScreens(ext, NOT_STOPPED);
 }
 
 /** Beside another current device, whose button the user may press, a warning says whose it is. */

@@ -70,7 +70,7 @@ const closedModes: readonly string[] = [UvDeviceState.INITIAL, UvDeviceState.CLE
 /** The report of its end may be on its way. */
 const MODE_MS = 1000;
 /** Most steps of a run follow each other sooner. */
-const STEP_REST_MS = 5000;
+const RUN_REST_MS = 5000;
 /** In between, a calibration shows as these. Behind an own one the head goes home. */
 const movingModes: readonly string[] = [UvDeviceState.MOTION, UvDeviceState.SCAN];
 
@@ -92,7 +92,7 @@ export async function isAtRest(ext: UvPrinter): Promise<boolean> {
 /** The run of another phone may show as rest between two steps. */
 async function goesOn(ext: UvPrinter): Promise<boolean> {
   const { changedAt, ownUntil } = ext.modeWatch;
-  const left = changedAt + STEP_REST_MS - Date.now();
+  const left = changedAt + RUN_REST_MS - Date.now();
   const isOwn = Number.isFinite(ownUntil) && Date.now() < ownUntil;
   if (left <= 0 || isOwn || ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) return false;
   return waitForMode(ext, (mode) => [...movingModes, ...closedModes].includes(mode), left);

@@ -1,4 +1,5 @@
-import { loadImage, releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import type { PlainRecord } from '@/common/records';
 import { isNamed } from '@/gcode/job/component-parts';
 import {

@@ -1,4 +1,5 @@
-import { loadImage, releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import { applyRgbaTo255Filter, drawOver, flipCanvas, multiplyAlphaByMask, stretchTo } from './print-images';
 import type { CustomInkLayer } from './print-settings';
 import type { LayerImages } from './slice-param';

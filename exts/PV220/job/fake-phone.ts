@@ -1,7 +1,8 @@
+import { writePicture } from '@/canvas/displays/bitmap/image-conversion';
 import type { PlainRecord } from '@/common/records';
 import type { PrintKit } from '../../printer-core/phone';
 import type { CanvasDisplay } from './canvas-helper';
-import { canvasToPng, newCanvas } from './print-images';
+import { newCanvas } from './print-images';
 
 /** Files that only a test sees, by their full paths. */
 export class MemoryFiles {
@@ -65,7 +66,7 @@ export function createDrawingKit(files: MemoryFiles, displays: readonly FakeDisp
       // The project's active canvas is another one.
       if (!canvasId) return false;
       const { canvas, x, y, width, height } = await draw(elementIds, scale);
-      await files.write(`${outputDir}/canvas.png`, await canvasToPng(canvas));
+      await files.write(`${outputDir}/canvas.png`, await writePicture(canvas));
       const size = { pixel_width: canvas.width, pixel_height: canvas.height, width, height };
       const entry = { image_file: 'canvas.png', ...size, scale, origin_x: x, origin_y: y };
       await files.writeJSON(`${outputDir}/render_meta.json`, [entry]);
@@ -83,7 +84,7 @@ export function createDrawingKit(files: MemoryFiles, displays: readonly FakeDisp
       const { canvas, ...box } = await draw(query === 'all' ? [] : query, objShot.scaleNum);
       const names = { rawColor: 'preLook.png', thumb: 'preLook.thumb.png', whiteLayer: 'whiteLayer.png' };
       for (const name of Object.values(names))
-        await files.write(`${outputDir}/${name}`, await canvasToPng(canvas));
+        await files.write(`${outputDir}/${name}`, await writePicture(canvas));
       return { code: 0, data: { data: JSON.stringify({ ...names, ...box }) } };
     },
     async generateUVPrnSync({ input }) {

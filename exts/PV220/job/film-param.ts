@@ -2,9 +2,10 @@ import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
 import {
   imageSize,
   imageToCanvas,
-  loadImage,
   releaseCanvas,
+  writePicture,
 } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -15,7 +16,7 @@ import { roundRect } from './element-record';
 import { assertArtifactsExist, type FilmElement, type FilmLayer } from './film-checks';
 import type { FilmPictures } from './film-pictures';
 import { assertWhole } from './kit-pictures';
-import { canvasToPng, flipCanvas } from './print-images';
+import { flipCanvas } from './print-images';
 import type { UvPrintSettings } from './print-settings';
 
 const TAG = '[PV220][DTF]';
@@ -121,7 +122,7 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
     const whole = imageToCanvas(image, fittedSize(imageSize(image)));
     const turned = flipCanvas(whole, 'xy');
     releaseCanvas(whole);
-    const png = await canvasToPng(turned);
+    const png = await writePicture(turned);
     // Three pictures may have to be turned.
     releaseCanvas(turned);
     return png;

@@ -1,5 +1,5 @@
 import { canvasFit } from '@/canvas/displays/bitmap/canvas-fit';
-import { loadImage } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import { createTaggedLogger } from '@/common/log';
 import { isRecord } from '@/common/records';
 import { askTwice } from '@/common/timing';

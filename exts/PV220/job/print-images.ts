@@ -4,7 +4,6 @@ import {
   createCanvas,
   imageDataToCanvas,
   imageToCanvas,
-  writeLarge,
 } from '@/canvas/displays/bitmap/image-conversion';
 import { createPauses } from '@/common/slices';
 
@@ -169,11 +168,3 @@ export const stretchTo = (
   image: HTMLCanvasElement | HTMLImageElement,
   { width, height }: { width: number; height: number },
 ): HTMLCanvasElement => imageToCanvas(image, { width, height });
-
-export async function canvasToPng(canvas: HTMLCanvasElement): Promise<Blob> {
-  const picture =
-    (await writeLarge(canvas, 'file')) ??
-    (await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png')));
-  if (!picture) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
-  return picture;
-}

@@ -1,4 +1,4 @@
-import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';
@@ -22,7 +22,7 @@ import {
   type MergeSpacing,
   spacingOf,
 } from './merge-elements';
-import { canvasToPng, mapPixels } from './print-images';
+import { mapPixels } from './print-images';
 import { type DepthSource, type PrintJob, printJobOf } from './print-settings';
 import { getSliceParamAndLayerDes, type SliceParam, type SliceRequest } from './slice-param';
 import { bakeDepth, bakedSettings } from './warp-bake';
@@ -213,7 +213,7 @@ class ElementExport {
     // Cut last: masks are stretched over the whole picture.
     const toPng = async (picture: HTMLCanvasElement) => {
       const part = cut(picture);
-      const png = await canvasToPng(part);
+      const png = await writePicture(part);
       if (part !== picture) releaseCanvas(part);
       return png;
     };

@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import { isFilled } from '@/common/records';
 import { hasWhole, inTurn, replaceWhole } from '@/common/whole-file';
+import { readEnvironment } from '@/ext-framework/core/state/environment';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
 import { cameraCorrections, storeService } from '../installation';
@@ -23,14 +24,12 @@ interface ConsistencyCloudRecord {
   fileHash?: string;
 }
 
-const environment = () => localStorage.getItem('testEnv') || 'production';
-
 async function callCloud<T>(
   what: 'report' | 'query',
   { search = '', ...init }: RequestInit & { search?: string },
 ): Promise<T | undefined> {
   const headers = { 'x-auth-static-token': cameraCorrections.staticToken, ...init.headers };
-  const address = `${storeService(environment())}/v2/store/device/calibration/${what}${search}`;
+  const address = `${storeService(readEnvironment())}/v2/store/device/calibration/${what}${search}`;
   const response = await fetch(address, { ...init, headers });
   const { code, message, data } = await response.json();
   if (what === 'query' && code === NO_RECORD) return undefined;
@@ -64,7 +63,7 @@ function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: st
   const { scene, appKeys } = cameraCorrections;
   const name = `${sn}.json`;
   const file = new File([content], name, { type: 'application/json' });
-  const appKey = appKeys[environment()] ?? appKeys.test_us!;
+  const appKey = appKeys[readEnvironment()] ?? appKeys.test_us!;
   return storeFile(ext, file, { scene, appKey, path: name });
 }
 

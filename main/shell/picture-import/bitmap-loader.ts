@@ -1,4 +1,4 @@
-import { loadImageFile } from '@/canvas/displays/bitmap/image-conversion';
+import { loadImageFile } from '@/canvas/displays/bitmap/load-image';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { readFileContent } from '@/main/services/file/page-files';

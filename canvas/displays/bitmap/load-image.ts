@@ -1,0 +1,73 @@
+import { AsyncQueue } from '@/common/queue';
+import { imageToCanvas, releaseCanvas, writeDataURL } from './image-conversion';
+import { keepFile } from './picture-file';
+import { openAside } from './picture-thread';
+
+/** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
+async function loadDamaged(address: string): Promise<HTMLImageElement> {
+  // An address of its own: under the old one the browser keeps the picture as unreadable.
+  const copy = URL.createObjectURL(await (await fetch(address)).blob());
+  try {
+    const image = new Image();
+    await new Promise((resolve, reject) => {
+      image.onload = resolve;
+      image.onerror = () => reject(new Error('The picture can not be read'));
+      image.src = copy;
+    });
+    // Painted at once: a second time there may be nothing of it.
+    const painted = imageToCanvas(image);
+    const { data } = painted.getContext('2d')!.getImageData(0, 0, painted.width, painted.height);
+    // A job would leave it out without a word.
+    if (!new Uint32Array(data.buffer).some(Boolean)) throw new Error('Nothing of the picture can be read');
+    const written = await writeDataURL(painted);
+    releaseCanvas(painted);
+    if (!written) throw new Error('The picture is too large for the device');
+    const whole = new Image();
+    whole.src = written;
+    await whole.decode();
+    return whole;
+  } finally {
+    URL.revokeObjectURL(copy);
+  }
+}
+
+async function openImage(address: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  // Pixels of other origins can only be read when their server allows it.
+  image.crossOrigin = 'anonymous';
+  image.src = address;
+  try {
+    await image.decode();
+    // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
+    await image.decode();
+    return image;
+  } catch (error) {
+    return loadDamaged(address).catch(() => Promise.reject(error));
+  }
+}
+
+/** Fails for what is no picture. */
+export async function loadImageFile(file: Blob): Promise<HTMLImageElement> {
+  const address = URL.createObjectURL(file);
+  try {
+    const image = await openImage(address);
+    // What is left of a damaged one is another picture.
+    if (image.src === address) keepFile(image, file);
+    return image;
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+/** Characters of a data URL. A photo has tens of millions, which the browser itself would read on the page for seconds. */
+const MANY_CHARACTERS = 500_000;
+
+/** One after the other: each is copied on its way. */
+const openings = new AsyncQueue();
+
+/** Fails for what is no picture. */
+export async function loadImage(address: string): Promise<HTMLImageElement> {
+  const isLong = address.length > MANY_CHARACTERS && /^data:image\/[^,;]*;base64,/.test(address);
+  const file = isLong ? await openings.pushAsync(() => openAside(address)) : undefined;
+  return file ? loadImageFile(file).catch(() => openImage(address)) : openImage(address);
+}
