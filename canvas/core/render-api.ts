@@ -1,5 +1,6 @@
 import { createTaggedLogger } from '@/common/log';
-import { createCanvas, readPixels } from '../displays/bitmap/image-conversion';
+import { readPixels } from '../displays/bitmap/image-conversion';
+import { createCanvas } from '../displays/bitmap/plain-canvas';
 import { getMaxImageSize } from '../displays/bitmap/texture-size';
 import type { Display } from '../displays/display';
 import { type ExtractOptions, extractDisplayToCanvas } from '../displays/extract-display';

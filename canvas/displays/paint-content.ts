@@ -1,6 +1,6 @@
 import { Container, type Renderer, RenderTexture, type WebGLRenderer } from 'pixi.js';
 import type { Point, Size } from '../geometry/types';
-import { createCanvas } from './bitmap/image-conversion';
+import { createCanvas } from './bitmap/plain-canvas';
 import { isContextLost, takeContext } from './graphics-context';
 import { readPixelsInto } from './read-pixels';
 

@@ -1,5 +1,6 @@
 import { type DestroyOptions, ImageSource, Sprite, Texture } from 'pixi.js';
-import { createCanvas, limitImageSize } from '../displays/bitmap/image-conversion';
+import { limitImageSize } from '../displays/bitmap/image-conversion';
+import { createCanvas } from '../displays/bitmap/plain-canvas';
 import { Display } from '../displays/display';
 import type { Size } from '../geometry/types';
 import { DisplayType } from '../vocab/display-types';

@@ -8,9 +8,10 @@ import { getWorldRect } from '../display-bounds';
 import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
 import { canvasFit } from './canvas-fit';
-import { createCanvas, drawWhole, imageToCanvas, readPixels } from './image-conversion';
+import { drawWhole, imageToCanvas, readPixels } from './image-conversion';
 import { loadImage } from './load-image';
 import { preparePicture } from './picture-texture';
+import { createCanvas } from './plain-canvas';
 
 vi.mock('./canvas-fit', { spy: true });
 beforeAll(loadPathGeometryKit);

@@ -4,7 +4,8 @@ import type { Matrix, Rect } from '../../geometry/types';
 import { matrixIn } from '../transforms';
 import type { BitmapDisplay } from './bitmap-display';
 import { applyDotScreen, dotStep } from './effects/dot-screen';
-import { createCanvas, drawWhole } from './image-conversion';
+import { drawWhole } from './image-conversion';
+import { createCanvas } from './plain-canvas';
 import { limitedSize } from './texture-size';
 
 /** Leaves what the picture's mask shows, in the picture's own coordinates. */

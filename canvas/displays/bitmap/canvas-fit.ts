@@ -1,6 +1,6 @@
 import type { Size } from '../../geometry/types';
-import { createCanvas, mixesAllPixels, releaseCanvas, takesPixels } from './image-conversion';
 import { isCanvasAside } from './picture-thread';
+import { createCanvas, mixesAllPixels, releaseCanvas, takesPixels } from './plain-canvas';
 
 /** Every device has a canvas with so many. */
 const SURE_PIXELS = 16_000_000;

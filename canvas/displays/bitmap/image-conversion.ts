@@ -3,6 +3,7 @@ import { canvasFit } from './canvas-fit';
 import type { PixelImage } from './effects/pixel-image';
 import { fileOf, isHuge } from './picture-file';
 import { writeAside } from './picture-thread';
+import { assertTakesPixels, createCanvas, mixesAllPixels, releaseCanvas } from './plain-canvas';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
@@ -10,44 +11,6 @@ export type Picture = HTMLImageElement | HTMLCanvasElement | ImageBitmap;
 export function imageSize(image: Picture): Size {
   if ('naturalWidth' in image) return { width: image.naturalWidth, height: image.naturalHeight };
   return { width: image.width, height: image.height };
-}
-
-/** A new canvas; its pixels will be read. */
-export function createCanvas({ width, height }: Size): {
-  canvas: HTMLCanvasElement;
-  context: CanvasRenderingContext2D;
-} {
-  const canvas = document.createElement('canvas');
-  canvas.width = width;
-  canvas.height = height;
-  const context = canvas.getContext('2d', { willReadFrequently: true });
-  if (!context) throw new Error('There is no canvas to paint on');
-  return { canvas, context };
-}
-
-/** One that is too large for the device takes none, and says nothing. */
-export function takesPixels(canvas: HTMLCanvasElement): boolean {
-  const context = canvas.getContext('2d')!;
-  const before = context.getImageData(0, 0, 1, 1);
-  context.putImageData(new ImageData(Uint8ClampedArray.of(0, 0, 0, 255), 1), 0, 0);
-  const isTaken = context.getImageData(0, 0, 1, 1).data[3] === 255;
-  context.putImageData(before, 0, 0);
-  return isTaken;
-}
-
-/** Else a blank picture would be made. */
-export function assertTakesPixels(canvas: HTMLCanvasElement): void {
-  if (!takesPixels(canvas)) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
-}
-
-/** Asked each time: it takes much less than to halve a photo, which most browsers don't need. */
-export function mixesAllPixels(): boolean {
-  const { canvas: line, context: painter } = createCanvas({ width: 16, height: 16 });
-  painter.fillRect(0, 0, 1, 16);
-  const { context } = createCanvas({ width: 1, height: 1 });
-  context.imageSmoothingQuality = 'high';
-  context.drawImage(line, 0, 0, 1, 1);
-  return context.getImageData(0, 0, 1, 1).data[3]! > 0;
 }
 
 /**
@@ -85,11 +48,6 @@ export function imageToCanvas(image: Picture, size = imageSize(image)): HTMLCanv
   if (size.width < imageSize(image).width) drawWhole(context, image, size);
   else context.drawImage(image, 0, 0, size.width, size.height);
   return canvas;
-}
-
-/** Gives a picture's memory back. The garbage collector may come too late for a phone. */
-export function releaseCanvas(canvas: HTMLCanvasElement): void {
-  canvas.width = 0;
 }
 
 export function readPixels(image: Picture, size = imageSize(image)): ImageData {

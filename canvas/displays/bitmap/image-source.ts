@@ -1,5 +1,6 @@
 import type { PixelImage } from './effects/pixel-image';
-import { imageDataToCanvas, imageToCanvas, releaseCanvas, toStoredPicture } from './image-conversion';
+import { imageDataToCanvas, imageToCanvas, toStoredPicture } from './image-conversion';
+import { releaseCanvas } from './plain-canvas';
 
 type Paint = () => HTMLCanvasElement;
 

@@ -1,7 +1,8 @@
 import { AsyncQueue } from '@/common/queue';
-import { imageToCanvas, releaseCanvas, writeDataURL } from './image-conversion';
+import { imageToCanvas, writeDataURL } from './image-conversion';
 import { keepFile } from './picture-file';
 import { openAside } from './picture-thread';
+import { releaseCanvas } from './plain-canvas';
 
 /** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
 async function loadDamaged(address: string): Promise<HTMLImageElement> {

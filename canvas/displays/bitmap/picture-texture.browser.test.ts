@@ -3,10 +3,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { createDisplayFn } from '../all-displays';
 import { extractDisplayToCanvas } from '../extract-display';
-import { createCanvas, imageToDataURL, readPixels, writeDataURL } from './image-conversion';
+import { imageToDataURL, readPixels, writeDataURL } from './image-conversion';
 import { loadImage } from './load-image';
 import { fileOf } from './picture-file';
 import { runEffectsAside } from './picture-thread';
+import { createCanvas } from './plain-canvas';
 
 const WIDTH = 3000;
 const HEIGHT = 1500;

@@ -5,17 +5,11 @@ import type { Matrix, Size } from '../../geometry/types';
 import { worldMatrix } from '../transforms';
 import { canvasFit, tryAside } from './canvas-fit';
 import { isAnimated, paintIfCutOff } from './cut-off-file';
-import {
-  assertTakesPixels,
-  imageSize,
-  imageToCanvas,
-  mixesAllPixels,
-  type Picture,
-  releaseCanvas,
-} from './image-conversion';
+import { imageSize, imageToCanvas, type Picture } from './image-conversion';
 import { loadImageFile } from './load-image';
 import { copyPicture, fileOf } from './picture-file';
 import { copyAside } from './picture-thread';
+import { assertTakesPixels, mixesAllPixels, releaseCanvas } from './plain-canvas';
 import { fitsMaxImageSize, limitedSize } from './texture-size';
 
 /** The longest side of the small copy. */

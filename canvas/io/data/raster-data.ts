@@ -2,7 +2,7 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { opaqueArea } from '../../core/opaque-area';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
-import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import type { Rect } from '../../geometry/types';
 import { assertWhole } from '../output-displays';

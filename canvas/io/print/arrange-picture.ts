@@ -1,5 +1,5 @@
 import type { Sides } from '../../core/canvas-options';
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
   type BlockQueryOptions,

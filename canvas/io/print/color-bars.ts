@@ -1,4 +1,4 @@
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import type { BlockQueryResult } from './row-blocks';
 
 export interface BarStyle {

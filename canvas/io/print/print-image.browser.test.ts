@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
-import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import { BitmapSizeLimit } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
 import type { PrintImageOptions } from './print-image';

@@ -6,7 +6,8 @@ import type { CanvasContext } from '../../core/canvas-context';
 import type { Sides } from '../../core/canvas-options';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
-import { assertTakesPixels, imageToCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { imageToCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Point, Rect, Size } from '../../geometry/types';
 import {
   assertNoEdit,

@@ -4,12 +4,8 @@ import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays'
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { clipToMask } from '../../displays/bitmap/bitmap-image';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
-import {
-  createCanvas,
-  drawWhole,
-  imageDataToCanvas,
-  releaseCanvas,
-} from '../../displays/bitmap/image-conversion';
+import { drawWhole, imageDataToCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import { matrixToArray } from '../../geometry/matrix';

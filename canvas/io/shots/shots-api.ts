@@ -1,7 +1,8 @@
 import { Container } from 'pixi.js';
 import type { CanvasContext } from '../../core/canvas-context';
 import { type DisplayQuery, resolveDisplays } from '../../core/resolve-displays';
-import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { filterDisplaysByType } from '../../displays/display-tree';
 import { fitScale } from '../../geometry/sizes';

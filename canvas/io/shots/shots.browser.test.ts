@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import { KCanvas } from '../../index';
 
 let canvas: KCanvas;

@@ -1,11 +1,7 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage } from '../../displays/bitmap/bitmap-image';
-import {
-  imageSize,
-  imageToCanvas,
-  imageToDataURL,
-  releaseCanvas,
-} from '../../displays/bitmap/image-conversion';
+import { imageSize, imageToCanvas, imageToDataURL } from '../../displays/bitmap/image-conversion';
+import { releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import { limitSize, type SizeLimits } from '../../geometry/sizes';
 import type { Size } from '../../geometry/types';
 

@@ -1,5 +1,5 @@
 import { Color } from 'pixi.js';
-import { createCanvas } from '../../displays/bitmap/image-conversion';
+import { createCanvas } from '../../displays/bitmap/plain-canvas';
 
 export interface CssColor {
   /** 24-bit RGB. */

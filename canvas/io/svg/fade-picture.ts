@@ -1,12 +1,8 @@
 import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { fittedSize } from '../../displays/bitmap/canvas-fit';
-import {
-  createCanvas,
-  imageSize,
-  releaseCanvas,
-  toStoredPicture,
-} from '../../displays/bitmap/image-conversion';
+import { imageSize, toStoredPicture } from '../../displays/bitmap/image-conversion';
 import { loadImage } from '../../displays/bitmap/load-image';
+import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import type { Matrix } from '../../geometry/types';
 import { readHref } from './clean-svg';

@@ -1,14 +1,10 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { canvasFit, tryAside } from '../../displays/bitmap/canvas-fit';
 import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
-import {
-  imageSize,
-  imageToCanvas,
-  releaseCanvas,
-  writeDataURL,
-} from '../../displays/bitmap/image-conversion';
+import { imageSize, imageToCanvas, writeDataURL } from '../../displays/bitmap/image-conversion';
 import { loadImage } from '../../displays/bitmap/load-image';
 import { prepareSmallCopy } from '../../displays/bitmap/picture-texture';
+import { releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import { type LoadedSvg, loadSvg, type SvgLoaderOptions } from './load-svg';
 
 export interface BitmapLoaderOptions {

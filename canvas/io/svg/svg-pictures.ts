@@ -3,7 +3,7 @@ import { createPauses } from '@/common/slices';
 import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { getMaskedImage, paintCutOut } from '../../displays/bitmap/bitmap-image';
-import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { OutlinedDisplay } from '../../displays/display-paths';
 import { matrixIn } from '../../displays/transforms';
 import type { FillRule } from '../../geometry/fill-rule';

@@ -3,7 +3,7 @@ import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext, HistoryGuest } from '../../core/canvas-context';
 import type { PointerInput } from '../../core/pointer-input';
-import { releaseCanvas } from '../../displays/bitmap/image-conversion';
+import { releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { worldMatrix } from '../../displays/transforms';
 import { applyMatrix, invertMatrix } from '../../geometry/matrix';

@@ -1,5 +1,5 @@
-import { createCanvas, releaseCanvas } from '../../displays/bitmap/image-conversion';
 import { runEffectsAside } from '../../displays/bitmap/picture-thread';
+import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Bounds, Point, Rect } from '../../geometry/types';
 
 /** Of a box, in pixels of the surface, clockwise from the top left. */

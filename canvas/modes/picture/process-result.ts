@@ -1,10 +1,6 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
-import {
-  assertTakesPixels,
-  createCanvas,
-  releaseCanvas,
-  writeDataURL,
-} from '../../displays/bitmap/image-conversion';
+import { writeDataURL } from '../../displays/bitmap/image-conversion';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { getDisplayStyleRecord } from '../../displays/style-record';
 import type { Point, Rect } from '../../geometry/types';

@@ -4,16 +4,10 @@ import type { CanvasContext } from '../../core/canvas-context';
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { paintStraight, pictureScale } from '../../displays/bitmap/bitmap-image';
 import { getMaskedBounds } from '../../displays/bitmap/bitmap-mask';
-import {
-  assertTakesPixels,
-  belongsAside,
-  imageSize,
-  imageToCanvas,
-  isPhoto,
-  releaseCanvas,
-} from '../../displays/bitmap/image-conversion';
+import { belongsAside, imageSize, imageToCanvas, isPhoto } from '../../displays/bitmap/image-conversion';
 import { fileOf } from '../../displays/bitmap/picture-file';
 import { copyAside } from '../../displays/bitmap/picture-thread';
+import { assertTakesPixels, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
 import { extractDisplayToCanvas } from '../../displays/extract-display';

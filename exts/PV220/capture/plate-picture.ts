@@ -1,5 +1,5 @@
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
-import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { canvasToBlob } from '../scan/canvas-to-blob';
 import { actualMargin, plateFrames } from '../scan/picture-margin';
 import type { UvPrinter } from '../uv-printer';

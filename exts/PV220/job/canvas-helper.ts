@@ -1,5 +1,5 @@
-import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import { loadImage } from '@/canvas/displays/bitmap/load-image';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { PlainRecord } from '@/common/records';
 import { isNamed } from '@/gcode/job/component-parts';
 import {

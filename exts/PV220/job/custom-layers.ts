@@ -1,5 +1,5 @@
-import { releaseCanvas } from '@/canvas/displays/bitmap/image-conversion';
 import { loadImage } from '@/canvas/displays/bitmap/load-image';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { applyRgbaTo255Filter, drawOver, flipCanvas, multiplyAlphaByMask, stretchTo } from './print-images';
 import type { CustomInkLayer } from './print-settings';
 import type { LayerImages } from './slice-param';

@@ -1,11 +1,7 @@
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
-import {
-  imageSize,
-  imageToCanvas,
-  releaseCanvas,
-  writePicture,
-} from '@/canvas/displays/bitmap/image-conversion';
+import { imageSize, imageToCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
 import { loadImage } from '@/canvas/displays/bitmap/load-image';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';

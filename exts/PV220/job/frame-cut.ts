@@ -1,4 +1,4 @@
-import { assertTakesPixels } from '@/canvas/displays/bitmap/image-conversion';
+import { assertTakesPixels } from '@/canvas/displays/bitmap/plain-canvas';
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 

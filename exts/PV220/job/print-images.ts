@@ -1,10 +1,6 @@
 import { type PixelImage, setGray } from '@/canvas/displays/bitmap/effects/pixel-image';
-import {
-  assertTakesPixels,
-  createCanvas,
-  imageDataToCanvas,
-  imageToCanvas,
-} from '@/canvas/displays/bitmap/image-conversion';
+import { imageDataToCanvas, imageToCanvas } from '@/canvas/displays/bitmap/image-conversion';
+import { assertTakesPixels, createCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { createPauses } from '@/common/slices';
 
 // Pictures of a print, pixel by pixel: filters of the canvas are missing in some web views.

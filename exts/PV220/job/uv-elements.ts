@@ -1,4 +1,5 @@
-import { releaseCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
+import { writePicture } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { filesOf, printKitOf } from '../../printer-core/phone';

@@ -1,4 +1,5 @@
-import { releaseCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
+import { writePicture } from '@/canvas/displays/bitmap/image-conversion';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { isSameData } from '@/common/plain-data';
 import { askTwice, withTimeout } from '@/common/timing';

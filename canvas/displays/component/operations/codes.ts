@@ -1,6 +1,6 @@
 import JsBarcode from 'jsbarcode';
 import { encode } from 'uqr';
-import { createCanvas } from '../../bitmap/image-conversion';
+import { createCanvas } from '../../bitmap/plain-canvas';
 import { makeDisplay } from '../frame';
 import { operation } from '../operation';
 
