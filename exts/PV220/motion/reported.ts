@@ -15,6 +15,14 @@ const moves: readonly PushTopic[] = ['MOVEMENT_CONTROL_RESULT', 'MECHANICAL_ZERO
  */
 const MOST_STRAY_MOVES = 5;
 
+function assertNotTakenOver({ runs, turns, modeWatch }: UvPrinter): void {
+  const hasSlept = runs.isUnderWay() && turns.hasSlept;
+  if (!hasSlept || modeWatch.strayMoves <= MOST_STRAY_MOVES) return;
+  const reason = new TakenOverError();
+  runs.cancel(reason);
+  throw reason;
+}
+
 export interface AwaitedReport {
   topic: PushTopic;
   ms: number;
@@ -37,12 +45,7 @@ export async function untilReported(
   if (waking) await unlessAborted(waking, signal);
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
-  const isLater = ext.runs.isUnderWay() && ext.turns.hasSlept;
-  if (signal && isLater && ext.modeWatch.strayMoves > MOST_STRAY_MOVES) {
-    const reason = new TakenOverError();
-    ext.runs.cancel(reason);
-    throw reason;
-  }
+  if (signal) assertNotTakenOver(ext);
   ext.modeWatch.ownUntil = Date.now() + ms;
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
