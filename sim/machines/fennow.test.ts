@@ -825,12 +825,17 @@ test('homes again after an interruption', async () => {
   expect(await ext.checkResetInterrupt()).toBe(false);
 });
 
-test('nobody moves the head by hand between two steps of a job, which stays shown', async () => {
+/** `rest` ends with the next step of the cross. */
+async function burnUntilRest() {
   const { ext, machine } = await connect();
   await burnCross(ext);
   machine.pressButton();
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
-  const rest = restBetweenSteps(machine);
+  return { ext, machine, rest: restBetweenSteps(machine) };
+}
+
+test('nobody moves the head by hand between two steps of a job, which stays shown', async () => {
+  const { ext, rest } = await burnUntilRest();
   const move = vi.spyOn(ext.apis!, 'moveHead');
   await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
   await rest;
@@ -839,11 +844,7 @@ test('nobody moves the head by hand between two steps of a job, which stays show
 });
 
 test('a cross that is cancelled between two of its steps does not burn on', async () => {
-  const { ext, machine } = await connect();
-  await burnCross(ext);
-  machine.pressButton();
-  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
-  const rest = restBetweenSteps(machine);
+  const { ext, machine, rest } = await burnUntilRest();
   await ext.job.cancel();
   await rest;
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));

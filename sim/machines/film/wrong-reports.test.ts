@@ -28,6 +28,16 @@ async function print(ext: FilmPrinterExt): Promise<void> {
   await vi.waitFor(() => expect(stageOf(ext)).toBe('START_PROCESS'));
 }
 
+/** In seconds, between two steps of the print. */
+async function printUntilRest(rest: number): Promise<FilmPrinterExt> {
+  const ext = await startApp('PV210');
+  await print(ext);
+  machine.setSwitches({ rest } as object);
+  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
+  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  return ext;
+}
+
 test.each([
   ['that the printer is at stays shown, and a cancel ends it', 'Work', 'START_PROCESS'],
   ['that the printer has lost is shown as ended', 'P_IDLE', 'CANCEL_PROCESS'],
@@ -49,11 +59,7 @@ test.each([
 });
 
 test('nobody cleans the head while the printer rests between two steps of a print', async () => {
-  const ext = await startApp('PV210');
-  await print(ext);
-  machine.setSwitches({ rest: 600 } as object);
-  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
-  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const ext = await printUntilRest(600);
   expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);
   // Else nobody would bring its data back behind a gap of the network.
   expect(ext.isInPVProcessing).toBe(true);
@@ -63,11 +69,7 @@ test('nobody cleans the head while the printer rests between two steps of a prin
 });
 
 test('nobody moves film, powder or head by hand there, and a finger that lifts later holds no print', async () => {
-  const ext = await startApp('PV210');
-  await print(ext);
-  machine.setSwitches({ rest: 15 } as object);
-  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
-  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const ext = await printUntilRest(15);
   const heard = vi.fn();
   machine.on('command', heard);
   onTestFinished(() => void machine.off('command', heard));
@@ -81,11 +83,7 @@ test('nobody moves film, powder or head by hand there, and a finger that lifts l
 });
 
 test('but film that somebody feeds there all the same is stopped', async () => {
-  const ext = await startApp('PV210');
-  await print(ext);
-  machine.setSwitches({ rest: 600 } as object);
-  onTestFinished(() => machine.setSwitches({ rest: 0 } as object));
-  await vi.waitFor(() => expect(ext.deviceInfo.curStatus).toBe('P_IDLE'));
+  const ext = await printUntilRest(600);
   const isFed = () => busyStatesOf(ext.deviceInfo).includes('BUSY_ROASTER_FEED_EJECT');
   const feed = machine.ways.calls!.new!['POST /motion/always_go']!;
   await feed(machine, { data: { axis: 'film', dir: 1, value: 100 } } as never);
