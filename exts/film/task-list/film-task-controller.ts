@@ -9,7 +9,7 @@ import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { type RunningStatus, runningFields, toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
-import { RecalledPrint, recallPrint } from './recalled-print';
+import { RecalledPrint } from './recalled-print';
 import { compareTasks, isBegun, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
@@ -48,7 +48,7 @@ export class FilmTaskController {
     this.logger = ext.createLogger('[任务]');
     this.shown = new ShownPrint(ext, this.logger);
     this.unlisted = new UnlistedTasks(ext);
-    this.recalled = new RecalledPrint(ext);
+    this.recalled = new RecalledPrint(ext, this.logger);
   }
 
   // The loop.
@@ -81,7 +81,7 @@ export class FilmTaskController {
     try {
       isTold = await this.followQueue();
       if (!isTold) {
-        await this.recall();
+        if (this.ext.isCloudOnly) await this.followFromAfar();
         return false;
       }
     } catch (error) {
@@ -109,25 +109,9 @@ export class FilmTaskController {
     return false;
   }
 
-  /** Behind a new start of the app, or a gap, nobody could see or cancel it until the LAN is back. */
-  private async recall(): Promise<void> {
-    const { ext, changes, recalled } = this;
-    if (!ext.isCloudOnly) return;
+  private followFromAfar(): Promise<void> {
     this.showStarted();
-    recalled.look();
-    if (recalled.isOver) return this.withdrawRecalled();
-    const isUnknown = () => !shownPrintOf(ext).id || ext.deviceInfo.currentStatus === 'DISCONNECT';
-    const isNeeded = () => ext.isCloudOnly && isUnknown() && changes === this.changes;
-    if (!isNeeded()) return;
-    const task = recallPrint(ext, await this.getLocalTasks());
-    if (!task || !isNeeded()) return;
-    const { id, currentStatus } = task;
-    this.logger.info('[PV-FLOW] recalled', id, currentStatus);
-    if (!this.deviceTasks.some((known) => known.id === id)) this.deviceTasks = [task];
-    if (shownPrintOf(ext).id !== id) this.shown.take(task);
-    this.shown.setStage(id, currentStatus);
-    recalled.id = id;
-    ext.processingTaskBridge.notifyTaskListChange();
+    return this.recalled.follow();
   }
 
   /** No queue tells it there, and the printer's single notice may be lost. Whatever was told meanwhile is newer. */
@@ -142,17 +126,6 @@ export class FilmTaskController {
   showPaused(id: string): void {
     this.changes++;
     this.shown.setStage(id, 'PAUSED');
-  }
-
-  /** By now a cancel would end the print of another phone. */
-  private withdrawRecalled(): void {
-    const { id } = this.recalled;
-    if (!id) return;
-    this.logger.info('[PV-FLOW] withdrawn', id);
-    this.recalled.id = '';
-    this.deviceTasks = this.deviceTasks.filter((task) => task.id !== id);
-    if (shownPrintOf(this.ext).id === id) this.shown.clear();
-    this.ext.processingTaskBridge.notifyTaskListChange();
   }
 
   /** Between two steps a printer may tell a queue without the print that it is at. Nobody could cancel that then. */
@@ -179,7 +152,7 @@ export class FilmTaskController {
     this.deviceTasks = news.queue;
     this.historyTasks = news.history;
     this.isQueueFollowed = true;
-    this.recalled = new RecalledPrint(ext);
+    this.recalled = new RecalledPrint(ext, this.logger);
     this.logQueue(news.queueText);
 
     for (const task of news.vanished) {

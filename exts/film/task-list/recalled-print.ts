@@ -1,11 +1,11 @@
+import type { Logger } from '@/common/log';
 import { hasPassed } from '@/common/timing';
+import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot } from './film-task';
 import { isAtPrinter, isOfPrinter } from './reconcile';
-
-/** Between two steps of a print the printer calls itself idle for less. */
-const REST_MS = 20_000;
+import { shownPrintOf } from './shown-print';
 
 /** The print of which only the phone's record says that the printer is at it. */
 export class RecalledPrint {
@@ -14,11 +14,43 @@ export class RecalledPrint {
   isOver = false;
   private freeSince = 0;
 
-  constructor(private readonly ext: Pick<FilmPrinter, 'isInPVProcessing'>) {}
+  constructor(
+    private readonly ext: FilmPrinter,
+    private readonly logger: Logger,
+  ) {}
 
-  look(): void {
-    this.freeSince = this.ext.isInPVProcessing ? 0 : this.freeSince || Date.now();
-    this.isOver ||= this.freeSince > 0 && hasPassed(REST_MS, this.freeSince);
+  /** Behind a new start of the app, or a gap, nobody could see or cancel it until the LAN is back. */
+  async follow(): Promise<void> {
+    const { ext } = this;
+    const { taskController: tasks } = ext;
+    const { changes } = tasks;
+    this.freeSince = ext.isInPVProcessing ? 0 : this.freeSince || Date.now();
+    this.isOver ||= this.freeSince > 0 && hasPassed(LONGEST_REST_MS, this.freeSince);
+    if (this.isOver) return this.withdraw();
+    const isUnknown = () => !shownPrintOf(ext).id || ext.deviceInfo.currentStatus === 'DISCONNECT';
+    const isNeeded = () => ext.isCloudOnly && isUnknown() && changes === tasks.changes;
+    if (!isNeeded()) return;
+    const task = recallPrint(ext, await tasks.getLocalTasks());
+    if (!task || !isNeeded()) return;
+    const { id, currentStatus } = task;
+    this.logger.info('[PV-FLOW] recalled', id, currentStatus);
+    if (!tasks.deviceTasks.some((known) => known.id === id)) tasks.deviceTasks = [task];
+    if (shownPrintOf(ext).id !== id) tasks.shown.take(task);
+    tasks.shown.setStage(id, currentStatus);
+    this.id = id;
+    ext.processingTaskBridge.notifyTaskListChange();
+  }
+
+  /** By now a cancel would end the print of another phone. */
+  private withdraw(): void {
+    const { id, ext } = this;
+    const { taskController: tasks } = ext;
+    if (!id) return;
+    this.logger.info('[PV-FLOW] withdrawn', id);
+    this.id = '';
+    tasks.deviceTasks = tasks.deviceTasks.filter((task) => task.id !== id);
+    if (shownPrintOf(ext).id === id) tasks.shown.clear();
+    ext.processingTaskBridge.notifyTaskListChange();
   }
 
   forgetRest(): void {
