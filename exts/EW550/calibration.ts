@@ -1,13 +1,13 @@
 import { type ShallowRef, shallowRef } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
-import { startLimit } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
+import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
 import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import type { Ew550Ext } from './ew550-ext';
@@ -80,8 +80,7 @@ export class VacuumCalibration {
   private session: 'none' | 'open' | 'ended' = 'none';
   private lastWorkStatus?: Ew550WorkStatus;
   private lastTold?: Ew550WorkStatus;
-  /** The press has been idle for less than `REST_MS`. */
-  private endRest?: () => void;
+  private readonly rest = new StepRest(REST_MS);
   /** The press is about to end it: a further step would have it go on, and nobody would end that. */
   private isConfirmed = false;
   /** The same of one that was cancelled. Its end would pass for that of the next one, which nobody would end. */
@@ -107,9 +106,8 @@ export class VacuumCalibration {
 
   /** The press does not go on with it. */
   private takeRest(): void {
-    if (!this.endRest) return;
-    this.endRest();
-    this.endRest = undefined;
+    if (!this.rest.isOpen) return;
+    this.rest.end();
     this.followWorkStatus('P_IDLE');
   }
 
@@ -241,14 +239,13 @@ export class VacuumCalibration {
   maybeCloseVacuumCalibrationSession(workStatus?: Ew550WorkStatus): void {
     const { lastTold } = this;
     this.lastTold = workStatus;
-    if (this.endRest && workStatus === 'P_IDLE') return;
+    if (this.rest.isOpen && workStatus === 'P_IDLE') return;
     // Whatever else it comes to, the calibration was over.
     if (workStatus !== 'P_TESTING') this.takeRest();
-    this.endRest?.();
-    this.endRest = undefined;
+    this.rest.end();
     const isResting = workStatus === 'P_IDLE' && lastTold === 'P_TESTING';
     if (isResting && this.session === 'open' && !this.wasCancelled)
-      this.endRest = startLimit(REST_MS, () => this.takeRest());
+      this.rest.begin(() => this.followWorkStatus('P_IDLE'));
     else this.followWorkStatus(workStatus);
   }
 
@@ -265,8 +262,7 @@ export class VacuumCalibration {
   }
 
   closeVacuumCalibrationOnDisconnect(): void {
-    this.endRest?.();
-    this.endRest = undefined;
+    this.rest.end();
     this.lastWorkStatus = undefined;
     if (this.session === 'open') this.fail('workStatus_error');
   }

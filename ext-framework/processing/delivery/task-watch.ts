@@ -5,8 +5,8 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
 import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
+import { JobRest } from './job-rest';
 import { JobWatch } from './job-watch';
-import { StepRest } from './step-rest';
 import { type UnwantedWork, UnwantedWorks } from './unwanted-work';
 
 /** Between two attempts to end unwanted work. */
@@ -32,7 +32,7 @@ export class TaskWatch {
   readonly frames: FrameWatch;
   /** The user has gone. */
   private isForgotten = false;
-  private readonly rest: StepRest;
+  private readonly rest: JobRest;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -41,7 +41,7 @@ export class TaskWatch {
   ) {
     this.jobs = new JobWatch(() => requests.taskAtWork());
     this.frames = new FrameWatch(() => this.isFraming);
-    this.rest = new StepRest(requests);
+    this.rest = new JobRest(requests);
     ext.on('UPDATE_DEVICE_INFO', this.follow, this);
     ext.on('connected', this.remember, this);
   }

@@ -3,6 +3,7 @@ import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import { begunStages, endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isEndOfFormer } from '@/ext-framework/core/reports/work-reports';
+import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
@@ -21,7 +22,7 @@ export class MachineStatus {
   reportedTaskId = '';
   /** What it had named when it was found at rest. */
   private lastTaskId?: unknown;
-  private stopIdleTimer?: () => void;
+  private readonly rest = new StepRest(IDLE_DELAY_MS);
   /** What the machine has last told by itself. */
   private lastReport?: { workStatus: string };
 
@@ -56,10 +57,7 @@ export class MachineStatus {
     const decision = decideStatus(event, stage);
     if (decision === 'DEFER') {
       ext.updateDeviceInfo(patch);
-      this.stopIdleTimer ??= startLimit(IDLE_DELAY_MS, () => {
-        this.stopIdleTimer = undefined;
-        ext.updateDeviceInfo({ currentStatus: 'IDLE' });
-      });
+      this.rest.begin(() => ext.updateDeviceInfo({ currentStatus: 'IDLE' }));
       return;
     }
     this.clear();
@@ -128,8 +126,7 @@ export class MachineStatus {
 
   /** What would have followed a moment's idleness is not heard any more, or has been heard. */
   clear(): void {
-    this.stopIdleTimer?.();
-    this.stopIdleTimer = undefined;
+    this.rest.end();
   }
 
   /** The native screen of the job is covered meanwhile. Answers the state that the machine tells with it. */

@@ -1,8 +1,8 @@
-import { startLimit } from '@/common/timing';
 import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { COORDINATE, cornersOf } from '@/ext-framework/core/checks/program-corners';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
 import { gavroStates } from '../device/borrowed-states';
@@ -48,7 +48,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
   private isRoundOver = false;
-  private stopRest?: () => void;
+  private readonly rest = new StepRest(STEP_REST_MS);
 
   /** Takes every stage that the machine reports. */
   follow(event?: MachineState): void {
@@ -63,15 +63,11 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
 
   /** Not every frame ends with a word of its own. */
   private followRest(event: MachineState): void {
-    if (event === 'IDLE' && this.aiming) {
-      this.stopRest ??= startLimit(STEP_REST_MS, () => {
-        this.stopRest = undefined;
+    if (event === 'IDLE' && this.aiming)
+      this.rest.begin(() => {
         if (!this.ext.delivery.frames.isDue) this.follow('CANCEL_PROCESS');
       });
-      return;
-    }
-    this.stopRest?.();
-    this.stopRest = undefined;
+    else this.rest.end();
   }
 
   private applyWalkBorderWeakLaser(answer: WeakLaserAnswer): void {

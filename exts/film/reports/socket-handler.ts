@@ -1,11 +1,11 @@
 import { ownEntry } from '@/common/records';
-import { startLimit } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
+import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
 import { roasterFields } from '../device/readings';
-import { busyStatesOf, type CleaningState, isPrinting } from '../film-info';
+import { busyStatesOf, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { busyByAlarm } from '../tables/busy-states';
@@ -48,9 +48,8 @@ export class FilmSocketHandler {
   private readonly waiting = new Map<string, DeviceReport>();
   /** What the printer was busy with. */
   private states: readonly string[] = [];
-  private endStep = () => {};
-  /** The cleaning that the printer is not busy with just now, and whose end it has not told. */
-  private restingCleaning?: CleaningState;
+  /** The printer is not busy with a cleaning just now, and has not told its end. */
+  private readonly cleaningRest = new StepRest(STEP_MS);
 
   constructor(private readonly ext: FilmPrinter) {
     ext.on('UPDATE_DEVICE_INFO', () => {
@@ -79,10 +78,8 @@ export class FilmSocketHandler {
   private endUntoldCleaning(): void {
     const { ext } = this;
     const { cleaningState } = ext.deviceInfo;
-    this.endStep();
-    this.restingCleaning = cleaningState;
-    this.endStep = startLimit(STEP_MS, () => {
-      this.restingCleaning = undefined;
+    this.cleaningRest.end();
+    this.cleaningRest.begin(() => {
       if (this.states.includes('BUSY_CLEAN') || ext.deviceInfo.cleaningState !== cleaningState) return;
       ext.updateDeviceInfo({ cleaningState: { status: 'idle', totalSeconds: 0 } });
     });
@@ -90,8 +87,7 @@ export class FilmSocketHandler {
 
   /** Between two steps of a cleaning the printer calls itself idle. */
   get isCleaningAtRest(): boolean {
-    const { cleaningState } = this.ext.deviceInfo;
-    return cleaningState?.status === 'cleaning' && cleaningState === this.restingCleaning;
+    return this.cleaningRest.isOpen && this.ext.deviceInfo.cleaningState?.status === 'cleaning';
   }
 
   private tellWaiting(): void {

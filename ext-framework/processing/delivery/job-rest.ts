@@ -1,16 +1,13 @@
-import { startLimit } from '@/common/timing';
-import { jobStages, LONGEST_REST_MS } from '../../contract/job-stages';
+import { jobStages } from '../../contract/job-stages';
+import { StepRest } from '../../core/runs/step-rest';
 import type { JobRequests } from './job-requests';
 
-/**
- * A machine may tell to be idle between two steps of its work as it does at its end: for a while nobody knows whether the
- * next one follows.
- */
-export class StepRest {
+/** Whether a machine that tells to be idle may only rest between two steps of a job or frame. */
+export class JobRest {
   private wasAtWork = false;
   /** The machine has told to be idle right behind its work, and not how that has ended. */
   isBehindWork = false;
-  private stopLimit?: () => void;
+  private readonly rest = new StepRest();
 
   constructor(private readonly requests: Pick<JobRequests, 'isResting'>) {}
 
@@ -26,15 +23,11 @@ export class StepRest {
     this.isBehindWork = isIdle && wasAtWork;
     // A lost machine may rest as it is found again.
     this.wasAtWork = state === 'DISCONNECT' ? wasAtWork : isFraming || jobStages.includes(state);
-    if (!isIdle) {
-      this.stopLimit?.();
-      this.stopLimit = undefined;
-      return;
-    }
-    this.stopLimit ??= startLimit(LONGEST_REST_MS, () => {
-      this.stopLimit = undefined;
-      this.isBehindWork = false;
-      onEnd();
-    });
+    if (isIdle)
+      this.rest.begin(() => {
+        this.isBehindWork = false;
+        onEnd();
+      });
+    else this.rest.end();
   }
 }
