@@ -46,7 +46,7 @@ export async function untilReported(
   throwIfAborted(signal, 'motion');
   if (waking && ext.deviceInfo.lid) throw new Error('the lid was opened while the phone slept');
   if (signal) assertNotTakenOver(ext);
-  ext.modeWatch.ownUntil = Date.now() + ms;
+  ext.modeWatch.beginOwn(ms);
   const refusal = new AbortController();
   const giveUp = () => refusal.abort();
   const reported = ext.socketHandler.waitForSocketEvent(topic, ms, refusal.signal);
@@ -82,7 +82,7 @@ export async function untilReported(
     if (signal?.aborted && moves.includes(topic)) headWorkOf(ext).noteStop(() => haltHead(ext, 'stopMotion'));
     throw error;
   } finally {
-    ext.modeWatch.strayMoves = 0;
+    ext.modeWatch.endOwn();
   }
 }
 

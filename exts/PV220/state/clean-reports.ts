@@ -24,8 +24,7 @@ export function cleanStartHandler(ext: ReportingPrinter, data: PushData): void {
   ext.logInfo(TAG, 'cleanStart', { estimateTime: totalSeconds, kind });
   ext.updateDeviceInfo({ cleaningState: { status: 'cleaning', totalSeconds, kind } });
   // The first fill is waited for much longer than it takes.
-  if (totalSeconds && ext.runs.isUnderWay())
-    ext.modeWatch.ownUntil = Date.now() + totalSeconds * 1000 + SPARE_MS;
+  if (totalSeconds && ext.runs.isUnderWay()) ext.modeWatch.beginOwn(totalSeconds * 1000 + SPARE_MS);
 }
 
 export function cleanResultHandler(ext: ReportingPrinter, data: PushData): void {

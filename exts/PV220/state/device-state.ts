@@ -70,13 +70,8 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   // An update waits for the printer's states, whatever they mean for a job.
   ext.dispatchFirmwareUpgradeDeviceState(mode);
   const watch = ext.modeWatch;
-  watch.reports++;
   const isNews = mode !== ext.deviceInfo.currentDeviceMode;
-  if (isNews) watch.changedAt = Date.now();
-  if (isNews && (mode === MOTION || mode === SCAN)) watch.strayMoves++;
-  watch.takeRest = undefined;
-  if (mode !== WORK_PAUSE) watch.cancel('pause');
-  if (mode !== IDLE) watch.cancel('idle');
+  watch.take(mode, isNews);
 
   const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
   if (isBack && PRINTLESS_MODES.includes(mode)) {

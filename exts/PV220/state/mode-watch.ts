@@ -1,4 +1,5 @@
 import { startLimit } from '@/common/timing';
+import { UvDeviceState } from '../model/device-states';
 
 /** The printer passes through some states on its way to others: these count only when they last. */
 const CONFIRM_MS = 1500;
@@ -42,6 +43,24 @@ export class ModeWatch {
   cancel(name: Confirmation): void {
     this.stops.get(name)?.();
     this.stops.delete(name);
+  }
+
+  take(mode: string, isNews: boolean): void {
+    this.reports++;
+    if (isNews) this.changedAt = Date.now();
+    if (isNews && (mode === UvDeviceState.MOTION || mode === UvDeviceState.SCAN)) this.strayMoves++;
+    this.takeRest = undefined;
+    if (mode !== UvDeviceState.WORK_PAUSE) this.cancel('pause');
+    if (mode !== UvDeviceState.IDLE) this.cancel('idle');
+  }
+
+  /** This app has ordered something that takes so long at most. */
+  beginOwn(ms: number): void {
+    this.ownUntil = Date.now() + ms;
+  }
+
+  endOwn(): void {
+    this.strayMoves = 0;
   }
 
   /** Nothing that was underway is settled any more. */
