@@ -1,5 +1,7 @@
+import { closeToast, showToast } from '@ovd/ui';
 import { afterEach, expect, test, vi } from 'vitest';
 import { QoApi } from '@/main/services/facade';
+import { vyxApp } from '@/main/shell/app/vyx-app';
 import { userManager } from '@/main/shell/session/user-manager';
 import { feedbackManager } from './feedback-manager';
 
@@ -14,4 +16,19 @@ test('who has signed in on the native screens since can send files', async () =>
   });
   const asked = send.mock.calls.find(([address]) => String(address).includes('/upload/v1/config'));
   expect(asked?.[1]?.headers).toMatchObject({ utoken: 'login' });
+});
+
+test('behind a photo picker that was closed without an answer the page takes taps', () => {
+  const show = vi.fn(showToast);
+  vi.spyOn(vyxApp, 'modal', 'get').mockReturnValue({ showToast: show } as never);
+  vi.spyOn(QoApi.fileHelper, 'openDialog').mockReturnValue(new Promise(() => {}));
+  void feedbackManager.selectAppPhotoFiles();
+  expect(show).toHaveBeenCalled();
+  expect(document.body.className).not.toContain('unclickable');
+  closeToast();
+});
+
+test('a photo that the phone has in the cloud alone does not pass for sent', async () => {
+  vi.spyOn(QoApi.fileHelper, 'fetchFile').mockResolvedValue(new Blob() as never);
+  await expect(feedbackManager.uploadMediaFile('/photos/a.jpg', '1')).rejects.toThrow('empty');
 });

@@ -172,6 +172,8 @@ export const feedbackManager = {
       throw new Error('neither a photo nor a video');
     }
     const content = await QoApi.fileHelper.fetchFile(path, false);
+    // As long as the phone has it in the cloud alone.
+    if (!content.size) throw new Error('the file is empty');
     if (content.size > limit.bytes) {
       const { message, uniqueId } = limit;
       vyxApp.modal?.showToast({ icon: 'warning', message, uniqueId });
@@ -198,12 +200,8 @@ export const feedbackManager = {
 
   async selectAppPhotoFiles(limit = MOST_FILES, type = PHOTOS_AND_VIDEOS): Promise<string[]> {
     if (location.pathname.includes('index.html')) closeEditorPage();
-    const waiting = vyxApp.modal?.showToast({
-      icon: 'loading',
-      message: 'loading...',
-      duration: 0,
-      forbidClick: true,
-    });
+    // It neither locks the page nor stays: a picker that was closed may never answer, and somebody may have to cancel a job.
+    const waiting = vyxApp.modal?.showToast({ icon: 'loading', message: 'loading...' });
     try {
       const paths: unknown = await QoApi.fileHelper.openDialog({ type, selectionLimit: limit });
       return Array.isArray(paths) ? paths : [];

@@ -73,7 +73,7 @@ interface FeedbackEffects {
 }
 
 const FIRMWARE_LOG = 'abort-upload-firmware-log';
-/** Nobody can leave the page while it is sent: behind a dead transfer the user's text would be lost. */
+/** Behind a dead transfer, who has stayed on the page still has his text, and can send it again. */
 const APP_LOG_TIMEOUT = 180_000;
 const done = (): Done => ({ status: true });
 
@@ -148,7 +148,14 @@ export class FeedbackViewModel extends BaseViewModel<FeedbackState, FeedbackEffe
       this.sendEffect({ feedbackStatus: done() });
     } catch (error) {
       logger.error('feedback-日志上报数据失败', failureRecord(error));
-      toast({ icon: 'error', message: 't7k_app.failed_please_reconnect', uniqueId: 'feedback_error' });
+      // Who has left the page may look elsewhere by now.
+      const duration = this._effectScope.active ? undefined : 20_000;
+      toast({
+        icon: 'error',
+        message: 't7k_app.failed_please_reconnect',
+        uniqueId: 'feedback_error',
+        duration,
+      });
     } finally {
       this.updateState({ feedbackLoading: false });
     }

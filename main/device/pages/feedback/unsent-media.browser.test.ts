@@ -1,32 +1,81 @@
 import { createPinia } from 'pinia';
 import { afterEach, expect, test, vi } from 'vitest';
-import { createApp } from 'vue';
+import { type Component, createApp } from 'vue';
 import { createI18n } from 'vue-i18n';
+import { sleep } from '@/common/timing';
 import { QoApi } from '@/main/services/facade';
+import { vyxApp } from '@/main/shell/app/vyx-app';
+import { useViewModel } from '@/main/shell/pages/view-model';
 import { loadRest } from '@/ui/foundation/load-later';
 import { kitInstaller } from '@/ui/installer';
+import FeedbackModel from './FeedbackModel.vue';
+import { emptyFeedbackData } from './feedback-data';
 import { feedbackManager } from './feedback-manager';
+import { feedbackUtils } from './feedback-utils';
+import { FeedbackViewModel, SubmitFeedbackEvent } from './feedback-view-model';
 import MyOvdUploader from './MyOvdUploader.vue';
 
 await loadRest();
 afterEach(() => void vi.restoreAllMocks());
 
-test('photos that were not sent are told, and can be sent again, also twice', async () => {
-  vi.spyOn(QoApi, 'imageOptimize').mockRejectedValue(new Error('no optimiser'));
-  vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockResolvedValue(['/photos/a.png', '/photos/b.png']);
-  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValue(new Error('offline'));
-  const app = createApp(MyOvdUploader).use(kitInstaller).use(createPinia());
+const press = (text: string) =>
+  vi.waitFor(() => {
+    const buttons = [...document.querySelectorAll<HTMLElement>('button')];
+    buttons.find(({ textContent }) => textContent?.includes(text))!.click();
+  });
+
+function mount(component: Component, props = {}) {
+  const app = createApp(component, props).use(kitInstaller).use(createPinia());
   app.use(createI18n({ legacy: false, missingWarn: false, fallbackWarn: false }));
   const container = document.body.appendChild(document.createElement('div'));
-  const uploader = app.mount(container) as InstanceType<typeof MyOvdUploader>;
-  const press = (text: string) =>
-    vi.waitFor(() => {
-      const buttons = [...document.querySelectorAll<HTMLElement>('button')];
-      buttons.find(({ textContent }) => textContent?.includes(text))!.click();
-    });
+  return { app, container, root: app.mount(container) };
+}
+
+async function choose(paths: string[] | Promise<string[]>) {
+  vi.spyOn(feedbackManager, 'selectAppPhotoFiles').mockImplementation(async () => paths);
+  const { app, container, root } = mount(MyOvdUploader);
+  const uploader = root as InstanceType<typeof MyOvdUploader>;
   container.querySelector<HTMLElement>('.ovd-uploader__upload')!.click();
   await press('select_from_album');
+  return { app, container, uploader };
+}
 
+test("a report takes photos in an iPhone's own form as the common ones that the phone makes of them", async () => {
+  vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: '/tmp/a.jpg', meta: {} });
+  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockResolvedValue();
+  const { app } = await choose(['/photos/a.HEIC']);
+  await vi.waitFor(() => expect(send.mock.lastCall?.[0]).toBe('/tmp/a.jpg'));
+  app.unmount();
+});
+
+test.each(['waits', 'does without them', 'leaves'])(
+  'a report is not sent without photos that still come from the cloud: who %s',
+  async (way) => {
+    vi.spyOn(QoApi, 'imageOptimize').mockResolvedValue({ tmpPath: '/tmp/a.jpg', meta: {} });
+    const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockResolvedValue();
+    let answer!: (paths: string[]) => void;
+    const photos = new Promise<string[]>((resolve) => {
+      answer = resolve;
+    });
+    const { app, container, uploader } = await choose(photos);
+    await vi.waitFor(() => expect(container.querySelector('[role="status"]')).not.toBeNull());
+    expect(uploader).toMatchObject({ selectNone: false, feedBackMediasStatusOK: false });
+    if (way === 'leaves') app.unmount();
+    if (way === 'does without them') {
+      container.querySelector<HTMLElement>('.ovd-uploader__preview-delete')!.click();
+      await vi.waitFor(() => expect(uploader.selectNone).toBe(true));
+    }
+    answer(['/photos/a.jpg']);
+    await sleep(50);
+    expect(send).toHaveBeenCalledTimes(way === 'waits' ? 1 : 0);
+    if (way !== 'leaves') app.unmount();
+  },
+);
+
+test('photos that were not sent are told, and can be sent again, also twice', async () => {
+  vi.spyOn(QoApi, 'imageOptimize').mockRejectedValue(new Error('no optimiser'));
+  const send = vi.spyOn(feedbackManager, 'uploadMediaFile').mockRejectedValue(new Error('offline'));
+  const { app, container, uploader } = await choose(['/photos/a.png', '/photos/b.png']);
   const statuses = () => uploader.feedBackMedias.map(({ status }) => status);
   await vi.waitFor(() => expect(statuses()).toEqual(['failed', 'failed']));
   await press('t7k_app.retry');
@@ -38,4 +87,28 @@ test('photos that were not sent are told, and can be sent again, also twice', as
   expect(send.mock.lastCall?.[0]).toBe('/photos/b.png');
   expect(container.querySelector('[role="alert"]')).toBeNull();
   app.unmount();
+});
+
+test('whoever has a machine at work can leave a report that is still on its way', async () => {
+  const { app } = mount(FeedbackModel, { show: true });
+  useViewModel(FeedbackViewModel).updateState({ feedbackLoading: true });
+  await vi.waitFor(() => {
+    expect(document.querySelector('.loading-overlay')?.checkVisibility()).toBe(true);
+    const back = document.querySelector('[aria-label="t7k_app.back"]')!;
+    const { x, y, width, height } = back.getBoundingClientRect();
+    expect(back.contains(document.elementFromPoint(x + width / 2, y + height / 2))).toBe(true);
+  });
+  app.unmount();
+});
+
+test('whoever has left a report hears that it was not sent, also if he looks away for a while', async () => {
+  const show = vi.fn<(toast: { icon: string; duration: number }) => void>();
+  vi.spyOn(vyxApp, 'modal', 'get').mockReturnValue({ showToast: show } as never);
+  vi.spyOn(feedbackUtils, 'getAppVersions').mockRejectedValue(new Error('offline'));
+  const report = new FeedbackViewModel();
+  const sent = report.feedback(new SubmitFeedbackEvent(emptyFeedbackData()));
+  report.onDestroy();
+  await sent;
+  expect(show.mock.lastCall?.[0].icon).toBe('error');
+  expect(show.mock.lastCall?.[0].duration).toBeGreaterThan(10_000);
 });

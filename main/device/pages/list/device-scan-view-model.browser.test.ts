@@ -111,6 +111,24 @@ it('a phone that does not answer whether the network is allowed keeps nobody fro
   expect(model.uiEffect.connectSuccess).toBeDefined();
 });
 
+it.each([true, false])(
+  'who refuses the local network still reaches his machines through the cloud: %s',
+  async (isOnline) => {
+    vi.spyOn(PlatformUtil, 'requestNetPermission').mockResolvedValue(false);
+    const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();
+    connectExt.mockResolvedValue({ connected: true } as Ext);
+    device.isOnline = isOnline;
+    await model.sendEvent(new ScanOnlineDevicesEvent(['LR360']));
+    expect(scan).toHaveBeenCalled();
+    const told = model.uiEffect.showGrantNetPermissionDialog;
+    expect(told).toBeDefined();
+    await connect();
+    expect(Boolean(model.uiEffect.connectSuccess)).toBe(isOnline);
+    // Not once more over the page of the machine.
+    expect(model.uiEffect.showGrantNetPermissionDialog === told).toBe(isOnline);
+  },
+);
+
 it('starts no scan for a page that is gone', async () => {
   const scan = vi.spyOn(onlineDeviceManager, 'scanDevice').mockResolvedValue();
   const started = model.sendEvent(new ScanOnlineDevicesEvent(['LR360']));

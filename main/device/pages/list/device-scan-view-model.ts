@@ -87,7 +87,10 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     onlineDeviceManager.stopScanDevice({}, this.list);
   }
 
-  /** Without an answer the cloud may have the machine, which needs no permission. A refusal is told however late it comes. */
+  /**
+   * Without it machines are still seen and reached through the cloud: one of them may be at work. A refusal is told however
+   * late it comes.
+   */
   private async mayUseNetwork(): Promise<boolean> {
     const asked = PlatformUtil.requestNetPermission().then((isGranted) => {
       if (!isGranted) this.sendEffect({ showGrantNetPermissionDialog: {} });
@@ -100,10 +103,7 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
     const filter = { filterOnline: isShowOnline, filterExtIds: extId };
     // Machines that are known already show at once.
     this.list.filter.value = filter;
-    if (!(await this.mayUseNetwork())) {
-      logger.log('[扫描] iOS 无网络权限');
-      throw new Error('ios 无网络权限');
-    }
+    if (!(await this.mayUseNetwork())) logger.log('[扫描] iOS 无网络权限');
     // The page may be gone since the user was asked.
     if (!this._effectScope.active) return;
     this.updateState({ isDeviceLoading: true, deviceLoadError: false });
@@ -134,7 +134,8 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
       if (state === 'waiting') tap = undefined;
     });
     try {
-      if (!(await this.mayUseNetwork())) {
+      // Who reaches it through the cloud has been told at the scan: a dialog would lie over the machine's page.
+      if (!device?.isOnline && !(await this.mayUseNetwork())) {
         this.sendEffect({ connectFail: {} });
         logger.log('[连接] iOS 无网络权限');
         return;

@@ -62,8 +62,7 @@ export function useDeviceListController({
   async function loadDevices(): Promise<void> {
     const load = ++loads;
     isLoading.value = true;
-    // Without the phone's permission nothing is scanned, and a dialog says why.
-    await (viewModel.sendEvent(new ScanOnlineDevicesEvent(deviceCodes)) as Promise<void>).catch(() => {});
+    await viewModel.sendEvent(new ScanOnlineDevicesEvent(deviceCodes));
     const isUnknown =
       !deviceList.value.length &&
       !(await onlineDeviceManager.getUserBindDevices()) &&
