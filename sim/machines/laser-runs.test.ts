@@ -231,6 +231,15 @@ describe.each(runs)('$name', (run) => {
 const sablo = machineOf('LR320');
 const oldSablo = machineOf('LR320', 'old');
 
+test('old firmware is connected at the first try, though the frame of an ended app has to be stopped for it', async () => {
+  const { ext, lose, phone } = await connect(oldSablo, SabloMaxExt);
+  await ext.focusCalibration.walkBorder();
+  lose();
+  const { ext: next } = await connect(oldSablo, SabloMaxExt, phone);
+  expect(next.connected).toBe(true);
+  await vi.waitFor(() => expect(oldSablo.job.phase).toBe('idle'));
+});
+
 test('the next phone is asked whether to switch the flame alarm on, and by itself never takes "off" for a wish', async () => {
   const { ext: first, lose } = await connect(sablo, SabloMaxExt as never);
   await first.redBlueCalibration.resetToReady();
