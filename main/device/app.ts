@@ -43,6 +43,7 @@ import { createExtDeviceContext } from './extensions/ext-device-context';
 import { ExtensionManager } from './extensions/ext-manager';
 import { importExtension, readExtConfigs } from './extensions/ext-modules';
 import { subscribeHost } from './extensions/host-events';
+import { KeptMachines } from './list/kept-machines';
 import { readMockDevices } from './list/mock-devices';
 import { OnlineDeviceManager } from './list/online-device-manager';
 import { ConnectionManager } from './manager/connection-manager';
@@ -147,6 +148,7 @@ export const onlineDeviceManager: OnlineDeviceManager = new OnlineDeviceManager(
   isAndroid: gLinkGlobal.gLinkIsAndroid,
   aoaConn: QoApi.ad.aoaConn,
   readMockDevices,
+  kept: new KeptMachines(storage, () => userManager.userId.value),
   connections: {
     getConnectedInfo: (key) => deviceManager.sessionRegistry.find(key)?.deviceInfo,
     getOrCreateConnection: (address) => connectionManager.getOrCreateConnection(address),

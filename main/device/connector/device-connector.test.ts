@@ -342,6 +342,19 @@ test('finds a machine at its new address also when the cloud has not told that i
   expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
 });
 
+test('finds a machine at its new address though the cloud loses the first answers', async () => {
+  const { device, connector } = await createFakeDevice();
+  await connector.connect();
+  device.cloud.requestDevice.mockRejectedValue(new Error('lost'));
+  device.unplug();
+  device.lanAddresses.add('10.0.0.9');
+  await vi.advanceTimersByTimeAsync(RECOVERY_INTERVAL);
+  const info = { deviceCode: 'LR330', sn: 'SN7', ip: { 'wlan0-ip': '10.0.0.9' } };
+  device.cloud.requestDevice.mockResolvedValue({ code: 0, data: { code: 0, data: info } });
+  await vi.advanceTimersByTimeAsync(2 * RECOVERY_INTERVAL);
+  expect([connector.ip, connector.isLocalConnected]).toEqual(['10.0.0.9', true]);
+});
+
 test('a record that a Gavro sends by both channels is told once, also when the cloud is late', async () => {
   const { device, connector, takeLog } = await createFakeDevice({ deviceInfo: { extId: 'CM420' } });
   device.extId = 'CM420';

@@ -76,6 +76,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   isRefused = false;
   /** A refusal that passes must not take a later one along that doesn't. */
   private keepRefusal = () => {};
+  /** The machine was asked for its address and has not answered. */
+  private owesAddress = false;
   /** The machine has told a new address, and the LAN channel does not lead there yet. */
   private staleLocalWsAfterIpChange = false;
 
@@ -217,6 +219,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   }
 
   async recoverLocalChannel(): Promise<void> {
+    // Nobody else would find it in the LAN again, but it may be at its old address, too.
+    if (this.owesAddress) void this.askAddress();
     const { deviceItem } = this.config;
     if (!deviceItem.ip) return;
     deviceItem.isLocalOnline = !this.options.isMqttOnlyDebug() && (await this.isReachable(deviceItem.ip));
@@ -372,7 +376,9 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   /** The router may have given the machine a new one. */
   private async askAddress(): Promise<void> {
     if (!this.shouldProbeLocalRecovery()) return;
+    this.owesAddress = false;
     const data = await this.mqttConnector!.getInfo();
+    this.owesAddress = !data;
     const told = reportedAddresses({ data });
     const hasEthernet = told[1] !== undefined;
     const ip = hasEthernet && (await this.findReachable(told));

@@ -1,14 +1,19 @@
 import { shallowRef } from 'vue';
+import { startLimit } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
 import { type BindDeviceRecord, handleBindDevice } from './bind-device';
 import { isCloudFirmwareTooOld } from './cloud-firmware';
 import type { DeviceItem } from './device-item';
 import { followAddress, updateRow } from './device-rows';
 import { logSample } from './hysteresis-log';
+import type { KeptMachines } from './kept-machines';
 import { OnlineHysteresis } from './online-hysteresis';
 import { PassLoop } from './pass-loop';
 
 const logger = createLogger('[BoundDevices]');
+
+/** A network without internet may keep silent for much longer than somebody beside a machine can wait. */
+const SILENCE_MS = 3000;
 
 export interface BindDevicesReply {
   code: number;
@@ -22,6 +27,7 @@ export interface BoundDevicesOptions {
   createRow(device: DeviceItem): DeviceItem;
   /** Hears of every list that the cloud gives, with its own word on who is online. */
   onList(devices: readonly DeviceItem[]): void;
+  kept: Pick<KeptMachines, 'read' | 'write'>;
 }
 
 /** A record that can't be read costs its own row only. */
@@ -61,23 +67,28 @@ export class BoundDevices {
   clear(): void {
     this.removals++;
     this.rows.value = [];
+    this.options.kept.write([]);
     this.hysteresis.reset();
   }
 
   remove(id: string): void {
     this.removals++;
+    const { kept } = this.options;
+    kept.write(kept.read().filter((machine) => machine.id !== id));
     const rest = this.rows.value.filter((row) => row.id !== id);
     if (rest.length < this.rows.value.length) this.rows.value = rest;
   }
 
   /** The machines as the cloud tells them, or nothing when it doesn't. */
   async fetch(): Promise<DeviceItem[] | undefined> {
+    const { removals } = this;
     try {
       const { code, message, data } = await this.options.request();
       if (code !== 0) throw new Error(message);
       const devices = data.list === null ? [] : data.list.flatMap(readDevice);
       this.logCount(devices.length);
       this.followAddresses(devices);
+      if (removals === this.removals) this.options.kept.write(devices);
       return devices;
     } catch (error) {
       logger.error('[设备列表] 获取绑定设备失败', error);
@@ -85,22 +96,31 @@ export class BoundDevices {
     }
   }
 
-  /** Without an answer of the cloud the rows stay as they are. */
+  /** Without an answer of the cloud the rows stay as they are; behind a start of the app they are those of the last list. */
   async refresh(signal: AbortSignal): Promise<void> {
+    const stopLimit = startLimit(SILENCE_MS, () => this.listKept(signal));
     let removals: number;
     let devices: DeviceItem[] | undefined;
     // An answer from before a removal would bring the machine back, or those of who was signed in before.
     do {
       removals = this.removals;
       devices = await this.fetch();
-      if (!devices || signal.aborted) return;
-    } while (removals !== this.removals);
+    } while (devices && !signal.aborted && removals !== this.removals);
+    stopLimit();
+    if (!devices) return this.listKept(signal);
+    if (signal.aborted) return;
     this.options.onList(devices);
     const listed = this.rows.value;
     const known = new Map(listed.map((row) => [row.id, row]));
     const rows = devices.map((device) => this.toRow(device, known.get(device.id)));
     if (rows.length !== listed.length || rows.some((row, at) => row !== listed[at])) this.rows.value = rows;
     this.hysteresis.retain(devices.map(({ id }) => id));
+  }
+
+  private listKept(signal: AbortSignal): void {
+    if (signal.aborted || this.rows.value.length) return;
+    const devices = this.options.kept.read().flatMap(readDevice);
+    if (devices.length) this.rows.value = devices.map((device) => this.options.createRow(device));
   }
 
   /** Also without a scan: a router that restarts gives out new addresses, while machines are at work. */

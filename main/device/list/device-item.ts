@@ -41,6 +41,9 @@ export function getOnlineKey({ sn, id }: DeviceItem): string {
 }
 
 /** The cloud lists the last address of a machine that is off, which the router may have given to another one since. */
-export function hasLostAddress({ ip, isOnline }: DeviceItem, devices: readonly DeviceItem[]): boolean {
+export function hasLostAddress(
+  { ip, isOnline }: Pick<DeviceItem, 'ip' | 'isOnline'>,
+  devices: readonly DeviceItem[],
+): boolean {
   return !isOnline && devices.some((other) => other.isOnline && other.ip === ip);
 }

@@ -4,6 +4,7 @@ import { EventEmitter } from '@/common/events';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { BindDeviceRecord } from './bind-device';
 import type { DeviceItem } from './device-item';
+import { KeptMachines } from './kept-machines';
 import { OnlineDeviceManager, type OnlineDeviceServices } from './online-device-manager';
 
 const PASS = 3000;
@@ -23,7 +24,17 @@ function createWorld() {
     updateBindDeviceList: vi.fn(),
     stopWifiList: vi.fn(async () => {}),
   };
+  const stored = new Map<string, unknown>();
+  const user = { id: 'anna' };
+  const storage = {
+    get: <T>(name: string, fallback?: T) => (stored.get(name) ?? fallback) as T,
+    set: (name: string, value: unknown) => void stored.set(name, value),
+  };
   const services = {
+    kept: new KeptMachines(
+      () => storage,
+      () => user.id,
+    ),
     requestBindDevices: vi.fn(async () => ({
       code: 0,
       data: { list: cloud.map((record) => ({ ...record })) },
@@ -36,7 +47,7 @@ function createWorld() {
     connections,
   } satisfies OnlineDeviceServices;
   const manager = new OnlineDeviceManager(services);
-  return { cloud, answering, connected, aoaConn, usbConnector, connections, services, manager };
+  return { cloud, answering, connected, aoaConn, usbConnector, connections, services, manager, user };
 }
 
 let world: ReturnType<typeof createWorld>;
@@ -83,6 +94,13 @@ it('a machine that is off does not pass for the one that has got its address', a
   expect(shown('isLocalOnline')).toEqual([true, false]);
   const isStillAt = (id: string) => world.manager.isStillAt(id, `${NETWORK}1`);
   expect([await isStillAt('1'), await isStillAt('2')]).toEqual([true, false]);
+});
+
+it('a machine that is back since it was listed has not lost its address to itself', async () => {
+  await scan();
+  world.manager.stopScanDevice();
+  world.cloud[1]!.isOnline = true;
+  expect(await world.manager.isStillAt('2', `${NETWORK}2`)).toBe(true);
 });
 
 describe('while scanning', () => {
@@ -215,6 +233,52 @@ describe('while scanning', () => {
     await vi.advanceTimersByTimeAsync(PASS);
     expect(shown('id')).toEqual(['1', '2']);
     expect(vi.getTimerCount()).toBe(0);
+  });
+});
+
+describe('a start of the app without internet', () => {
+  const start = async () => {
+    world.manager.stopScanDevice();
+    world.manager = new OnlineDeviceManager(world.services);
+    void world.manager.scanDevice();
+    await vi.advanceTimersByTimeAsync(2 * PASS);
+    return world.manager.deviceList.map(({ sn, isOnline, isLocalOnline }) => ({
+      sn,
+      isOnline,
+      isLocalOnline,
+    }));
+  };
+
+  it.each([
+    ['refuses', () => Promise.reject(new Error('offline'))],
+    ['keeps silent', () => new Promise<never>(() => {})],
+  ])('lists the machines of last time when the network %s, and who of them answers', async (_, ask) => {
+    await scan();
+    world.services.requestBindDevices.mockImplementation(ask);
+    expect(await start()).toEqual([
+      { sn: 'A', isOnline: false, isLocalOnline: true },
+      { sn: 'B', isOnline: false, isLocalOnline: false },
+    ]);
+    world.user.id = 'bob';
+    expect(await start()).toEqual([]);
+    world.user.id = 'anna';
+    world.manager.clearBoundDevices();
+    expect(await start()).toEqual([]);
+  });
+
+  it('lists none that has left the account since, also when nobody has opened a list', async () => {
+    const { cloud, services } = world;
+    await scan();
+    const openApp = () => (world.manager = new OnlineDeviceManager(services));
+    world.manager.stopScanDevice();
+    cloud.push({ id: '3', sn: 'C' });
+    cloud.shift();
+    await openApp().getUserBindDevices();
+    services.requestBindDevices.mockRejectedValue(new Error('offline'));
+    expect((await start()).map(({ sn }) => sn)).toEqual(['B', 'C']);
+    world.manager.stopScanDevice();
+    openApp().removeBoundDevice('2');
+    expect((await start()).map(({ sn }) => sn)).toEqual(['C']);
   });
 });
 

@@ -7,6 +7,7 @@ import type { DeviceConnections } from './device-connections';
 import { type DeviceFilter, isValidDeviceType } from './device-filter';
 import { type DeviceItem, hasLostAddress } from './device-item';
 import { createRow } from './device-rows';
+import type { KeptMachines } from './kept-machines';
 import { LanWatch } from './lan-watch';
 import { completeMockDevice } from './mock-devices';
 import { ShownList } from './shown-list';
@@ -17,6 +18,7 @@ const logger = createLogger('[OnlineDeviceManager]');
 export interface OnlineDeviceServices extends Omit<UsbServices, 'getOrCreateConnection'> {
   requestBindDevices(): Promise<BindDevicesReply>;
   readMockDevices(): DeviceItem[];
+  kept: Pick<KeptMachines, 'read' | 'write'>;
   connections: DeviceConnections;
 }
 
@@ -44,6 +46,7 @@ export class OnlineDeviceManager {
       request: services.requestBindDevices,
       createRow: (device) => this.createRow(device),
       onList: (devices) => connections.updateBindDeviceList(devices),
+      kept: services.kept,
     });
     this.lan = new LanWatch(
       () => this.wifiDeviceList.filter((device) => this.isFollowed(device)),
@@ -95,10 +98,15 @@ export class OnlineDeviceManager {
   /** Whether a machine of the account still has the address; nothing while nobody can tell. */
   async isStillAt(id: string, address: string): Promise<boolean | undefined> {
     const told = await this.getUserBindDevices();
+    const listed = told?.find((device) => device.id === id);
     // Native screens may connect one ahead of any scan.
-    const device = told && (this.findDevice(id) ?? told.find((listed) => listed.id === id));
+    const device = told && (this.findDevice(id) ?? listed);
     if (!device) return undefined;
-    return address === this.usbIp || (device.ip === address && !hasLostAddress(device, told));
+    // Its row may be from a time when it was off, or the app without internet.
+    const { isOnline } = listed ?? device;
+    return (
+      address === this.usbIp || (device.ip === address && !hasLostAddress({ ip: address, isOnline }, told))
+    );
   }
 
   /** Lists the account's machines without a scan, for who needs one of them before the user does. */
