@@ -12,6 +12,8 @@ import type { GroupMap } from './tables';
 export interface BuildRequest {
   displayJSONs: readonly DisplayPatch[];
   createNewID?: boolean;
+  /** Those that get a new id though the others keep theirs. */
+  needsNewID?(record: DisplayPatch): boolean;
   createNewGroupTag?: boolean;
   /** The groups that stay together, under new tags; all other displays leave theirs. */
   groupTags?: readonly string[];
@@ -41,8 +43,9 @@ function buildDisplay(
   source: DisplayPatch,
   request: BuildRequest,
 ): Display | undefined {
-  const { createNewID, forceUpdateCompProcessId, setSourceIdFromOriginId = true, updateChildrenID } = request;
+  const { forceUpdateCompProcessId, setSourceIdFromOriginId = true } = request;
   const record: DisplayPatch = { ...source, viewType: config.displayConfig.viewType };
+  const createNewID = request.createNewID || request.needsNewID?.(record);
   if (createNewID) {
     const oldId = record.id!;
     if (setSourceIdFromOriginId) record.sourceId = oldId;
@@ -54,6 +57,8 @@ function buildDisplay(
     const own =
       createNewID || forceUpdateCompProcessId ? replaceKComponentProcessId(record, services.newId) : record;
     const { offsetX: x, offsetY: y } = own;
+    // Of parts that shared an id, jobs would make all with the settings of one.
+    const { updateChildrenID = createNewID } = request;
     return createDisplayFn(DisplayType.COMPONENT, { ...own, x, y, updateChildrenID });
   }
   const display = createDisplayFn(record.type!, record);

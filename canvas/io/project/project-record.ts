@@ -150,7 +150,10 @@ export function importProject(
     }
     const notice = { needEmit, fromProjectInit, formHistory, sourceCanvasId };
     const places = { ...groups, autoSelected: false, ignoreUpdateZOrder: true };
-    importRecords(context, displays, { ...notice, ...places, createNewID, needRecord: isStep });
+    // Of two photos with one id, jobs would burn the same one in both places.
+    const taken = new Set(scene.query().map((display) => display.id));
+    const needsNewID = ({ id = '' }: DisplayPatch) => taken.has(id);
+    importRecords(context, displays, { ...notice, ...places, createNewID, needsNewID, needRecord: isStep });
   }
   const { rulerPluginData, displayProcessConfigMap } = extendInfo ?? {};
   if (rulerPluginData !== undefined) rulerOf(context)?.importData?.(rulerPluginData);

@@ -83,6 +83,22 @@ test('a project that is added to a design leaves its layers, groups and processe
   expect(canvas.exportCanvasJSON().map(({ id }) => id)).toEqual(['path', 'star', 'rect']);
 });
 
+test('what is added shares no id with what is there, down to the parts of components, and keeps its own otherwise', async () => {
+  const template = DESIGN.slice(0, 2);
+  const { canvas } = open([...DESIGN, { id: 'plate', type: 'COMPONENT', x: 20, y: 90, zOrder: 4, template }]);
+  const project = canvas.exportCanvasProjectJSON();
+  canvas.removeElements(['rect']);
+  canvas.importCanvasProjectJSON(project);
+  const added = canvas.exportCanvasJSON().slice(0, 4);
+  expect(added.map(({ sourceId }) => sourceId)).toEqual(['plate', 'path', 'star', undefined]);
+  // Its settings are stored by it.
+  expect(added[3]!.id).toBe('rect');
+  const { displays } = project;
+  canvas.importCanvasJSONAsTemplate({ canvasData: { displays }, placeOption: {} });
+  const made = await canvas.getCanvasData({ imageData: false });
+  expect([made.length, new Set(made.map(({ id }) => id)).size]).toEqual([14, 14]);
+});
+
 test('what was being drawn when a project was added outlasts its undo', () => {
   const driver = open(DESIGN);
   const { canvas } = driver;

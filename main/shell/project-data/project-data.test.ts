@@ -435,6 +435,21 @@ describe('the material', () => {
   });
 
   it.each([
+    ['a copy of the project, made for this machine, is opened', 'Strong'],
+    ['the project begins afresh', undefined],
+  ])('gives new displays nothing that is for the machine of before when %s', (_, plansFor) => {
+    source.setMaterial(wood);
+    DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+    source.resetData([
+      { id: 'c1', displays: [], mode: 'LASER_PLANE', data: { material: wood.id, plansFor } },
+    ]);
+    source.elements = [line];
+    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize: { power: 10 } } });
+    source.batchUpdateOfficialMaterial([weak]);
+    expect(entry().parameter.official).toMatchObject({ power: 5 });
+  });
+
+  it.each([
     ['another one', () => source.setMaterial({ ...weak, id: 8 }), 'official', 5],
     ['another machine', onStrongLaser, 'official', 5],
     ['none', () => source.setMaterial({ id: 0 }), 'customize', 50],

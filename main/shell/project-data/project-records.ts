@@ -42,6 +42,8 @@ export class ProjectRecords extends EventEmitter {
   private selection: DisplayJSON[] = [];
   /** The material chosen for each canvas; `materialOf` tells whether it still holds. */
   readonly materials: Record<string, MaterialRecord | undefined> = {};
+  /** Of the machine that the material's plans are for, by canvas id. */
+  private readonly materialModels: Record<string, string> = {};
   /** By `plansOf`, also of former materials and machines: what a display has may still be from them. */
   readonly plans = new Map<string, PlansByType>();
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
@@ -102,13 +104,18 @@ export class ProjectRecords extends EventEmitter {
 
   keepMaterial(canvasId: string, material: MaterialRecord | undefined): void {
     this.materials[canvasId] = material;
+    this.materialModels[canvasId] = this.ext.id;
     if (material) this.plans.set(`${material.id} ${this.ext.id}`, material.processingData ?? {});
   }
 
-  /** The canvases of another project may have the same ids, and its materials other values. */
+  /**
+   * The canvases of another project may have the same ids, and its materials other values, or those for another machine.
+   */
   materialOf(canvasId = this.currentId): MaterialRecord | undefined {
     const material = this.materials[canvasId];
-    return material?.id === this.record(canvasId).data.material ? material : undefined;
+    const { material: id, plansFor } = this.record(canvasId).data;
+    const isForMachine = [plansFor, this.ext.id].includes(this.materialModels[canvasId]);
+    return material?.id === id && isForMachine ? material : undefined;
   }
 
   /** What the official values on the canvas are for. */
