@@ -87,6 +87,7 @@ export class FixedFiles {
     const [program = '', ...others] = names;
     const content = await this.contentOf(program);
     if (content === undefined || isSameContent(content, known.left[program]) || isUnowned(content)) return [];
+    if (await this.isOfOtherPage(program, content, machine)) return [];
     const { native } = known;
     const isTaken = native && isSameContent(content, native.content) && native.machine !== machine;
     // The same text may have been written once more, for this machine.
@@ -104,6 +105,13 @@ export class FixedFiles {
     const known = await this.known();
     known.native = { content: await this.contentOf(program), time: await this.timeOf(program), machine };
     await this.save(known);
+  }
+
+  /** The app may be open in a second web view, too, which has made a job for another machine since. */
+  private async isOfOtherPage(name: string, content: string, machine: string): Promise<boolean> {
+    const { fileHelper, appDataPath } = this.ext;
+    const told = await fileHelper.read2JSON<Known | null>(`${appDataPath}/${RECORD}`).catch(() => null);
+    return isSameContent(content, told?.left?.[name]) && !told?.job?.startsWith(`${machine}/`);
   }
 
   private async timeOf(name: string): Promise<number | undefined> {

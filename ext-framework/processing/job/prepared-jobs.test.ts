@@ -260,6 +260,16 @@ test('after a new start of the app, too, a job is its own machine’s', async ()
   expect(await restart(machines).a.send()).toEqual(['A', 'A']);
 });
 
+test('with the app open in two web views, a machine gets the newest job that was made for it', async () => {
+  const { phone, a } = createMachines();
+  const other = createMachines(Object.assign(new FakePlatform(), { files: phone.files, times: phone.times }));
+  await a.prepare('A');
+  await other.b.prepare('B');
+  expect(await a.send()).toEqual(['A', 'A']);
+  await other.a.prepare('newer');
+  expect(await a.send()).toEqual(['newer', 'newer']);
+});
+
 test('a phone that for once does not tell whose the last job is sends it to no other machine', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
