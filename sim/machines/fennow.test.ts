@@ -54,6 +54,7 @@ describe.each([
     };
     expect(await blows()).toBe(false);
     set({ airAssist: true });
+    vi.spyOn(ext.apis!, 'getAirAssist').mockRejectedValueOnce(new Error('timeout'));
     expect(await blows()).toBe(true);
   });
 
@@ -61,6 +62,7 @@ describe.each([
     const { ext, machine, phone } = await connect(sn);
     onTestFinished(() => void Object.assign(machine.configs, { airassistCut: 3 }));
     machine.configs.airassistCut = 5;
+    vi.spyOn(ext.apis!, 'getConfigs').mockRejectedValueOnce(new Error('timeout'));
     await prepare(ext);
     expect([...phone.files.values()].some((content) => String(content).includes('M15 S5'))).toBe(true);
   });

@@ -1,6 +1,6 @@
 import { markRaw } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { withTimeout } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
 import { assertWithinBed } from '@/ext-framework/core/checks/bed-limits';
 import {
   GcodeBuilder,
@@ -121,7 +121,8 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
     const { ext, logger } = this;
     const renewed = ext.renewSettings();
     try {
-      ext.updateDeviceInfo((await withTimeout(ext.apis!.getAirAssist!<FennowInfo>(), ANSWER_MS)) ?? {});
+      const ask = () => withTimeout(ext.apis!.getAirAssist!<FennowInfo>(), ANSWER_MS);
+      ext.updateDeviceInfo((await askTwice(ask)) ?? {});
     } catch (error) {
       logger.error('getAirAssist', failureText(error));
     }

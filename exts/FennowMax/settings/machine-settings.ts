@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
-import { withTimeout } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { userConfig, userConfigKeys } from '../api/entries';
@@ -23,9 +23,10 @@ export class MachineSettings {
     const { ext } = this;
     try {
       const renewed = askTogether(ext, async () => {
-        const asked = ext.apis!.getConfigs!<PlainRecord | undefined>({ data: userConfig(userConfigKeys) });
+        const data = userConfig(userConfigKeys);
+        const told = await askTwice(() => ext.apis!.getConfigs!<PlainRecord | undefined>({ data }));
         // That of its job comes with the reports.
-        const { taskId: _, ...settings } = normaliseConfig((await asked) ?? {});
+        const { taskId: _, ...settings } = normaliseConfig(told ?? {});
         return settings;
       });
       // A late answer still counts: without it an alarm that is off may be shown as on.

@@ -1,6 +1,8 @@
 import { failureText } from '@/common/failure-text';
+import { askPatiently, sleep } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
+import { LONGEST_REST_MS, STEP_REST_MS, terminalStages } from '@/ext-framework/contract/job-stages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { toState } from '../states';
 import { askStatus } from '../wire/device-checks';
@@ -108,6 +110,25 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
       this.log(`${phase}: processing status`, { mode, status, before });
       ext.updateCurrentStatus(status);
     });
+  }
+
+  /** A machine that only warns burns on, and nobody would see what there is to stop. */
+  async checkAlarmedJob(): Promise<void> {
+    const { ext } = this;
+    const isEnded = () => ext.connected && ext.deviceInfo.currentStatus === 'CANCEL_PROCESS';
+    // At the first look it may rest between two steps.
+    for (const ms of [STEP_REST_MS, LONGEST_REST_MS]) {
+      await sleep(ms);
+      if (!isEnded()) return;
+      await this.attempt('alarm: load processing status', async () => {
+        const { mode } = await askPatiently(() => ext.deviceCommandPort.getMachineStatus(), isEnded);
+        const status = toState(mode);
+        if (!isEnded() || terminalStages.includes(status)) return;
+        if (status) ext.updateCurrentStatus(status);
+        // It may only have been slow to tell that it has stopped.
+        ext.emit('STATE_DOUBTED', STEP_REST_MS);
+      });
+    }
   }
 
   /** The rest of a connection does not wait for what the machine doesn't tell. */

@@ -205,12 +205,13 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
     this.reportedTaskId ??= '';
   }
 
+  /** A machine that does not answer is still at what it has last reported. */
   async getCurrentStatus(): Promise<string> {
     try {
       return toState((await this.deviceCommandPort.getMachineStatus()).mode);
     } catch (error) {
       this.logError('[lr310] getCurrentStatus failed', failureText(error));
-      return 'IDLE';
+      return this.deviceInfo.currentStatus ?? 'IDLE';
     }
   }
 

@@ -83,13 +83,14 @@ const moduleHandlers: Readonly<Partial<Record<string, Handler>>> = {
   },
 };
 
-/** The machine has stopped by itself, so its job counts as cancelled, also one that is still on its way. */
+/** As a rule the machine has stopped by itself, so its job counts as cancelled, also one that is still on its way. */
 function raiseAlarm(ext: Lr310Ext, { module }: ReportData): void {
   const alarm: AlarmRecord = alarmRecords[module]!;
   const faqUrl = module === 'FIRE_RECOGNITION' ? ext.config.supportUrls?.fire : undefined;
   ext.onReceiveError({ ...alarm, msg: `device.error.${alarm.msg}`, ...(faqUrl && { faqUrl }) });
   ext.delivery.endWithMachine();
   ext.updateCurrentStatus('CANCEL_PROCESS');
+  void ext.events.checkAlarmedJob();
 }
 
 export function routeReport(ext: Lr310Ext, frame: unknown): void {

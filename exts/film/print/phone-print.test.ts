@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { createListedPrinter } from '../task-list/fake-listed-printer';
 import { ShownPrint } from '../task-list/shown-print';
-import type { PrintTaskFiles } from '../task-list/task-files';
+import { keepTaskFiles, type PrintTaskFiles } from '../task-list/task-files';
 import { newPasses } from './pass-files';
 import { FilmPrintProcessor } from './print-processor';
 
@@ -274,4 +274,14 @@ test('a print that is cancelled while the phone still ends another one is not be
   await vi.advanceTimersByTimeAsync(20_000);
   expect(await run).toMatchObject({ msg: 'CANCEL' });
   expect(generate).not.toHaveBeenCalled();
+});
+
+test('a print keeps its colour profile though the phone does not tell that this is there', async () => {
+  const copy = vi.fn();
+  const ext = createListedPrinter({ commonPath: '/app', processUtils: { getIccName: () => 'film.icm' } });
+  const files = { exists: async () => null, copy, read2JSON: async () => ({}), writeJSON: async () => true };
+  Object.assign(ext.fileHelper, files);
+  const optionalIccPath = (name: string) => `${FOLDER}/${name}`;
+  await keepTaskFiles(ext, { ...task, whiteLayerPath: '', optionalIccPath });
+  expect(copy).toHaveBeenCalledWith('/app/film.icm', `${FOLDER}/film.icm`);
 });

@@ -233,7 +233,8 @@ export class PrinterInput {
         continue;
       }
       const source = `${ext.ripIccPath}/${name}`;
-      if (await files.exists(source)) await copyFile(ext, source, this.staged(name));
+      // Without an answer it is not missing.
+      if ((await files.exists(source)) ?? true) await copyFile(ext, source, this.staged(name));
       else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
     }
   }

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import { withTimeout } from '@/common/timing';
+import { askTwice, withTimeout } from '@/common/timing';
 import { replaceWhole } from '@/common/whole-file';
 import type { SabloMaxDevice } from './sablo-max-device';
 
@@ -47,7 +47,8 @@ export class CalibrationFiles {
   async downLoadConfigFile(filename: string, target: string, shouldSkipExisting: boolean): Promise<void> {
     const { apis, appDataPath, config, fileHelper } = this.ext;
     if (shouldSkipExisting && (await fileHelper.exists(target))) return;
-    const answer = await apis!.downLoadConfig!({ params: { filename } });
+    // One lost answer would leave that of an exchanged camera in place.
+    const answer = await askTwice(() => apis!.downLoadConfig!({ params: { filename } }));
     // Without the file, old firmware answers nothing, or with a page of its server.
     const isMissing = isRecord(answer) ? !Object.keys(answer).length : !answer || filename.endsWith('.json');
     if (isMissing) throw new Error('config content is empty');

@@ -192,8 +192,9 @@ export class DeviceReader {
     if (!ext.connected || isCloudOnlyLink(ext)) return;
     try {
       const renewed = askTogether(ext, async () => {
+        const told = await askTwice(() => ext.apis!.getConfigs!<LaserInfo | undefined>());
         // That of its job comes with the reports.
-        const { taskId: _, ...settings } = (await ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
+        const { taskId: _, ...settings } = told ?? {};
         return settings;
       });
       // A late answer still counts: without it an alarm that is off may be shown as on.

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { LR330Ext } from '../../LR330/lr330-ext';
@@ -288,8 +289,16 @@ it('a full phone keeps the calibration of the camera that it has', async () => {
 it('a photo is corrected by the calibration that its camera has now, also when only the cloud reached it before', async () => {
   const files = new Map([['/data/SabloMax/global_calib.json', 'that of its last camera']]);
   const corrected: unknown[] = [];
+  const asked = new Set<unknown>();
   const ext = createFakeLaser(SabloMaxExt, {
-    apis: { downLoadConfig: () => new Promise((answer) => setTimeout(answer, 20, { camera: 'new' })) },
+    apis: {
+      async downLoadConfig({ params }: DeviceRequest) {
+        await new Promise((answer) => setTimeout(answer, 20));
+        if (asked.has(params?.filename)) return { camera: 'new' };
+        asked.add(params?.filename);
+        throw new Error('the first answer got lost');
+      },
+    },
     deviceContext: {
       appDataPath: '/data',
       fileHelper: {

@@ -156,3 +156,25 @@ test.each([
   expect(setConfigs.mock.calls).toMatchObject([[{ data: { kv: { needPreheat } } }]]);
   expect(focusControl.mock.calls).toHaveLength(needPreheat ? 1 : 0);
 });
+
+test('an LR360 is warmed up although the first order for that got lost', async () => {
+  const setConfigs = vi.fn().mockRejectedValue(new Error('timeout'));
+  const ext = createFakeLaser(LR360Ext, { apis: { setConfigs, focusControl: vi.fn() } });
+  ext.setTaskLightUsage(['red']);
+  await ext.beforeRepeat();
+  expect(setConfigs).toHaveBeenCalledTimes(2);
+});
+
+test('a red job that is cancelled while its LR360 keeps silent ends at once, and no frame with it', async () => {
+  const setConfigs = vi.fn(() => new Promise(() => {}));
+  const ext = createFakeLaser(LR360Ext, { apis: { setConfigs } });
+  ext.setTaskLightUsage(['red']);
+  ext.programs.sent = { folder: 'job/' };
+  const endFrame = vi.spyOn(ext.processor, 'end');
+  const upload = ext.processor.uploadGCodeCore();
+  await vi.waitFor(() => expect(setConfigs).toHaveBeenCalled());
+  ext.deviceInfo = { currentStatus: 'FRAME_WORKING' };
+  ext.delivery.abandon();
+  await expect(upload).rejects.toBe(false);
+  expect(endFrame).not.toHaveBeenCalled();
+});

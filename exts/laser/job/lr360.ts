@@ -1,3 +1,5 @@
+import { askTwice } from '@/common/timing';
+import { sendSettings, userConfig } from '@/ext-framework/core/base/write-settings';
 import type { WalkBorderParams } from '@/gcode/job/types';
 import { mapPower } from '@/gcode/series/lr/frame-power';
 import { SabloMaxGcodeBuilder } from './gcode-builder';
@@ -16,9 +18,9 @@ export class LR360GcodeBuilder extends SabloMaxGcodeBuilder {
 }
 
 export class LR360Processor extends SabloMaxProcessor {
-  protected override async beforeUploadGcode(): Promise<void> {
+  protected override async beforeUploadGcode(signal: AbortSignal): Promise<void> {
     await this.refreshLightUsedForTask();
-    this.preHeat();
+    if (!signal.aborted) await this.preHeat(signal);
   }
 
   /** The lights of a job that was made elsewhere are those of the open canvas, unless somebody has set them. */
@@ -36,11 +38,19 @@ export class LR360Processor extends SabloMaxProcessor {
   }
 
   /** The red laser is warmed up and switched on ahead of its job. */
-  preHeat(): void {
-    const { ext } = this;
-    const kv = { needPreheat: Boolean(ext.lightUsed.red) };
-    ext.setConfigs({ data: { alias: 'config', type: 'user', kv } });
+  async preHeat(signal = this.untilNextJob.signal): Promise<void> {
+    const { ext, logger } = this;
+    const data = userConfig.data({ needPreheat: Boolean(ext.lightUsed.red) });
+    // Cold, it would mark the first parts too faintly.
+    const told = askTwice(async () => {
+      signal.throwIfAborted();
+      await sendSettings(ext, { data });
+    });
     this.setLightSource();
+    const isUnwanted = new Promise<void>((resolve) => {
+      signal.addEventListener('abort', () => resolve(), { once: true });
+    });
+    await Promise.race([told.catch((error) => logger.error('preheat', error)), isUnwanted]);
   }
 
   setLightSource(): void {

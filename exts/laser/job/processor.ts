@@ -44,7 +44,7 @@ const exportChecks = withDataChecks('exportGcode');
 /** The machine's side of a job. */
 export class SabloMaxProcessor extends FrameProcessor {
   /** Ends the upload of a report's job package: on the machine it has the same name as the next job's. */
-  private untilNextJob = new AbortController();
+  protected untilNextJob = new AbortController();
 
   uploadGCode(onPass: OnPass<Promise<true>>, onFail: OnFail, options?: UploadOptions) {
     const { orders, delivery } = this.ext;
@@ -70,7 +70,9 @@ export class SabloMaxProcessor extends FrameProcessor {
     if (!job) throw new Error(NO_PROGRAM);
     this.untilNextJob.abort(new Error('another job follows'));
     this.untilNextJob = new AbortController();
-    await this.beforeUploadGcode();
+    await this.beforeUploadGcode(upload.signal);
+    // Since a cancel the user may frame, or align the lights.
+    if (upload.isCancelled) throw false;
     await this.stopWalkBorderInProcess();
     await this.endAlignment();
     await assertAligned(ext);
@@ -103,7 +105,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     await Promise.all([this.ext.reader.renewSettings(), this.ext.getBlueLaserNTC?.()]);
   }
   /** For models that have something to prepare. */
-  protected async beforeUploadGcode(): Promise<void> {}
+  protected async beforeUploadGcode(_: AbortSignal): Promise<void> {}
 
   get isUploadWalkBorderBeforeProcess(): boolean {
     return !this.ext.useNewProtocol && this.ext.config.hasFrameButton;

@@ -1,3 +1,4 @@
+import { assertDone } from '@/common/whole-file';
 import { getAppDataPath, setAppDataPath, toAppPath } from '../../bridge/app-home';
 import { createLogger } from '../../bridge/logger';
 import { gLinkGlobal } from '../../bridge/platform';
@@ -176,7 +177,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   }
 
   async unzipGzToDir(archive: string, folder: string): Promise<void> {
-    await this.request('unzipGzToDir', [archive, folder], 60_000);
+    assertDone(await this.request('unzipGzToDir', [archive, folder], 60_000));
   }
 
   /** Answers nothing after a failure. */

@@ -77,6 +77,7 @@ test.each<[string, (files: VyxFileHelper) => unknown]>([
   ['writeGCode', (it) => it.writeGCode('a', 'G0')],
   ['saveImage', (it) => it.saveImageWithFullPath('/bed.jpg', 'data:')],
   ['resizeAndSaveImage', (it) => it.resizeAndSaveImage('/bed.jpg', '/bed.jpg')],
+  ['unzipGzToDir', (it) => it.unzipGzToDir('/photos.zip', '/photos')],
 ])('a %s that the phone answers with false has failed', async (method, run) => {
   const { files } = connect({ [method]: false });
   await expect(run(files)).rejects.toThrow('not written');

@@ -357,6 +357,18 @@ test('a job without its colour profile or its pictures is not sent', async () =>
   }
 });
 
+test('a job has its colour profile though the phone does not tell that this is there', async () => {
+  const ext = await startApp('PV230');
+  await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');
+  const { exists } = ext.fileHelper;
+  const answer = async (path: string) => (path.endsWith('icc/720x900.icm') ? (null as never) : exists(path));
+  const spy = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(answer);
+  onTestFinished(() => void spy.mockRestore());
+  await prepare(ext);
+  const archive = await readFile(phone.files.onDisk((await ext.processUtils.packageRipInput())!));
+  expect(Object.keys(unzipSync(archive))).toContain('720x900.icm');
+});
+
 test.each([
   ['copy', 'prepared/whiteLayer.png'],
   ['copy', 'prepared/prn_param.json'],

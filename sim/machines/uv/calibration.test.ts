@@ -194,6 +194,22 @@ test('a printer that is calibrated once more finds what it has found before', as
   expect(found).toEqual(['M2919 S0.120', 'M2919 S0.120']);
 });
 
+test('a first calibration ends well though the first answer to each of its results gets lost', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const { setDeviceConfig: write } = ext;
+  const heard = new Set<string>();
+  vi.spyOn(ext, 'setDeviceConfig').mockImplementation(async (values, options) => {
+    await write.call(ext, values, options);
+    const text = JSON.stringify(values);
+    if (heard.has(text)) return;
+    heard.add(text);
+    throw new Error('timeout');
+  });
+  const ended = next('ext:initCali:result');
+  await ext.initCalibration.startCalibration();
+  expect(await ended).toMatchObject({ success: true });
+});
+
 test('how far the lights are adjusted is not told of the steps behind them', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const { initCalibration: service } = ext;

@@ -1,4 +1,5 @@
 import { reactive } from 'vue';
+import { askTwice } from '@/common/timing';
 import { areDoorsOpen, readPeripherals } from '../../checks/peripherals';
 import { getCurrentPallet } from '../../checks/plates';
 import { PalletKind } from '../../model/hardware';
@@ -56,7 +57,7 @@ export class InitCalibrationService {
       run: (phase, signal) => this.runPhase(phase, signal),
       prepare: () => this.ensureCisCalibData(),
       conclude: (signal) => parkHead(ext, signal),
-      finish: () => ext.setDeviceConfig({ initCaliComplete: true }),
+      finish: () => askTwice(() => ext.setDeviceConfig({ initCaliComplete: true })),
       homingCode: InitCaliErrorCode.UNKNOWN,
       codeOf: () => InitCaliErrorCode.UNKNOWN,
       onStep: (name) => this.onPhase(name),
@@ -123,7 +124,8 @@ export class InitCalibrationService {
       this.emitState({ phase, hdr });
     });
     signal.throwIfAborted();
-    await ext.setDeviceConfig(values);
+    // What takes minutes would have to be measured again.
+    await askTwice(() => ext.setDeviceConfig(values));
     ext.logInfo(`${TAG} phase done`, phase, values);
   }
 

@@ -1,4 +1,4 @@
-import { pause } from '@/common/timing';
+import { askTwice, pause } from '@/common/timing';
 import {
   CALIBRATION_MOVE_SPEED,
   FINISHED,
@@ -47,7 +47,7 @@ async function readStartDegree(ext: InitPrinter): Promise<number> {
   }
   const known = readDegree(settings.motionCaliZPlaneDegree);
   if (known !== undefined) return known;
-  await ext.setDeviceConfig({ motionCaliZPlaneDegree: toCommand('0.0') });
+  await askTwice(() => ext.setDeviceConfig({ motionCaliZPlaneDegree: toCommand('0.0') }));
   return 0;
 }
 
