@@ -2,10 +2,10 @@ import { watch } from 'vue';
 import type { Logger } from '@/common/log';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { StoredRecords } from '../../printer-core/stored-records';
 import { isPrinting } from '../calibration/checks';
 import { UvDeviceState } from '../model/device-states';
 import { HeadSelector } from '../model/hardware';
-import { StoredRecords } from '../queue/stored-records';
 import type { UvPrinter } from '../uv-printer';
 import { startHeating, stopHeating } from './heating';
 

@@ -1,7 +1,7 @@
 import { randomKey } from '@/common/ids';
 import { hasPassed } from '@/common/timing';
+import { StoredRecords } from '../../printer-core/stored-records';
 import type { UvPrinter } from '../uv-printer';
-import { StoredRecords } from './stored-records';
 import { PROCESSING_INDEX, type UvTask } from './uv-task';
 
 /** A task that the printer was told to make. */

@@ -1,10 +1,10 @@
 import { watch, watchEffect } from 'vue';
 import { isSameData } from '@/common/plain-data';
+import { StoredRecords } from '../../printer-core/stored-records';
 import { hasRotary, isKnownPallet } from '../checks/plates';
 import { UvDeviceState } from '../model/device-states';
 import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
-import { StoredRecords } from './stored-records';
 
 /** An opened lid may have it pause ahead of a print, too. */
 const begunModes: readonly unknown[] = [UvDeviceState.WORK_PLAY, UvDeviceState.WORK_DRYING];

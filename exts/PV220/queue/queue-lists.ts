@@ -5,6 +5,7 @@ import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timin
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
+import { StoredRecords } from '../../printer-core/stored-records';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
 import { askState } from '../state/ask-state';
@@ -12,7 +13,6 @@ import { correctEnd } from '../state/pass-completion';
 import { cancelTask, isKept, isUnderWay } from './halt-print';
 import { LostOrders } from './lost-orders';
 import type { PrintingPrinter } from './printing-parts';
-import { StoredRecords } from './stored-records';
 import { isTaskId } from './task-folders';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';

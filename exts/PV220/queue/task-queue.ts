@@ -3,6 +3,7 @@ import { succeeds } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
+import { StoredRecords } from '../../printer-core/stored-records';
 import { cutLinesOf } from '../canvas/cut-lines';
 import { AutoCutMode } from '../model/print-parameters';
 import type { LiftHeightData } from '../motion/measured-height';
@@ -12,7 +13,6 @@ import { PowerDownResume, type ResumePreparation, type ResumeStart } from './pow
 import type { PrintingPrinter } from './printing-parts';
 import { repeatTask } from './repeat-task';
 import { SourceTransfers } from './source-transfers';
-import { StoredRecords } from './stored-records';
 import { isTaskId } from './task-folders';
 import { terminalTaskStatuses } from './task-status';
 import type { CreatedTask, UvTask } from './uv-task';

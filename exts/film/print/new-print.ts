@@ -193,14 +193,14 @@ export class NewPrint {
     const data = new Blob([await filesOf(ext).read2Buffer(ext.preTaskPath)], { type: 'application/zip' });
     const order = { name: ext.appContext.projectName || UNNAMED_PROJECT, type, clientId };
     try {
-      if (!useNewProtocol) return await createTask(ext, { data, params: order });
+      if (!useNewProtocol) return await createTask(ext, { data, params: order }, signal);
       const ts = String(Date.now());
       const params = { filename: `test_${ts}.zip`, filetype: JOB_FILE };
       // A printer may never answer the file, and the next print waits for this one.
       const sent = apis!.uploadFile!({ data, params, signal });
       await sent.catch((error) => this.logger.error('uploadFile', error));
       if (signal?.aborted) return undefined;
-      return await createTask(ext, { params: { ...order, ts } });
+      return await createTask(ext, { params: { ...order, ts } }, signal);
     } catch (error) {
       this.logger.error('==> createTask', error);
       throw error;

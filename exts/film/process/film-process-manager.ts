@@ -219,7 +219,10 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   };
 
   protected override async findMeantTask(command?: Command): Promise<string | undefined> {
-    const { shownTask, ext } = this;
+    const { ext, state } = this;
+    // One that is being taken back would pass for the one that is meant.
+    if (command === 'start' && state.stage !== 'PAUSE_PROCESS') await ext.taskController.unlisted.clearLost();
+    const { shownTask } = this;
     return isAlive(shownTask) ? shownTask.id : findMeantTask(ext, command);
   }
 

@@ -1,7 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { AsyncQueue } from '@/common/queue';
-import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { TransferReports } from '../../printer-core/rip-transfer';
 import type { FilmPrinter } from '../film-printer';
 import { assertPrintable } from './print-checks';
@@ -118,7 +117,6 @@ export class PrintOrders {
     } catch (error) {
       if (signal.aborted) {
         logger.log('传输被取消（abort），不创建任务');
-        if (error instanceof UnansweredError) this.ext.taskController.unlisted.withdrawNext();
         return CANCELLED_START;
       }
       logger.warn('失败: ', error);

@@ -85,10 +85,11 @@ async function createRipTask(
   source: string,
   { material, signal, logger }: RipStart,
 ): Promise<RipStartResult> {
+  if (signal.aborted) return CANCELLED_START;
   const { appContext, clientId, taskController } = ext;
   const name = appContext.projectName || UNNAMED_PROJECT;
   const params = { name, type: TYPE, clientId, ripMode: 'device' };
-  const answer = await createTask(ext, { params });
+  const answer = await createTask(ext, { params }, signal);
   const taskId = answer?.task?.id ?? '';
   const index = typeof answer?.task?.index === 'number' ? answer.task.index : 0;
   logger.log('createTask → taskId=', taskId, index, answer);

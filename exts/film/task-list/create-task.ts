@@ -1,5 +1,5 @@
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
-import { isNotTaken, orderFailure } from '@/ext-framework/core/errors/order-failures';
+import { isNotTaken, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { FilmPrinter } from '../film-printer';
 import type { FilmTaskRecord } from './film-task';
 import { askQueue } from './printer-queue';
@@ -11,15 +11,25 @@ export interface CreatedTask {
 }
 
 /** An answer may get lost when the printer has made the task already: then it stands in the queue. */
-export async function createTask(ext: FilmPrinter, request: DeviceRequest): Promise<CreatedTask | undefined> {
+export async function createTask(
+  ext: FilmPrinter,
+  request: DeviceRequest,
+  signal?: AbortSignal,
+): Promise<CreatedTask | undefined> {
+  const { clientId, taskController } = ext;
   try {
     return await ext.apis!.createTask<CreatedTask>(request);
   } catch (error) {
     if (isNotTaken(error)) throw error;
     const tasks = (await askQueue(ext))?.tasks ?? [];
-    for (const task of tasks.filter(({ clientId }) => clientId === ext.clientId).reverse()) {
-      if (!(await ext.taskController.getTaskDetail(task.id))) return { task, total: tasks.length };
+    const made: FilmTaskRecord[] = [];
+    for (const task of tasks.filter((one) => one.clientId === clientId)) {
+      if (!(await taskController.getTaskDetail(task.id))) made.push(task);
     }
-    throw orderFailure(error);
+    // Some may be of orders that were lost before.
+    if (made.length > taskController.unlisted.lostCount) return { task: made.at(-1), total: tasks.length };
+    // Told as failed, it must not be printed in the place of the next one.
+    taskController.unlisted.lose(signal?.aborted === true);
+    throw new UnansweredError(error);
   }
 }

@@ -1,10 +1,14 @@
-import { hasPassed } from '@/common/timing';
+import { randomKey } from '@/common/ids';
+import { hasPassed, withTimeout } from '@/common/timing';
+import { StoredRecords } from '../../printer-core/stored-records';
 import type { FilmPrinter } from '../film-printer';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot } from './film-task';
-import { isOfPrinter, type PrinterTasks } from './reconcile';
+import { isBegun, isOfPrinter, type PrinterTasks } from './reconcile';
 
-/** For so long a cancelled print may turn up: the link may be lost meanwhile. */
-const WITHDRAWN_MS = 600_000;
+/** The longest that an order is on its way to the printer. */
+const LATE_MS = 60_000;
+/** So long a new print or a start waits for a printer that is slow to tell its queue. */
+const LOOK_MS = 2000;
 /** For so long a printer may still tell of a print that it has given up. */
 const LAST_PASS_MS = 10_000;
 const unfinished: readonly unknown[] = [
@@ -16,16 +20,26 @@ const unfinished: readonly unknown[] = [
   'WAIT_START',
 ];
 
+/** Cancelled, or told as failed, while nobody knows whether the printer makes it. */
+interface LostPrint {
+  id: string;
+  isCancelled: boolean;
+  since: number;
+}
+
 /** Tasks of this phone that the printer has, and the phone's list of running ones has not. */
 export class UnlistedTasks {
   private creating = 0;
-  /** When a print was cancelled of which nobody knows whether the printer makes it. */
-  private withdrawnAt = Number.NEGATIVE_INFINITY;
+  /** Who is told of a failure may start the app anew. */
+  private readonly lost: StoredRecords<LostPrint>;
+  private readonly takingBack = new Set<Promise<void>>();
 
   /** Prints that have ended by what is known, and since when the printer tells of them all the same. */
   private goingOn = new Map<string, number>();
 
-  constructor(private readonly ext: FilmPrinter) {}
+  constructor(private readonly ext: FilmPrinter) {
+    this.lost = new StoredRecords(ext, 'lostPrints');
+  }
 
   /**
    * After a new start of the app, the printer tells which of this phone's tasks still run. It may even have some of
@@ -40,7 +54,10 @@ export class UnlistedTasks {
     const running = idsOf(local.processingTasks);
     const missing = own.filter(({ id }) => !running.has(id));
     await this.revive(missing, local.historyTasks);
-    if (missing.length === 0) return local;
+    if (missing.length === 0) {
+      for (const { id, since } of this.lost.all) if (hasPassed(LATE_MS, since)) this.lost.remove(id);
+      return local;
+    }
     await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
     const ended = idsOf(local.historyTasks);
     const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
@@ -50,7 +67,7 @@ export class UnlistedTasks {
       // It may have been made since the lists were read.
       const isListed = await processingTaskBridge.getTaskDetail(task.id);
       await processingTaskBridge.addPVTask(record);
-      if (!isListed) this.endWithdrawn(task.id);
+      if (!isListed) this.endLost(task);
     }
     for (const { id } of missing) running.add(id);
     const { processingTasks, historyTasks } = await processingTaskBridge.getLocalTasks();
@@ -85,24 +102,42 @@ export class UnlistedTasks {
     }
   }
 
-  /** The printer may make a cancelled print all the same: it is taken back as soon as the printer tells of it. */
-  withdrawNext(): void {
-    this.withdrawnAt = Date.now();
+  /** Of so many it is open whether the printer has them. */
+  get lostCount(): number {
+    return this.lost.all.length;
   }
 
-  private endWithdrawn(taskId: string): void {
-    if (hasPassed(WITHDRAWN_MS, this.withdrawnAt)) return;
-    this.withdrawnAt = Number.NEGATIVE_INFINITY;
-    this.takeBack(taskId);
+  /** The printer may make it all the same: it is taken back as soon as the printer tells of it. */
+  lose(isCancelled: boolean): void {
+    this.lost.put({ id: randomKey(8), isCancelled, since: Date.now() });
+  }
+
+  private endLost(task: FilmTaskRecord): void {
+    // Who has started one that had only failed wants it.
+    const lost = this.lost.all.find(({ isCancelled }) => isCancelled || !isBegun(task));
+    if (!lost) return;
+    this.lost.remove(lost.id);
+    this.takeBack(task.id);
   }
 
   private takeBack(taskId: string): void {
     const failed = (error: unknown) => this.ext.logError('the printer keeps a cancelled task', error);
-    this.ext.processor.takeBack(taskId).catch(failed);
+    const ending = this.ext.processor.takeBack(taskId).catch(failed);
+    this.takingBack.add(ending);
+    void ending.then(() => this.takingBack.delete(ending));
+  }
+
+  /** Belongs ahead of a new print and of a start: else a lost one would be started in the place of the next. */
+  async clearLost(): Promise<void> {
+    const { taskController } = this.ext;
+    if (this.lostCount > 0)
+      await withTimeout(taskController.updateTaskData(), LOOK_MS).catch(() => undefined);
+    await Promise.all(this.takingBack);
   }
 
   /** Until the work is done, the printer has a task that is in no list yet. */
   async whileCreating<T>(work: () => Promise<T>): Promise<T> {
+    await this.clearLost();
     this.creating++;
     try {
       return await work();

@@ -9,7 +9,7 @@ import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
 const MODEL = 'PV230';
-const { machineOf, startApp, reconnect, prepare } = await startFilmPrinters();
+const { machineOf, startApp, closeApp, reconnect, prepare } = await startFilmPrinters();
 
 const machine = machineOf(MODEL);
 const { job: jobTime } = machine.times;
@@ -513,6 +513,64 @@ test('a print that is cancelled while its making is confirmed to nobody is taken
   await ext.taskController.updateTaskData();
   await sleep(500);
   expect(await tasks()).toMatchObject([{ id: next }]);
+});
+
+/** Sends a print that is told as failed, as neither an answer nor the queue tells of it. */
+async function losePrint(ext: FilmPrinterExt): Promise<void> {
+  const { createTask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
+    await createTask(request);
+    hideQueue();
+    throw new Error('wsRequest timeout');
+  });
+  await prepare(ext);
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+}
+
+test.each([
+  ['as soon as the printer tells of them', { isTold: true, isAnew: false }],
+  ['only with the start', { isTold: false, isAnew: false }],
+  ['after a new start of the app', { isTold: true, isAnew: true }],
+])(
+  'prints that were told as failed, and made all the same, are not printed in place of the next: gone %s',
+  async (_, { isTold, isAnew }) => {
+    let ext = await startApp(MODEL);
+    for (let prints = 0; prints < 2; prints++) await losePrint(ext);
+    if (isAnew) {
+      closeApp(ext);
+      ext = await startApp(MODEL);
+    }
+    if (isTold) calls['GET /task/list'] = list!;
+    const next = await send(ext);
+    expect(await tasks()).toHaveLength(isTold ? 1 : 3);
+    calls['GET /task/list'] = list!;
+    await ext.processManager.start();
+    expect(await tasks()).toMatchObject([{ id: next, status: 'PRINTING' }]);
+  },
+);
+
+test('a print that was lost before does not pass for one that the printer has not made', async () => {
+  const ext = await startApp(MODEL);
+  await losePrint(ext);
+  vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async () => {
+    calls['GET /task/list'] = list!;
+    throw new Error('wsRequest timeout');
+  });
+  await prepare(ext);
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
+  await vi.waitFor(async () => expect(await tasks()).toEqual([]));
+});
+
+test('a print that was told as failed is left to whoever has started it since', async () => {
+  const ext = await startApp(MODEL);
+  machine.times.job = 60_000;
+  await losePrint(ext);
+  await calls['GET /task/start']!(machine, {} as never);
+  calls['GET /task/list'] = list!;
+  const stage = () => ext.processManager.getProcessingState().stage;
+  await vi.waitFor(() => expect(stage()).toBe('START_PROCESS'));
+  await sleep(500);
+  expect(await states()).toEqual(['PRINTING']);
 });
 
 test.each([

@@ -1,8 +1,8 @@
+import { StoredRecords } from '../../../printer-core/stored-records';
 import { MAX_READING } from '../../model/calibration-constants';
 import { HeadSelector, PalletKind, UvSku } from '../../model/hardware';
 import { nextOnboardingStep } from '../../model/onboarding-steps';
 import { isCancellation } from '../../motion/cancellation';
-import { StoredRecords } from '../../queue/stored-records';
 import { CancelledByPrinter } from '../calibration-mode';
 import {
   type Check,

@@ -1,8 +1,8 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
-import type { UvPrinter } from '../uv-printer';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 
-type Keeper = Pick<UvPrinter, 'instanceId' | 'storage' | 'logWarn'>;
+type Keeper = Pick<DeviceExtBase, 'instanceId' | 'storage' | 'logWarn'>;
 
 /** Records about the tasks of one printer, which outlive the app. What the phone refuses to store lasts as long as it. */
 export class StoredRecords<T extends { id: string }> {
