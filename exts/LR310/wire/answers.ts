@@ -108,7 +108,9 @@ export const readCloudCopy =
       }
       const { info: config } = recordOf(attribute['/device/config']);
       const { type: lock } = recordOf(attribute['/machine_lock/status']);
-      if (typeof lock === 'string') ext.updateAddonStatus({ UsbKeyLockStatus: lock === 'CLOSE' });
+      // It may come late: what the machine itself has told is newer.
+      const isKnown = ext.addonStatus.UsbKeyLockStatus !== undefined;
+      if (typeof lock === 'string' && !isKnown) ext.updateAddonStatus({ UsbKeyLockStatus: lock === 'CLOSE' });
       const { worktime, worktimes, standbyTime } = info;
       const usage = worktime !== undefined && {
         workTime: toHours(worktime),

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
+import { updateMeanwhile } from '@/ext-framework/core/reports/ask-together';
 import { type PushTopic, SOCKET_MESSAGE_URL_MAP } from '../model/push-topics';
 import type { PushHandler } from '../push/socket-handler';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -88,7 +89,8 @@ export function normaliseAllDeviceInfo(ext: PrintingPrinter, answer: unknown): U
     console.warn('getAllDeviceInfo: project device info missing; peripheral fields may be empty');
   }
   const ip = isRecord(network) ? network.ipAddress : undefined;
-  ext.updateDeviceInfo({
+  // The printer itself may have told newer attachments since the cloud was asked.
+  updateMeanwhile(ext, {
     ...ext.handleDeviceInfo(record),
     ...(isRecord(projectInfo) && projectInfoToPeripherals(projectInfo)),
     ...(typeof ip === 'string' && ip && { ip }),

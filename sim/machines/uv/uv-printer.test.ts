@@ -40,6 +40,19 @@ test('it tells what it is, what it works with and what has been plugged on', asy
   );
 });
 
+test('the late answer of the cloud does not undo what was plugged on since', async () => {
+  const { ext } = await connect();
+  ext.connector = { ...ext.connector!, isMqttConnected: true };
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementationOnce(async () => {
+    const attribute = structuredClone(machine.ways.lastReports!());
+    turn({ rotary: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.extPluginData).toHaveLength(1));
+    return ext.takeAllDeviceInfo({ attribute }) as never;
+  });
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.extPluginData).toHaveLength(1);
+});
+
 test('how hot a laminator was says nothing of one that comes back', async () => {
   const { ext, pullCable, join } = await connect();
   turn({ laminator: true });
