@@ -90,6 +90,43 @@ test('whoever leaves the page before the answer has come is not signed in', asyn
   await button('打开登录').click();
 });
 
+test('whoever has gone on stays signed in, though his store never answers', async () => {
+  const leave = async (route: Route) => {
+    await page.goBack();
+    await button('打开登录').waitFor();
+    await route.abort('timedout');
+  };
+  await page.evaluate(() => localStorage.setItem('storeId', 'of another user'));
+  await page.route('**/admin/store', leave, { times: 1 });
+  const failure = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/admin/store'));
+  await signIn('demo@orvel.test', 'orvel123');
+  await failure;
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(await page.evaluate(() => [Boolean(localStorage.uToken), localStorage.storeId])).toEqual([true, '']);
+  await page.evaluate(() => localStorage.removeItem('uToken'));
+  await button('打开登录').click();
+});
+
+test('a late refusal of his login ends no newer one', async () => {
+  const newer = cloud.state.signIn(cloud.state.users[0]!);
+  const renew = async (route: Route) => {
+    const older = await page.evaluate((token) => {
+      const { uToken } = localStorage;
+      localStorage.uToken = token;
+      return uToken;
+    }, newer);
+    cloud.state.tokens.delete(older);
+    await route.fallback();
+  };
+  await page.route('**/admin/store', renew, { times: 1 });
+  const answer = page.waitForEvent('requestfinished', (request) => request.url().endsWith('/admin/store'));
+  await signIn('demo@orvel.test', 'orvel123');
+  await answer;
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 50)));
+  expect(await page.evaluate(() => localStorage.uToken)).toBe(newer);
+  await page.evaluate(() => localStorage.removeItem('uToken'));
+});
+
 test('the language changes while the page is open', async () => {
   await page.evaluate(() => globalThis._localization.updateLocal('zh'));
   await page.getByText('欢迎回来').waitFor();
@@ -107,6 +144,8 @@ test('another server is chosen and stays', async () => {
 test('a sign-in of another web view counts at once', async () => {
   const token = `(async () => {
     const { ModuleBridge } = await import('/main/shell/session/module-bridge.ts');
+    // The page may have taken the phone's login meanwhile.
+    localStorage.removeItem('uToken');
     const before = ModuleBridge.getUToken();
     localStorage.setItem('uToken', 'of another page');
     return [before, ModuleBridge.getUToken()];

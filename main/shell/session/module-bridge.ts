@@ -60,19 +60,21 @@ export const ModuleBridge = {
 
   /** Takes a newer login from the native app, or tells it of the expiry: once for each login. */
   async handleUTokenExpired(): Promise<void> {
+    const { token: expired } = userManager;
     // Nothing has expired for somebody who has signed out meanwhile.
-    if (this.tokenExpiredHandling || !userManager.token) return;
+    if (this.tokenExpiredHandling || !expired) return;
     this.tokenExpiredHandling = true;
     try {
       const token = await this.getKwsUToken();
-      if (!userManager.token) return;
-      if (token && token !== userManager.token && !userManager.hasLeft(token)) {
+      // Signed out or in anew meanwhile: another login would end the connection to the user's machine.
+      if (userManager.token !== expired) return;
+      if (token && token !== expired && !userManager.hasLeft(token)) {
         logger.log('[ModuleBridge] 20101：原生 token 有效，刷新 web 侧登录态');
         userManager.updateUToken(token);
       } else if (this.expiredReported) {
         logger.log('[ModuleBridge] 20101：本轮已上抛过 uToken 过期，跳过重复上抛');
       } else {
-        this.reportedToken = userManager.token;
+        this.reportedToken = expired;
         logger.log('[ModuleBridge] 20101：原生无新 token，上抛 notifyUTokenExpired');
         await this.notifyUTokenExpired();
       }

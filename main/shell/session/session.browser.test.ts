@@ -177,3 +177,12 @@ test('the end of each login is reported once', async () => {
   }
   expect(phone.reports).toBe(2);
 });
+
+test('the phone’s late answer to the end of a login replaces no newer one', async () => {
+  userManager.updateUToken('A');
+  phone.token = 'A2';
+  const asked = ModuleBridge.handleUTokenExpired();
+  userManager.updateUToken('B');
+  await asked;
+  expect(userManager.token).toBe('B');
+});

@@ -65,10 +65,13 @@ export class AccountDevices {
   }
 
   private async request<T>({ url, ...request }: HttpRequest): Promise<T> {
+    const login = this.cloud.getToken();
     try {
       return await callDeviceCloud<T>(this.cloud, { timeout: TIMEOUT, ...request, url: `${ROOT}/${url}` });
     } catch (error) {
-      if ((error as { code?: unknown }).code === LOGIN_EXPIRED) this.onLoginExpired();
+      // An older login may end: its user, or the next one, has a newer one.
+      const isPresentLogin = login === this.cloud.getToken();
+      if ((error as { code?: unknown }).code === LOGIN_EXPIRED && isPresentLogin) this.onLoginExpired();
       throw error;
     }
   }

@@ -71,6 +71,24 @@ it('is found in the account beside what the cloud does not know', async () => {
   expect(await account.list()).toMatchObject([{ id: 7, sn: 'SN7', domain: '', isOnline: true }]);
 });
 
+it.each([
+  ['present', 'token', 1],
+  ['older', 'newer token', 0],
+])('ends the login only if it is the present one that has expired: the %s one', async (_, token, times) => {
+  let present = 'token';
+  const send = async () => {
+    present = token;
+    return { data: { code: 20101 } } as never;
+  };
+  const onExpired = vi.fn();
+  const account = new AccountDevices(
+    { http: { send }, getToken: () => present, getHost: () => 'host' },
+    onExpired,
+  );
+  await expect(account.createBindCode()).rejects.toMatchObject({ code: 20101 });
+  expect(onExpired).toHaveBeenCalledTimes(times);
+});
+
 describe('the permanent token', () => {
   const outcomes: string[] = [];
   const sendTokenRequest = vi.fn(async () => {});
