@@ -227,6 +227,10 @@ test('an accessory update goes on while the machine installs it, until that is l
   // So does a Sablo tell it.
   ext.apis = { getStatus: async () => ({ mode: 'P_UPGRADE' }) } as never;
   expect(await accessories.isDeviceFirmwareUpgrading()).toBe(true);
+  // A laser reports it, and would lose its purifier in the middle of another phone's update.
+  ext.apis = {} as never;
+  ext.deviceInfo = { currentStatus: 'UPGRADE' };
+  await expect(accessories.deletePurifier()).rejects.toMatchObject({ code: 'COMMON_FIRMWARE_UPGRADING' });
 });
 
 test('a machine without accessories has nothing to update and refuses commands', async () => {

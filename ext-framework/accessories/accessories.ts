@@ -233,9 +233,13 @@ export class Accessories {
     if (running?.curMode || mode) {
       return isFirmwareUpgradingState(running?.deviceBusyState?.busyDescription, mode);
     }
-    const { deviceBusyState, curStatus, connected } = deviceInfo;
+    const { deviceBusyState, curStatus, currentStatus, connected } = deviceInfo;
     // What is known of a lost machine tells of the time before.
-    return connected !== false && isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus);
+    if (connected === false) return false;
+    // Lasers report their state instead of being asked.
+    return (
+      currentStatus === 'UPGRADE' || isFirmwareUpgradingState(deviceBusyState?.busyDescription, curStatus)
+    );
   }
 
   private get commands(): AccessoryCommands {

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
+import { readCloudCopy } from '@/exts/LR310/wire/answers';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
 import { linkApp, loseWork } from './join-extension';
@@ -98,6 +99,20 @@ test('a job goes on undisturbed and in sight though its machine tells once to be
   rest();
   await ext.events.onTransportChange();
   expect([machine.job.phase, ...new Set(shown)]).toEqual(['running', 'START_PROCESS']);
+});
+
+test('a job that goes on behind an alarm is shown again, and while its machine keeps silent', async () => {
+  const { ext, machine } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  onTestFinished(startFastClock(20));
+  const ask = vi.spyOn(ext.deviceCommandPort, 'getMachineStatus').mockResolvedValueOnce({ mode: 'IDLE' });
+  machine.report({ level: 'warnning', module: 'GYRO_SENSOR', type: 'ALARM' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('CANCEL_PROCESS'));
+  await sleep(20_000);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  ask.mockRejectedValueOnce(new Error('timeout'));
+  expect(await ext.getCurrentStatus()).toBe('START_PROCESS');
 });
 
 test('takes jobs though its firmware knows neither purifiers nor counters', async () => {
@@ -408,6 +423,13 @@ describe('a job', () => {
     expect(ext.addonStatus.UsbKeyLockStatus).toBe(true);
   });
 
+  test('is not refused because the cloud tells late that the key was missing', async () => {
+    const { ext } = await connect();
+    const reports = { '/device/info': { info: {} }, '/machine_lock/status': { type: 'OPEN' } };
+    readCloudCopy(ext)({ attribute: reports });
+    expect(await ext.processingJob.precheckUpload()).toEqual({ success: true });
+  });
+
   test('is not refused for a lid and a key of before the LAN was lost, also when the first question is', async () => {
     const { ext } = await connect();
     const ask = vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus');
@@ -489,6 +511,43 @@ describe('a job', () => {
     onTestFinished(() => void Object.assign(machine, { distort: undefined }));
     await ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt', taskId: 'T1' });
     expect(machine.job.current?.taskId).toBe('T1');
+  });
+
+  test('leaves no machine "at work" that only got warm for it, when it is refused', async () => {
+    machineOf('QB7').configs.taskId = '';
+    const { ext, machine } = await connect();
+    const isWarm = vi.fn(() => false);
+    machine.distort = async (name, answer) => {
+      if (name === 'GET /device/runtime-infos' && isWarm()) {
+        return { curMode: { mode: 'Work', subMode: 'heating' } };
+      }
+      if (name !== 'PUT /filetransfer/upload') return answer;
+      isWarm.mockReturnValueOnce(true);
+      machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
+      throw new MachineRefusal(500, 'disk full');
+    };
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    await expect(ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt' })).rejects.toBeDefined();
+    onTestFinished(startFastClock(10));
+    await vi.waitFor(() => expect(ext.isInProcessing).toBe(false));
+  });
+
+  test('reaches a machine whose laser gets warm for the one that it replaces', async () => {
+    machineOf('QB7').configs.taskId = '';
+    const { ext, machine } = await connect();
+    const upload = vi.spyOn(ext.deviceCommandPort, 'uploadJob').mockImplementationOnce(async ({ signal }) => {
+      machine.notice('STATUS_CONTROLLER', 'HEAT_STARTED', 'working');
+      await new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)));
+    });
+    onTestFinished(() => upload.mockRestore());
+    const replaced = expect(
+      ext.processingJob.uploadJob({ gcodePath: 'task/warm.txt' }),
+    ).rejects.toBeDefined();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('HEAT_STARTED'));
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T2' });
+    await replaced;
+    expect(machine.job.current?.taskId).toBe('T2');
   });
 
   test('has its laser warmed although one answer to that got lost', async () => {

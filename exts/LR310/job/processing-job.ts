@@ -19,6 +19,7 @@ import { needsPreheat, readJob } from './gcode-text';
 const FRAMING = 'frame_working';
 const FRAME_STOP_POLL_MS = 500;
 const FRAME_STOP_POLLS = 20;
+const WARM_POLL_MS = 3000;
 /** The machine still takes in the file before. */
 const RECEIVER_BUSY = -6;
 
@@ -115,6 +116,7 @@ export class Lr310ProcessingJob {
       return { success: true };
     } catch (error) {
       if (!upload.isNewest) throw error;
+      if (this.isWarmingAhead) void this.askUntilCool();
       ext.logError('[processing-upload] failed', failureText(error));
       throw toBridgeFailure(error);
     } finally {
@@ -199,11 +201,19 @@ export class Lr310ProcessingJob {
   private async applyPreheat(needPreheat: boolean): Promise<void> {
     const { ext } = this;
     const port = ext.deviceCommandPort;
-    this.taskBeforeHeat = needPreheat ? ext.delivery.taskAtWork : undefined;
+    // It may still get warm for the upload that this one replaces.
+    this.taskBeforeHeat = needPreheat || this.isWarmingAhead ? ext.delivery.taskAtWork : undefined;
     const log = (error: unknown) => ext.logInfo('[processing-upload] preheat', failureText(error));
     // Cold, it would mark the first parts too faintly.
     await askTwice(() => port.setDeviceConfigs({ needPreheat })).catch(log);
     if (needPreheat) await port.setLightSource('red').catch(log);
+  }
+
+  /** Nothing else tells that a laser has left off which got warm for a job that has failed. */
+  private async askUntilCool(): Promise<void> {
+    const { ext } = this;
+    const isWarm = () => ext.connected && ext.deviceInfo.currentStatus === 'HEAT_STARTED';
+    for (; isWarm(); await sleep(WARM_POLL_MS)) ext.emit('STATE_DOUBTED', 0);
   }
 
   private ownTaskId(): string {

@@ -183,6 +183,20 @@ test('the user cancels an upload: nothing more is sent and the machine is told',
   expect(onUploadProgress).toHaveBeenCalledTimes(1);
 });
 
+test('a machine that has taken an upload without an answer is told that it has ended', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.answers['/v1/filetransfer/upload'] = () => null;
+  const failed = expect(upload(new Blob([someBytes(10)]))).rejects.toMatchObject({
+    code: FileTransferCode.AppInternalError,
+  });
+  await vi.waitFor(() => expect(machine.requests.at(-1)?.url).toBe('/v1/filetransfer/upload'));
+  const { channel } = machine.requests.at(-1)!.data as { channel: number };
+  vi.advanceTimersByTime(10_000);
+  await failed;
+  vi.useRealTimers();
+  await machineHears({ channel, code: FileTransferCode.AppInternalError });
+});
+
 test('the machine may end a transfer and may ask for more than the file has', async () => {
   let packets = 0;
   machine.intercept = (packet) => {

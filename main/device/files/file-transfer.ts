@@ -134,8 +134,11 @@ export abstract class FileTransfer {
       } catch (error) {
         if (this.aborted) return false;
         this.logger.error(`${operation} error`, error);
+        const code = failureCode(error);
+        // One that is only slow has opened it, and has to hear of the end.
+        if (code === 'timeout') throw error;
         this.manager.removeFileTransfer(this.channel);
-        const isOccupied = failureCode(error) === FileTransferCode.ChannelOccupied;
+        const isOccupied = code === FileTransferCode.ChannelOccupied;
         if (!isOccupied || attempt === MAX_CHANNEL_ATTEMPTS) throw error;
         this.channel = this.manager.generateChannel();
         this.logger.log('channel occupied', this.channel);

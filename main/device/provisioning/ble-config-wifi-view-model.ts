@@ -187,6 +187,10 @@ export class BleConfigWifiViewModel
     link.didDiscoverDeviceHandler = (device) => this.finder.take(device as BleDevice);
     link.didReceiveDataHandler = (chunk) => this.receive(chunk as number[]);
     link.connectStatusChangeHandler = (isConnected) => this.followLink(isConnected);
+    // The time limits of a set-up that the lost link has cut off would fail the next one.
+    this.startBleConfigWifiTimer.stop();
+    this.wifi.reset();
+    this.binder.reset();
   }
 
   private followLink(isConnected: boolean): void {

@@ -359,6 +359,39 @@ test('a machine that an earlier set-up has found is set up without another searc
   expect(model.uiState).toMatchObject({ connectStatus: 'CONNECTED', isOldDevice: false });
 });
 
+test.each([
+  ['as it lists its networks', new events.GetWifiListEvent()],
+  ['on its way into the Wi-Fi', new events.SetWifiEvent('Never answers', WIFI_PASSWORD)],
+  ['on its way into the account', new events.BindDeviceEvent()],
+])('a machine that is lost %s does not fail the next set-up', async (_, step) => {
+  start('current', true);
+  await send(new events.CheckPermissionEvent());
+  await send(new events.ScanDeviceEvent(), 500);
+  const connectAndStart = async () => {
+    await send(new events.ConnectDeviceEvent(machine.uuid, machine.name), 2000);
+    await send(new events.StartBleConfigWifiEvent(), 10);
+  };
+  await connectAndStart();
+  await send(step, 100);
+  machine.disconnect();
+  await connectAndStart();
+  await pass(90_000);
+  expect(news()).toEqual([]);
+  expect(model.uiState.isGettingWifiList).toBe(false);
+  expect(await send(new events.SetWifiEvent('Workshop', WIFI_PASSWORD), SOON)).toHaveLength(3);
+});
+
+test('a machine that is lost before it has answered has not started behind the next connection', async () => {
+  start('current', true);
+  await send(new events.CheckPermissionEvent());
+  await send(new events.ScanDeviceEvent(), 500);
+  const connectSlowly = () => send(new events.ConnectDeviceEvent(machine.uuid, machine.name), 5000);
+  await connectSlowly();
+  void model.sendEvent(new events.StartBleConfigWifiEvent());
+  machine.disconnect();
+  expect(await connectSlowly()).toEqual(['hasFoundDevice', 'connectSuccess']);
+});
+
 test('a link that breaks at once is no success', async () => {
   start('current', true);
   await send(new events.CheckPermissionEvent());

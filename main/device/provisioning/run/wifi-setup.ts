@@ -50,7 +50,7 @@ export class WifiSetup implements MachineReports {
   }
 
   reset(): void {
-    this.wifiListTimer.stop();
+    this.onNetworksEnd();
     this.setWifiTimer.stop();
   }
 
