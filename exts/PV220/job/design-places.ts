@@ -1,10 +1,26 @@
-import type { CanvasHelper } from './canvas-helper';
+import type { CanvasDisplay, CanvasHelper } from './canvas-helper';
 import type { UvElementContext } from './element-context';
 import { type Frame, reachesFrame } from './frame-cut';
 import type { Place } from './kit-pictures';
 
 const isWhole = (place: Partial<Place>): place is Place =>
   [place.x, place.y, place.width, place.height].every(Number.isFinite);
+
+/** In mm. The phone works the places out anew each time it tells them. */
+const SAME_PLACE = 0.01;
+
+type StoredPlaces = ReadonlyMap<string, readonly number[]>;
+
+/** Where a project has its displays. */
+export const storedPlaces = (canvas: ReadonlyMap<string, CanvasDisplay>): StoredPlaces =>
+  new Map([...canvas].map(([id, { x, y, width, height }]) => [id, [x, y, width, height].map(Number)]));
+
+export const areSamePlaces = (before: StoredPlaces, now: StoredPlaces): boolean =>
+  before.size === now.size &&
+  [...before].every(([id, place]) => {
+    const found = now.get(id);
+    return found && !place.some((value, at) => Math.abs(value - found[at]!) > SAME_PLACE);
+  });
 
 /** Where the elements of a design lie, and where on the plate they are printed. */
 export class DesignPlaces {

@@ -38,6 +38,33 @@ test('an element whose settings the phone is still working out is printed, too',
   expect(processing.uvElements.map(({ id }) => id).join('+')).toBe('plate+name');
 });
 
+test('a project that the phone saves while it is drawn is printed as it was saved', async () => {
+  const elements = [box('plate'), box('name', { y: 90 })];
+  const { kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+  const draw = kit.renderVyxCanvases!;
+  const places = () => processing.uvElements.map(({ printPos }) => Math.round(printPos.x));
+  let drawn = 0;
+  kit.renderVyxCanvases = async (design) => {
+    const isDrawn = await draw(design);
+    // Once for its place, and once more for its picture: the second element is still to come.
+    if (++drawn === 3) for (const element of elements) element.x = 60;
+    return isDrawn;
+  };
+  await processing.parseData(parse);
+  expect(places()).toEqual([60, 60]);
+
+  let step = 1e-9;
+  kit.renderVyxCanvases = (design) => {
+    for (const element of elements) element.x += step;
+    return draw(design);
+  };
+  await processing.parseData(parse);
+  expect(places()).toEqual([60, 60]);
+  step = 1;
+  await expect(processing.parseData(parse)).rejects.toMatchObject({ retryable: true });
+  expect(places()).toEqual([]);
+});
+
 describe('a design that can not be printed', () => {
   test.each([
     ['UV_PRINT', [], 'NO_PROCESSABLE_ELEMENT'],

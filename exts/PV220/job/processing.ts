@@ -7,6 +7,7 @@ import { requireSettings } from '../device/readings';
 import { readResolution } from '../model/slice-heights';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import type { CreatedTask, UvTask } from '../queue/uv-task';
+import { areSamePlaces, storedPlaces } from './design-places';
 import type { DesignChoice } from './element-context';
 import type { UvElementRecord } from './element-record';
 import { runExclusive } from './exclusive-runs';
@@ -31,6 +32,7 @@ type DesignParse = ParseRequest & {
 const TAG = '[PV220][processing-flow]';
 /** Of a picture in the 3D preview, in pixels. */
 const PREVIEW_AREA = 2048 * 2048;
+const ATTEMPTS = 3;
 
 /** From the open design to the printer's task. */
 export class Processing extends ProcessController {
@@ -40,6 +42,8 @@ export class Processing extends ProcessController {
   resumePrnParamReady = false;
   lastCheckFailReason: CheckFailReason | null = null;
   private design: DesignChoice = { exportIds: [], appendTempDisplays: [], displays: new Map() };
+  /** Where the project had its displays when the design was chosen. */
+  private places = storedPlaces(new Map());
   /** Of the order that the design is being prepared for. */
   private ordered?: AbortSignal;
   private readonly job: PreparedJob;
@@ -91,7 +95,7 @@ export class Processing extends ProcessController {
       try {
         signal?.throwIfAborted();
         this.ordered = signal;
-        await this.estimate({ appendTempDisplays, ids });
+        await this.estimateAsSaved({ appendTempDisplays, ids });
         signal?.throwIfAborted();
       } catch (error) {
         // Neither this one is printed now, nor the design before it in its place.
@@ -102,6 +106,21 @@ export class Processing extends ProcessController {
       }
       log('done');
     });
+  }
+
+  /**
+   * The phone may save the project late, as behind a change of its frame. Half of it would be printed where it was before,
+   * so it is drawn anew then.
+   */
+  private async estimateAsSaved(request: DesignRequest): Promise<void> {
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      this.ordered?.throwIfAborted();
+      await this.estimate(request);
+      const saved = await this.printer.canvasHelper.getCanvasDataMap(request.ids).catch(() => undefined);
+      if (saved && areSamePlaces(this.places, storedPlaces(saved))) return;
+      this.flow.warn('the project was saved while it was drawn', { attempt });
+    }
+    throw createParseDataError('PROCESS_PARAMS_NOT_READY');
   }
 
   private async estimate(request: DesignRequest): Promise<void> {
@@ -117,7 +136,10 @@ export class Processing extends ProcessController {
     this.lastCheckFailReason = null;
     const chosen = await chooseDesign(this.printer, request);
     if (chosen.reason) this.lastCheckFailReason = chosen.reason;
-    else this.design = chosen.design;
+    else {
+      this.design = chosen.design;
+      this.places = storedPlaces(chosen.canvas);
+    }
     return !chosen.reason;
   }
 

@@ -81,7 +81,7 @@ async function readSettings({ canvasHelper }: UvPrinter, canvas: Canvas, appende
 export async function chooseDesign(
   ext: UvPrinter,
   { ids, appendTempDisplays = [] }: DesignRequest,
-): Promise<{ design: DesignChoice; reason?: undefined } | { reason: CheckFailReason }> {
+): Promise<{ design: DesignChoice; canvas: Canvas; reason?: undefined } | { reason: CheckFailReason }> {
   const logger = ext.createLogger(READY_TAG);
   const canvas = await ext.canvasHelper.getCanvasDataMap(ids);
   if (!canvas.size) {
@@ -108,7 +108,7 @@ export async function chooseDesign(
     }
     checkDtgPrintableInset(ext, canvas, exportIds);
     logger.log('step:dtfMode', exportIds.length);
-    return { design: { ...chosen, exportIds } };
+    return { canvas, design: { ...chosen, exportIds } };
   }
 
   const readiness = diagnoseElementReadiness(canvas, told, appendTempDisplays);
@@ -120,7 +120,7 @@ export async function chooseDesign(
     return { reason: 'paramsNotReady' };
   }
   logger.log('step:readiness', readiness);
-  return { design: { ...chosen, exportIds: allIds } };
+  return { canvas, design: { ...chosen, exportIds: allIds } };
 }
 
 /** A garment's plate holds the edge of the frame. Fails when something of the design lies there. */

@@ -29,7 +29,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const [isInterrupted] = await Promise.all([
       // Through the cloud an answer may get lost, and somebody may want to stop the machine.
       ext.powerFailure.read().catch(() => undefined),
-      askTogether(ext, () => this.askAddons()),
+      askTogether(ext, () => ext.getAddonStatus()),
     ]);
     ext.updateDeviceInfo({
       autoFocusLoading: false,
@@ -46,15 +46,6 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await this.lightBed();
     void checkFlameAlarm(ext);
     setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
-  }
-
-  /** A stop of what an ended app has left takes a connection from one of the questions of old firmware. */
-  private askAddons(): Promise<LaserInfo> {
-    const { ext } = this;
-    return ext.getAddonStatus().catch((error) => {
-      const isGivenUp = error?.code === 'ERR_CANCELED' && ext.connected;
-      return isGivenUp ? ext.getAddonStatus() : Promise.reject(error);
-    });
   }
 
   private async trackStatistics(): Promise<void> {

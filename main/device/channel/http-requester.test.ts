@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { createAbortHandle } from '@/common/abort-handle';
 import type { HttpClient, HttpRequest } from '@/common/http-client';
 import type { ConnectorContext } from '../wire/connector-context';
 import { HttpRequester } from './http-requester';
@@ -45,6 +46,20 @@ test('a stop also ends what waits for a connection ahead of it', () => {
   for (let at = 0; at < 9; at++) ask(`/${at}`);
   ask('/stop', kinds.stop);
   expect(open()).toEqual(['/4', '/5', '/6', '/7', '/8', '/stop']);
+});
+
+test('a question that has made room for a stop is asked again, unless nobody waits for it any more', async () => {
+  const { ask, open, requester } = createSilentMachine();
+  const { signal, cancel } = createAbortHandle();
+  ask('/state');
+  ask('/left', { signal });
+  for (let at = 0; at < 4; at++) ask(`/${at}`, kinds.stop);
+  ask('/stop', kinds.stop);
+  ask('/stop/again', kinds.stop);
+  cancel();
+  await vi.waitFor(() => expect(open()).toEqual(['/0', '/1', '/2', '/3', '/stop', '/stop/again', '/state']));
+  requester.close();
+  expect(open()).not.toContain('/state');
 });
 
 test('with the connection ends what the machine has not begun or answered, but no stop and no update', () => {

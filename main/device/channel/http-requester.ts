@@ -15,6 +15,8 @@ interface Running {
   endsWithLink: boolean;
   isUrgent: boolean;
   isQuestion: boolean;
+  /** A stop has taken its connection. */
+  isDisplaced?: boolean;
   end: AbortController;
 }
 
@@ -26,11 +28,7 @@ export class HttpRequester implements Requester {
 
   constructor(private readonly http: Pick<HttpClient, 'send'>) {}
 
-  async sendRequest(
-    _context: ConnectorContext,
-    entry: RequestEntry,
-    record: RequestRecord,
-  ): Promise<unknown> {
+  async sendRequest(context: ConnectorContext, entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const { isUrgent = false } = entry;
     const { baseURL, url, method = 'get', params, data, headers, responseType, signal } = record;
     const { timeout = DEFAULT_TIMEOUT } = record;
@@ -42,8 +40,9 @@ export class HttpRequester implements Requester {
     // A machine may keep silent over a long answer, such as its log or a photo.
     const isLong = timeout === 0 || timeout > DEFAULT_TIMEOUT;
     const endsWithLink = isWork || (isQuestion && !isLong);
-    const running = { port: portOf({ baseURL, url }), endsWithLink, isUrgent, isQuestion, end };
-    if (isUrgent) this.makeRoom(running.port);
+    const port = portOf({ baseURL, url });
+    const running: Running = { port, endsWithLink, isUrgent, isQuestion, end };
+    if (isUrgent) this.makeRoom(port);
     const cancel = () => end.abort();
     signal?.addEventListener('abort', cancel);
     if (signal?.aborted || (isWork && this.isClosed)) cancel();
@@ -59,6 +58,11 @@ export class HttpRequester implements Requester {
       const { status, data: reply } = await sendWithProgress(request, record);
       if (status >= 400) throw new Error(`Request failed with status code ${status}`);
       return reply;
+    } catch (error) {
+      // Stops while the machine connects, as of what an ended app has left, must not fail that for want of an answer.
+      const isAskedAgain = running.isDisplaced && isQuestion && !isLong && !signal?.aborted && !this.isClosed;
+      if (isAskedAgain) return this.sendRequest(context, entry, record);
+      throw error;
     } finally {
       this.running.delete(running);
       signal?.removeEventListener('abort', cancel);
@@ -83,6 +87,7 @@ export class HttpRequester implements Requester {
     while (taken.length >= MAX_CONNECTIONS) {
       const leastNeeded =
         taken.find(({ isQuestion }) => isQuestion) ?? taken.find(({ isUrgent }) => !isUrgent) ?? taken[0]!;
+      leastNeeded.isDisplaced = true;
       leastNeeded.end.abort();
       this.running.delete(leastNeeded);
       taken.splice(taken.indexOf(leastNeeded), 1);
