@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isSameData } from '@/common/plain-data';
 import { AsyncQueue } from '@/common/queue';
 import { isRecord } from '@/common/records';
-import { askTwice, TimeoutError, withTimeout } from '@/common/timing';
+import { askTwice, startLimit, TimeoutError, withTimeout } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { countWhereAdded, findNameMismatches, meansFormerMaterial, mirrorWrite } from './config-mirror';
 import type { Ew550Ext } from './ew550-ext';
@@ -13,6 +13,8 @@ import { type ConfigWrite, deletionMode, ew550Modes, isMode, type ModeConfigs, m
 
 /** Some firmware never answers what it tells by itself. */
 const ANSWER_MS = 3000;
+/** So soon behind a write the machine tells what it has now. */
+const TOLD_MS = 3000;
 /** Later the native caller would no longer hear of a second attempt. */
 const RETRY_MS = 25_000;
 /** By then he has heard of a failure, and somebody may be pressing with what he has set by hand. */
@@ -72,15 +74,20 @@ export class ProcessConfigs {
 
   /** The machine has taken the write, whatever becomes of its picture here. */
   private mirrorProcessConfigs(written: ConfigWrite): void {
-    const { known, before, ext } = this;
+    const { known, before } = this;
     try {
       const changed = mirrorWrite(known, written);
+      const modes = Object.keys(changed).filter(isMode);
+      const untold = modes.filter((mode) => known[mode] === before[mode]);
+      const isToldOtherwise = modes.some(
+        (mode) => !untold.includes(mode) && !isSameData(known[mode], changed[mode]),
+      );
+      if (modes.length) this.keep(changed);
       // It may keep to a limit of its own, and heat to less than was written.
-      const isToldOtherwise = Object.keys(changed)
-        .filter(isMode)
-        .some((mode) => known[mode] !== before[mode] && !isSameData(known[mode], changed[mode]));
-      if (Object.keys(changed).length) this.keep(changed);
-      if (isToldOtherwise) void this.read(() => ext.apis!.getConfigs!()).catch(() => undefined);
+      if (isToldOtherwise) this.readAgain();
+      // Or it has only acknowledged the write, and goes on with what it had: hotter, or starting by itself.
+      const isUntold = () => untold.some((mode) => this.known[mode] === changed[mode]);
+      if (untold.length) startLimit(TOLD_MS, () => isUntold() && this.readAgain());
     } catch (error) {
       this.ext.logError('setConfigs: not mirrored', failureText(error));
     }
@@ -156,6 +163,10 @@ export class ProcessConfigs {
     return read;
   }
 
+  private readAgain(): void {
+    this.read(() => this.ext.apis!.getConfigs!()).catch(() => undefined);
+  }
+
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {
     this.before = { ...this.known };
     const counts = countWhereAdded(this.before, data);
@@ -165,7 +176,10 @@ export class ProcessConfigs {
     } catch (error) {
       // Also a refusal may only be that of the cloud, which has waited too long for the press.
       const mayBeThere = counts.length > 0;
-      return mayBeThere && (await this.hasAdded(data, counts)) ? undefined : { error };
+      if (mayBeThere && (await this.hasAdded(data, counts))) return undefined;
+      // It may have taken a hotter material, and its report be lost with its answer.
+      this.readAgain();
+      return { error };
     }
   }
 

@@ -162,6 +162,30 @@ test('a material shows the temperature to which the press has limited it', async
   await vi.waitFor(() => expect(shown()).toMatchObject({ Temp: 210 }));
 });
 
+test('what a press has only acknowledged is not shown as set for long', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(startFastClock());
+  vi.spyOn(machine.ways.calls!.new!, 'PUT /device/configs').mockReturnValue({});
+  await ext.setSelectAndConfig('hotpress', 2, [{ index: 2, id: 'hotpress-2', Temp: 120 }]);
+  await ext.setAutoStart('hotbake', false);
+  const shown = () => [ext.getProcessConfigs('hotpress'), ext.getProcessConfigs('hotbake')];
+  await vi.waitFor(() => expect(shown()).toEqual([machine.configs.hotpress, machine.configs.hotbake]));
+});
+
+test('what a press has taken is shown, though its answer and its report are lost', async () => {
+  const { ext, machine } = await connect();
+  const { setConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'setConfigs').mockImplementationOnce(async (request) => {
+    const reports = vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+    await setConfigs(request);
+    reports.mockRestore();
+    throw new Error('timeout');
+  });
+  const hotter = { index: 2, id: 'hotpress-2', Temp: 220 };
+  await expect(ext.setSelectAndConfig('hotpress', 2, [hotter])).rejects.toThrow('timeout');
+  await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
+});
+
 test('a press that has forgotten its glyphs takes the next write all the same', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
