@@ -121,11 +121,13 @@ export function loseWork(machine: SimulatedMachine): void {
   switches.power = true;
 }
 
-/** Between two steps of its work the machine tells to be idle, and knows of nothing to stop. */
-export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<void> {
+/**
+ * Between two steps of its work the machine tells to be idle, and knows of nothing to stop. The result has it go on.
+ */
+export function beginRest(machine: Machine): () => void {
   const { job, mode } = machine;
   const { phase, current } = job;
-  if (phase !== 'running') return;
+  if (phase !== 'running') return () => undefined;
   let isDue = false;
   const resting = {
     stop() {
@@ -137,10 +139,17 @@ export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<voi
   };
   Object.assign(job, { phase: 'idle', current: undefined, ...resting });
   machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode });
+  return () => {
+    for (const name of Object.keys(resting)) Reflect.deleteProperty(job, name);
+    Object.assign(job, { phase, current });
+    if (isDue) job.finish();
+  };
+}
+
+export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<void> {
+  const goOn = beginRest(machine);
   await sleep(ms);
-  for (const name of Object.keys(resting)) Reflect.deleteProperty(job, name);
-  Object.assign(job, { phase, current });
-  if (isDue) job.finish();
+  goOn();
 }
 
 /** From now on only the cloud passes its requests on. */

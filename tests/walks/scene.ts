@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { sleep, withTimeout } from '@/common/timing';
-import { endStages } from '@/ext-framework/contract/job-stages';
+import { endStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { dispatch } from '@/main/device-src-bridge/core/bridge-rpc';
@@ -17,6 +17,7 @@ import { prompt } from './link-steps';
 import { type Deed, deedNames, type WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
 import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
+import { StepRests } from './step-rests';
 import { type TapName, Witness } from './witness';
 
 const FRAME = 'G90\nG0X60Y50\nG1X80Y50S40F60000\nG1X80Y60\n';
@@ -42,6 +43,7 @@ async function callNative([url, payload = {}]: NativeCall): Promise<void> {
 export class Scene extends PhoneScene<WalkedExt> {
   readonly witness: Witness;
   readonly bystanders: Bystanders;
+  readonly rests: StepRests;
   private jobs = 0;
   /** The settings of the machine. */
   private readonly before: Readonly<Record<string, unknown>>;
@@ -67,6 +69,7 @@ export class Scene extends PhoneScene<WalkedExt> {
     super(machine);
     this.witness = new Witness(machine, line);
     this.bystanders = new Bystanders(machine, this.witness);
+    this.rests = new StepRests(machine, this.witness);
     machine.on('switched', this.followSwitch, this);
     this.before = { ...machine.configs };
   }
@@ -151,6 +154,7 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   byHand<T>(act: () => T): T {
+    this.rests.end();
     return this.witness.byHand(act);
   }
 
@@ -275,7 +279,8 @@ export class Scene extends PhoneScene<WalkedExt> {
     witness.checkEnds();
     this.byHand(() => machine.job.stop());
     if (witness.hasMarks) await this.tap('end marks');
-    await sleep(1000);
+    // One that is found idle may only rest between two steps, and gets nothing else to do meanwhile.
+    await sleep(LONGEST_REST_MS - SETTLING_MS + 1000);
     const leftover = () => leftoverOf(this.app!.ext, machine, this.before);
     await this.until(() => leftover() === '');
     if (leftover()) witness.fault(leftover());

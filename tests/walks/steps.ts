@@ -10,6 +10,13 @@ const turn = (switches: Parameters<Scene['turn']>[0], weight: number): StepRow<S
   weight,
   run: (scene) => scene.turn(switches),
 });
+const byOthers = (act: (others: Scene['bystanders']) => unknown, weight: number): StepRow<Scene> => ({
+  weight,
+  run(scene) {
+    scene.rests.end();
+    return act(scene.bystanders);
+  },
+});
 
 const rows = {
   // On this phone.
@@ -38,14 +45,16 @@ const rows = {
   'put key in': turn({ keyInserted: true }, 2),
   'emergency stop': turn({ emergencyStop: true }, 1),
   'release it': turn({ emergencyStop: false }, 2),
-  flame: { weight: 1, run: (scene) => scene.bystanders.setFire() },
+  flame: byOthers((others) => others.setFire(), 1),
   'power off': turn({ power: false }, 1),
   'power on': turn({ power: true }, 2),
-  'job ends': { weight: 3, run: (scene) => scene.bystanders.finishJob() },
+  'rests 2 s': { weight: 2, run: (scene) => scene.rests.begin(2000) },
+  'rests 10 s': { weight: 2, run: (scene) => scene.rests.begin(10_000) },
+  'job ends': byOthers((others) => others.finishJob(), 3),
   // On another phone.
-  'others upload': { weight: 3, run: (scene) => scene.bystanders.giveJob() },
-  'others start': { weight: 3, run: (scene) => scene.bystanders.startJob() },
-  'others update': { weight: 1, run: (scene) => scene.bystanders.giveFirmware() },
+  'others upload': byOthers((others) => others.giveJob(), 3),
+  'others start': byOthers((others) => others.startJob(), 3),
+  'others update': byOthers((others) => others.giveFirmware(), 1),
   'others stop': { weight: 3, run: (scene) => scene.byHand(() => scene.machine.job.stop()) },
   'lose link at news': {
     weight: 3,

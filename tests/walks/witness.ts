@@ -47,6 +47,8 @@ const OTHERS = 'others';
  * instead: for so long nobody can help it.
  */
 const NEWS_MS = 1000;
+/** So long a step may go on that follows a rest in which its job was ended or held. */
+const NEXT_STEP_MS = 5000;
 
 const isUpload = ({ name }: Tap) => name.startsWith('upload');
 /** The marks of a calibration belong to no task. */
@@ -73,6 +75,8 @@ export class Witness extends Story {
   /** The last time that a user has signed out. */
   private gone = 0;
   private isByHand = false;
+  /** When a job has gone on by itself behind a rest, by the clock without its jumps. */
+  private stepped = Number.NEGATIVE_INFINITY;
   /** So long the clock has jumped: what was on its way then has lost no time by it. In ms. */
   private slept = 0;
   /** When the phone has woken last. */
@@ -101,6 +105,10 @@ export class Witness extends Story {
     } finally {
       this.isByHand = false;
     }
+  }
+
+  noteNextStep(): void {
+    this.stepped = this.time;
   }
 
   noteSleep(seconds: number): void {
@@ -192,6 +200,8 @@ export class Witness extends Story {
     if (module !== 'STATUS_CONTROLLER' || !type.startsWith('WORK_') || !current) return;
     const work = this.workOf(current);
     this.tell(`machine: ${type} ${current.taskId ?? current.kind}${this.isByHand ? ', by hand' : ''}`);
+    // Nobody has ordered the next step.
+    if (this.time === this.stepped) return;
     this.seen.push({ type, at: ++this.count, job: current });
     if (this.isByHand) {
       this.touched = this.count;
@@ -213,9 +223,12 @@ export class Witness extends Story {
 
   /** What was ended or held is so, unless somebody has wanted it again since. */
   private checkHalts(when: string, job: Job): void {
-    const { phase } = this.machine.job;
+    const { job: runner, firmware } = this.machine;
+    const { phase } = runner;
     const { isOthers, at } = this.workOf(job);
-    if (phase === 'idle' || phase === 'done' || isOthers) return;
+    // Behind its new firmware the machine has no job.
+    if (phase === 'idle' || phase === 'done' || isOthers || firmware.isBurning) return;
+    if (this.time - this.stepped < NEXT_STEP_MS) return;
     const wanted = Math.max(at, this.begun);
     const denies = ({ name }: Tap) =>
       name === 'cancel' ||

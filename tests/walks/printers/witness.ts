@@ -28,6 +28,8 @@ interface Print extends QueuedPrint {
   begunByHand: number;
   /** When it was the first one, by the clock. */
   firstSince: number;
+  /** When it has left the queue, by the clock. */
+  goneAt: number;
 }
 
 /**
@@ -106,8 +108,12 @@ export class PrintWitness extends Story {
     }
     // A start that names none is for the next one.
     const started = print ? [print] : [...this.prints.values()].filter(({ isOthers }) => !isOthers);
-    const isDue = ({ phase, begun }: Print) =>
-      phase === 'running' || begun > tap.at || (this.line.startsByItself && phase !== 'paused');
+    const isDue = ({ phase, begun, goneAt }: Print) =>
+      phase === 'running' ||
+      begun > tap.at ||
+      (this.line.startsByItself && phase !== 'paused') ||
+      // It was at work until now.
+      (begun > 0 && Date.now() - goneAt < NEWS_MS);
     if (isStart(tap) && started.length > 0 && !started.some(isDue))
       this.fault(`a ${name} was told as done, and nothing has started`);
     this.checkHalts(`${name} was told as done`);
@@ -144,7 +150,16 @@ export class PrintWitness extends Story {
   private takeIn(id: string): Print {
     const isOthers = this.hands > 0;
     const name = `${isOthers ? "others'" : 'own'} ${this.prints.size + 1}`;
-    const print: Print = { id, name, phase: 'ready', isOthers, begun: 0, begunByHand: 0, firstSince: 0 };
+    const print: Print = {
+      id,
+      name,
+      phase: 'ready',
+      isOthers,
+      begun: 0,
+      begunByHand: 0,
+      firstSince: 0,
+      goneAt: 0,
+    };
     this.prints.set(id, print);
     this.tell(`printer: has ${name}`);
     // They are sent one after the other.
@@ -160,6 +175,7 @@ export class PrintWitness extends Story {
     this.count++;
     this.tell(`printer: ${name} is ${phase}${isByHand ? ', by hand' : ''}`);
     print.phase = phase;
+    if (phase === 'gone') print.goneAt = Date.now();
     if (phase === 'running') print.begun = this.count;
     if (phase === 'running' && isByHand) print.begunByHand = this.count;
     if (phase === 'gone' && before === 'ready' && !isByHand) {
