@@ -1,9 +1,11 @@
 import { cp, readFile, rename } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { effectScope } from 'vue';
 import { sleep } from '@/common/timing';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { downloadConsistencyFromCloud } from '@/exts/laser/calibration/camera-correction-cloud';
 import { stopBehindPage } from '@/exts/laser/calibration/warn-of-machine';
+import { useMarks } from '@/exts/laser/calibration/wizard/use-marks';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '@/exts/laser/fake-laser';
@@ -498,6 +500,59 @@ test('after a lost link the next one restores the flame alarm', async () => {
   const partAgain = await joinExtension(ext as never, sablo);
   onTestFinished(partAgain);
   await vi.waitFor(() => expect(sablo.configs.flameAlarm).toBe(true));
+});
+
+/** Unless something happens meanwhile, the marks burn on. */
+async function findMarksAgain(meanwhile = () => {}) {
+  const { ext, part } = await connect(sablo, SabloMaxExt as never);
+  const { engraving } = ext.redBlueCalibration;
+  await steps['the engraving'](ext);
+  part();
+  ext.onConnectStatusChange(false, false);
+  await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
+  meanwhile();
+  onTestFinished(await joinExtension(ext as never, sablo));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const openWizard = () => useMarks(ext, { name: 'the marks', engraving, hasLeft: () => false, begin() {} });
+  return { ext, engraving, openWizard };
+}
+
+test('marks that went on behind a lost link can be stopped by who comes back to them', async () => {
+  const { ext, engraving, openWizard } = await findMarksAgain();
+  expect(openWizard()).toMatchObject({ isLeftOver: true, hasProgram: { value: true } });
+  await ext.redBlueCalibration.cancelEngraving();
+  expect(sablo.job.phase).toBe('idle');
+  await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
+});
+
+test('the end of marks that were found again is heard behind their page, too', async () => {
+  const { engraving, openWizard } = await findMarksAgain();
+  const page = effectScope();
+  page.run(openWizard);
+  page.stop();
+  expect(engraving.state.value).toBe('armed');
+  sablo.job.finish();
+  await vi.waitFor(() => expect(engraving.state.value).toBe('finished'));
+});
+
+function workForAnotherPhone(taskId: string): void {
+  sablo.configs.taskId = taskId;
+  sablo.job.prepare({ kind: 'processing', taskId });
+  sablo.pressButton();
+}
+
+test('a job that another phone has begun behind a lost link is none of the marks', async () => {
+  const { openWizard } = await findMarksAgain(() => workForAnotherPhone('of another phone'));
+  expect(openWizard().isLeftOver).toBe(false);
+});
+
+test('nor is what has no task, once the machine was seen to end them', async () => {
+  const { ext, openWizard } = await findMarksAgain();
+  sablo.job.finish();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+  workForAnotherPhone('');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  expect(openWizard().isLeftOver).toBe(false);
 });
 
 async function correctCamera({ consistencyCalibration: service }: SabloMaxDevice) {

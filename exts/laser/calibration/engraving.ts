@@ -1,10 +1,11 @@
-import { shallowRef, watch } from 'vue';
+import { effectScope, shallowRef, watch } from 'vue';
 import { hasPassed, sleep } from '@/common/timing';
 import { endStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
@@ -18,6 +19,8 @@ type EngravingState = 'none' | 'sending' | 'armed' | 'finished';
 const LID_OPENED = 'device.lr320.calibration_lid_opened';
 /** A phone that wakes hears all at once of what has come about since. */
 const NEWS_MS = 100;
+/** Longer than any marks take. What the machine is at later is somebody else's. */
+const MARKS_MS = 900_000;
 
 interface EngravingOptions {
   /** Where the phone keeps the program. */
@@ -42,6 +45,9 @@ export class Engraving {
   private rest?: object;
   /** The machine may still have them: the link was lost, or their cancel has failed. */
   isLeft = false;
+  /** When the link was lost, until the machine is seen to have ended them. */
+  private lostAt = 0;
+  private stopWatchingLost?: () => void;
 
   constructor(
     private readonly ext: ArmedLaser & BorrowableLaser,
@@ -158,6 +164,41 @@ export class Engraving {
     if (this.state.value === 'finished') this.state.value = 'none';
   }
 
+  /** Marks that the machine went on with behind a lost link can be stopped again by who comes back to them. */
+  takeUp(): void {
+    const { connected, currentStatus = '' } = this.ext.deviceInfo;
+    if (this.isUnderWay || !this.isLeft || !this.upload?.isNewest || hasPassed(MARKS_MS, this.lostAt)) return;
+    if (connected === false || !jobStages.includes(currentStatus) || this.ext.delivery.taskAtWork) return;
+    this.isLeft = false;
+    this.state.value = 'armed';
+    // They may outlast the page that opens with them.
+    effectScope(true).run(() => this.follow());
+  }
+
+  /** Behind their end the machine is at somebody else's work. */
+  private followLost(): void {
+    this.stopWatchingLost?.();
+    this.lostAt = Date.now();
+    const rest = new StepRest();
+    const stop = watch(
+      () => this.ext.deviceInfo.currentStatus ?? '',
+      (status) => {
+        if (status === 'IDLE') return rest.begin(forget);
+        rest.end();
+        if (endStages.includes(status)) forget();
+      },
+      { flush: 'sync' },
+    );
+    const forget = () => {
+      this.lostAt = 0;
+      stop();
+    };
+    this.stopWatchingLost = () => {
+      rest.end();
+      stop();
+    };
+  }
+
   private follow(): void {
     const { ext } = this;
     this.stopWatching?.();
@@ -180,6 +221,7 @@ export class Engraving {
       whenOpenedOrLost(ext, ({ code }) => {
         if (code === linkLost.code) {
           this.isLeft = true;
+          this.followLost();
           // What has not been sent yet would have nobody to end it.
           if (this.upload) leaveTransfer(this.upload, linkLost);
           this.withdraw();

@@ -23,6 +23,7 @@ export function useMarks(
   { name, engraving, isFraming = () => false, hasLeft, begin }: MarksOptions,
 ) {
   engraving.forget();
+  engraving.takeUp();
   const isBusy = ref(false);
   const hasProgram = computed(() => engraving.state.value === 'armed');
   /** Marks that could not be stopped before: the wizard opens with the button for it. What they were prepared with is gone. */

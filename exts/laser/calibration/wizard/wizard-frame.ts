@@ -5,7 +5,7 @@ export interface WizardButton {
   isLoading?: boolean;
   isDisabled?: boolean;
   testid?: string;
-  press(): unknown;
+  press(click: MouseEvent): unknown;
 }
 
 export interface WizardSteps {

@@ -338,6 +338,31 @@ test.each([
   await vi.waitFor(() => expect(document.body.textContent).not.toContain(text));
 });
 
+test('of the taps behind "start" only the second one of a double tap does not cancel the calibration of the camera', async () => {
+  const taps = holdTapClock();
+  const ext = createFakeLaser(SabloMaxExt);
+  const { consistencyCalibration: service } = ext;
+  vi.spyOn(service, 'zReset').mockResolvedValue(true);
+  vi.spyOn(service, 'capture').mockReturnValue(new Promise(() => {}));
+  const cancel = vi.spyOn(service, 'cancel').mockImplementation(() => {});
+  const page = mountForTest(ConsistencySteps, { ext });
+  byId('consistency-home').click();
+  await vi.waitFor(() => expect(byId('consistency-start').disabled).toBe(false));
+  const tapAt = (timeStamp: number) => {
+    const click = new PointerEvent('click', { detail: 1, pointerType: 'touch', bubbles: true });
+    find('footer button').dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
+  };
+  await sleep(50);
+  taps.read();
+  tapAt(10_000);
+  await vi.waitFor(() => expect(find('footer button').textContent).toContain('cancel'));
+  tapAt(10_200);
+  expect(cancel).not.toHaveBeenCalled();
+  tapAt(10_350);
+  expect(cancel).toHaveBeenCalledOnce();
+  page.unmount();
+});
+
 test('whoever leaves the calibration of the camera stops the head on its way to its zero', () => {
   const ext = createFakeLaser(SabloMaxExt);
   const { consistencyCalibration: service } = ext;
