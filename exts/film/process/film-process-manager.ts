@@ -219,11 +219,13 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   };
 
   protected override async findMeantTask(command?: Command): Promise<string | undefined> {
-    const { ext, state } = this;
-    // One that is being taken back would pass for the one that is meant.
-    if (command === 'start' && state.stage !== 'PAUSE_PROCESS') await ext.taskController.unlisted.clearLost();
-    const { shownTask } = this;
-    return isAlive(shownTask) ? shownTask.id : findMeantTask(ext, command);
+    const { ext, state, shownTask } = this;
+    const { unlisted } = ext.taskController;
+    const isStart = command === 'start' && state.stage !== 'PAUSE_PROCESS';
+    const isMeant = isAlive(shownTask) && !(isStart && unlisted.isTakenBack(shownTask.id!));
+    if (isStart) await unlisted.clearLost();
+    // Whoever cancels it meanwhile doesn't mean the next one.
+    return isMeant ? shownTask.id : findMeantTask(ext, command);
   }
 
   startProcess(): Promise<unknown> {

@@ -48,6 +48,7 @@ export class PrintOrders {
   /** From here on a cancel withdraws the job. */
   async order<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const signal = this.ext.orders.begin('job');
+    this.ext.taskController.unlisted.replaceLost();
     this.underWay++;
     try {
       return await work(signal);

@@ -24,6 +24,8 @@ const unfinished: readonly unknown[] = [
 interface LostPrint {
   id: string;
   isCancelled: boolean;
+  /** Another print was ordered behind it. */
+  isReplaced?: boolean;
   since: number;
 }
 
@@ -32,7 +34,8 @@ export class UnlistedTasks {
   private creating = 0;
   /** Who is told of a failure may start the app anew. */
   private readonly lost: StoredRecords<LostPrint>;
-  private readonly takingBack = new Set<Promise<void>>();
+  /** By task. */
+  private readonly takingBack = new Map<string, Promise<void>>();
 
   /** Prints that have ended by what is known, and since when the printer tells of them all the same. */
   private goingOn = new Map<string, number>();
@@ -46,7 +49,7 @@ export class UnlistedTasks {
    * which the phone kept no record, or a damaged one: without it they could not be cancelled.
    */
   async takeUp(local: LocalTaskListSnapshot, { tasks }: PrinterTasks): Promise<LocalTaskListSnapshot> {
-    const { clientId, deviceInfo, instanceId, processingTaskBridge } = this.ext;
+    const { clientId, deviceInfo, instanceId, processingTaskBridge, processUtils } = this.ext;
     const idsOf = (tasks: readonly FilmTaskRecord[]) =>
       new Set(tasks.filter((task) => isOfPrinter(task, deviceInfo)).map(({ id }) => id));
     const own = tasks.filter((task) => task.clientId === clientId);
@@ -55,20 +58,23 @@ export class UnlistedTasks {
     const missing = own.filter(({ id }) => !running.has(id));
     await this.revive(missing, local.historyTasks);
     if (missing.length === 0) {
-      for (const { id, since } of this.lost.all) if (hasPassed(LATE_MS, since)) this.lost.remove(id);
+      this.forgetUnmade();
       return local;
     }
     await processingTaskBridge.resumeTasks(missing.map(({ id }) => id));
     const ended = idsOf(local.historyTasks);
-    const unknown = this.creating > 0 ? [] : missing.filter(({ id }) => !ended.has(id));
+    const isCreating = this.creating > 0;
+    const unknown = isCreating ? [] : missing.filter(({ id }) => !ended.has(id));
     for (const task of unknown) {
       const { snCode } = deviceInfo;
       const record = { ...task, snCode, extInstanceId: instanceId, isPVTask: true, manualSet: false };
       // It may have been made since the lists were read.
       const isListed = await processingTaskBridge.getTaskDetail(task.id);
       await processingTaskBridge.addPVTask(record);
-      if (!isListed) this.endLost(task);
+      // The phone may have failed to list the last one that was told as made.
+      if (!isListed && task.id !== processUtils.folder.printedTask) this.endLost(task);
     }
+    if (!isCreating) this.forgetUnmade();
     for (const { id } of missing) running.add(id);
     const { processingTasks, historyTasks } = await processingTaskBridge.getLocalTasks();
     return { processingTasks: processingTasks.filter(({ id }) => running.has(id)), historyTasks };
@@ -107,24 +113,41 @@ export class UnlistedTasks {
     return this.lost.all.length;
   }
 
-  /** The printer may make it all the same: it is taken back as soon as the printer tells of it. */
+  /** The printer may make it all the same. */
   lose(isCancelled: boolean): void {
     this.lost.put({ id: randomKey(8), isCancelled, since: Date.now() });
   }
 
+  /** Belongs ahead of a new order. What has failed before and turns up now would be printed in its place. */
+  replaceLost(): void {
+    for (const lost of this.lost.all) if (!lost.isReplaced) this.lost.put({ ...lost, isReplaced: true });
+  }
+
+  /** Once the printer has told its queue: a later print is none of these. */
+  private forgetUnmade(): void {
+    for (const { id, since } of this.lost.all) if (hasPassed(LATE_MS, since)) this.lost.remove(id);
+  }
+
+  /** A slow printer makes a print after it was told as failed: that one can be started, unless the user has gone on. */
   private endLost(task: FilmTaskRecord): void {
-    // Who has started one that had only failed wants it.
-    const lost = this.lost.all.find(({ isCancelled }) => isCancelled || !isBegun(task));
+    const { all } = this.lost;
+    const hasBegun = isBegun(task);
+    const lost = (hasBegun && all.find(({ isCancelled }) => isCancelled)) || all[0];
     if (!lost) return;
     this.lost.remove(lost.id);
-    this.takeBack(task.id);
+    // Who has started one that had only failed wants it.
+    if (lost.isCancelled || (lost.isReplaced && !hasBegun)) this.takeBack(task.id);
   }
 
   private takeBack(taskId: string): void {
     const failed = (error: unknown) => this.ext.logError('the printer keeps a cancelled task', error);
     const ending = this.ext.processor.takeBack(taskId).catch(failed);
-    this.takingBack.add(ending);
-    void ending.then(() => this.takingBack.delete(ending));
+    this.takingBack.set(taskId, ending);
+    void ending.then(() => this.takingBack.delete(taskId));
+  }
+
+  isTakenBack(taskId: string): boolean {
+    return this.takingBack.has(taskId);
   }
 
   /** Belongs ahead of a new print and of a start: else a lost one would be started in the place of the next. */
@@ -132,7 +155,7 @@ export class UnlistedTasks {
     const { taskController } = this.ext;
     if (this.lostCount > 0)
       await withTimeout(taskController.updateTaskData(), LOOK_MS).catch(() => undefined);
-    await Promise.all(this.takingBack);
+    await Promise.all(this.takingBack.values());
   }
 
   /** Until the work is done, the printer has a task that is in no list yet. */

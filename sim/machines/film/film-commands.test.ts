@@ -25,6 +25,7 @@ const states = async () => (await tasks()).map(({ status }) => status);
 afterEach(async () => {
   machine.times.job = jobTime;
   calls['GET /task/list'] = list!;
+  machine.setSwitches({ keepsEnded: false } as object);
   while ((await tasks()).length > 0) await stop!(machine, {} as never);
 });
 
@@ -540,7 +541,11 @@ test.each([
       closeApp(ext);
       ext = await startApp(MODEL);
     }
-    if (isTold) calls['GET /task/list'] = list!;
+    const { uploadFile } = ext.apis!;
+    vi.spyOn(ext.apis!, 'uploadFile').mockImplementationOnce((request) => {
+      if (isTold) calls['GET /task/list'] = list!;
+      return uploadFile!(request);
+    });
     const next = await send(ext);
     expect(await tasks()).toHaveLength(isTold ? 1 : 3);
     calls['GET /task/list'] = list!;
@@ -559,6 +564,75 @@ test('a print that was lost before does not pass for one that the printer has no
   await prepare(ext);
   expect(await ext.processManager.startRipProcessForKws()).toBeNull();
   await vi.waitFor(async () => expect(await tasks()).toEqual([]));
+});
+
+/** Sends a print that the printer makes late, or never. */
+async function sendUnanswered(ext: FilmPrinterExt, { isMade = false, isCancelled = false }): Promise<void> {
+  const { createTask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'createTask').mockImplementationOnce(async (request) => {
+    if (isMade) void sleep(500).then(() => createTask(request));
+    if (isCancelled) await ext.processManager.cancel();
+    throw new Error('wsRequest timeout');
+  });
+  await prepare(ext);
+  const sent = await ext.processManager.startRipProcessForKws();
+  expect(sent?.taskId).toBe(isCancelled ? '' : undefined);
+}
+
+test('a print that a slow printer makes only after it was told as failed can be started', async () => {
+  const ext = await startApp(MODEL);
+  machine.times.job = 60_000;
+  await sendUnanswered(ext, { isMade: true });
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('WAIT_START'), 3000);
+  await sleep(500);
+  await ext.processManager.start();
+  expect(await states()).toEqual(['PRINTING']);
+});
+
+test('a print that turns up a minute after a cancelled one, which was never made, is not taken for that', async () => {
+  const ext = await startApp(MODEL);
+  const begun = Date.now();
+  onTestFinished(() => void vi.useRealTimers());
+  const goTo = (ms: number) => vi.useFakeTimers({ toFake: ['Date'], now: begun + ms });
+  await sendUnanswered(ext, { isCancelled: true });
+  goTo(30_000);
+  await send(ext);
+  await ext.processManager.cancel();
+  goTo(65_000);
+  machine.setSwitches({ keepsEnded: true } as object);
+  await ext.taskController.updateTaskData();
+  // By a phone that was restored from the same backup.
+  await ext.apis!.createTask({ params: { name: 'Cap', type: 'RIP_PROCESSING', clientId: ext.clientId } });
+  await ext.taskController.updateTaskData();
+  await sleep(500);
+  expect(await states()).toEqual(['CANCELED', 'WAIT_PRINT']);
+});
+
+test('a print that the phone fails to list is not taken for one that was lost before', async () => {
+  const ext = await startApp(MODEL);
+  await sendUnanswered(ext, {});
+  vi.spyOn(ext.taskController, 'getTaskInfo').mockRejectedValueOnce(new Error('no answer'));
+  const id = await send(ext);
+  await ext.taskController.updateTaskData();
+  await sleep(500);
+  expect(await tasks()).toMatchObject([{ id }]);
+});
+
+test('who cancels a print whose start still waits does not start the next one', async () => {
+  const ext = await startApp(MODEL);
+  await sendUnanswered(ext, {});
+  await send(ext);
+  const next = await send(ext);
+  const { taskController, processManager } = ext;
+  taskController.stopTaskLoop();
+  await taskController.updateTaskData();
+  const { getDeviceTasks } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockImplementationOnce(async (request) => {
+    await processManager.cancel();
+    return getDeviceTasks!(request);
+  });
+  await processManager.start().catch(() => undefined);
+  expect(await tasks()).toMatchObject([{ id: next, status: 'WAIT_PRINT' }]);
 });
 
 test('a print that was told as failed is left to whoever has started it since', async () => {
