@@ -54,6 +54,14 @@ export function withTimeout<T>(
 /** For a question that must not fail, or leave an old value in place, because one answer got lost. */
 export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 
+/** The same where an empty answer counts as a lost one. */
+export const askUntilTold = <T>(ask: () => Promise<T | null | undefined>): Promise<T> =>
+  askTwice(async () => {
+    const answer = await ask();
+    if (answer === undefined || answer === null) throw new Error('the answer is empty');
+    return answer;
+  });
+
 /** For who needs neither the result nor the reason of a failure. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
   work.then(

@@ -41,7 +41,12 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
   };
   let refusal: unknown;
   // Another phone may have calibrated it since.
-  const value = await askTwice(() => source.read()).catch((error) => {
+  const readTwice = async () => {
+    const told = await askTwice(() => source.read());
+    // One empty answer doesn't say that it has none.
+    return isFilled(told) ? told : askTwice(() => source.read());
+  };
+  const value = await readTwice().catch((error) => {
     logger.error('getDeviceConfig 异常', error);
     refusal = error;
   });

@@ -49,6 +49,7 @@ const apisOf = (ext: InstanceType<typeof Ext>) =>
     | 'uploadGcodeParameter'
     | 'weakLaser'
     | 'downLoadConfig'
+    | 'getConfigs'
     | 'getPrinterCapStatus'
     | 'getLaserHeadInfo'
     | 'stopCalibrationVibration',
@@ -224,6 +225,18 @@ describe('a job', () => {
     await ext.processManager.cancelProcessing();
     expect(machine.job.phase).toBe('idle');
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
+  });
+
+  test.each<[string, () => Promise<never>, number]>([
+    ['lost', () => Promise.reject(new Error('timeout')), 900],
+    ['empty', async () => undefined as never, 800],
+  ])('has its smoke fan though the answer that tells its speed is %s', async (_, answer, fan) => {
+    const { ext } = await connect();
+    // By another phone.
+    machine.configs.smokeFanCuttingSpeed = 900;
+    onTestFinished(() => void Object.assign(machine.configs, { smokeFanCuttingSpeed: 800 }));
+    vi.spyOn(apisOf(ext), 'getConfigs').mockImplementationOnce(answer);
+    expect(await ext.processManager.smokeFanSpeedParam(['VECTOR_CUTTING'])).toEqual({ smokeFanSpeed: fan });
   });
 
   test('is neither shaken nor moved away from while it is paused', async () => {

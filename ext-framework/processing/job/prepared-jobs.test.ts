@@ -5,7 +5,7 @@ import { endLeftPreparation, prepareExclusively } from '@/gcode/job/preparation-
 import { disownProgram } from '@/gcode/job/unowned-program';
 import { removePrepared } from '../../contract/prepared-files';
 import { JobTasks } from './job-tasks';
-import { JobFile } from './prepared-job';
+import { DESIGN, JobFile } from './prepared-job';
 import { PreparedJobs } from './prepared-jobs';
 import { copyFilesIfPresent } from './task-files';
 
@@ -278,6 +278,16 @@ test('a phone that for once does not tell whose the last job is sends it to no o
   await expect(b.send()).rejects.toThrow('timeout');
   await expect(b.send()).rejects.toThrow(NOTHING);
   expect(await a.send()).toEqual(['A', 'A']);
+});
+
+test('a job stays known though the phone does not tell that its description is there', async () => {
+  const machines = createMachines();
+  await machines.a.prepare('A');
+  const { a, phone } = restart(machines);
+  const { exists } = phone.fs;
+  phone.fs.exists = async (path) => (path.endsWith(DESIGN) ? (null as never) : exists(path));
+  await a.send();
+  expect(a.programs.design).toMatchObject({ processMode: 'A' });
 });
 
 test('after a new start of the app, too, a job that could not be made does not give way to the one before', async () => {

@@ -214,7 +214,8 @@ export class PreparedJobs {
   async read(path: string): Promise<string> {
     const { fileHelper, appDataPath } = this.ext;
     const fullPath = `${appDataPath}/${path}`;
-    return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
+    // Without an answer it is not missing.
+    return ((await fileHelper.exists(fullPath)) ?? true) ? fileHelper.read2Str(fullPath) : '';
   }
 
   private async findNative(names: readonly string[]): Promise<string[]> {

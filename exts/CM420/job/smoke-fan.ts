@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
-import { ownEntry, type PlainRecord } from '@/common/records';
+import { ownEntry } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { Cm420Ext } from '../device/cm420-ext';
 
 const configByType: Readonly<Record<string, string>> = {
@@ -14,13 +15,10 @@ export async function maxSmokeFanSpeed(
   ext: Cm420Ext,
   types: readonly string[] = ext.taskProcessingTypes,
 ): Promise<number> {
-  let configs: PlainRecord | undefined;
-  try {
-    configs = await ext.settings.getConfigs();
-  } catch (error) {
-    ext.logWarn('getMaxSmokeFanSpeed', failureText(error));
-    configs = ext.deviceInfo.config;
-  }
-  const speeds = types.map((type) => Number(configs?.[ownEntry(configByType, type) ?? '']));
+  const asked = askTwice(() => ext.settings.getConfigs());
+  await asked.catch((error) => ext.logWarn('getMaxSmokeFanSpeed', failureText(error)));
+  // An empty answer leaves what is known: without its fan a cut would burn in its own smoke.
+  const { config } = ext.deviceInfo;
+  const speeds = types.map((type) => Number(config?.[ownEntry(configByType, type) ?? '']));
   return Math.max(0, ...speeds.filter(Number.isFinite));
 }

@@ -60,7 +60,7 @@ export async function runAlone<T>(
   if (ext.runs.isUnderWay(kind)) throw new CalibrationFailure('ALREADY_RUNNING', 'another run is under way');
   const run = takePrinter(ext, kind);
   const { signal } = run;
-  ext.modeWatch.endOwn();
+  ext.modeWatch.forgetStrayMoves();
   const isLidKnown = ref(false);
   const stopWatching = watch(
     () => findDanger(ext, { mayOpenLid: mayOpenLid || !isLidKnown.value }),

@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { readFlag } from '../checks/peripherals';
@@ -60,7 +61,7 @@ export async function requireSettings(
   const isKnown = ext.deviceInfo[needed] !== undefined;
   if (isKnown && !anew) return;
   try {
-    ext.updateDeviceInfo(await ext.apis!.baseConfig<UvInfo>());
+    ext.updateDeviceInfo(await askTwice(() => ext.apis!.baseConfig<UvInfo>()));
   } catch (error) {
     if (!isKnown) throw error;
     ext.logError('baseConfig', failureRecord(error));

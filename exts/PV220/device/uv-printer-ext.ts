@@ -1,3 +1,4 @@
+import { failureRecord } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { installAccessoryService } from '@/ext-framework/accessories/install-accessory-service';
 import type { ExtDefinition } from '@/ext-framework/contract/definition';
@@ -7,6 +8,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import { drawnPrintOf } from '@/ext-framework/contract/prepared-files';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { plainConfig, type SettingsForm } from '@/ext-framework/core/base/write-settings';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
@@ -165,6 +167,11 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
     const info = await super.initDeviceInfo();
+    // The cloud may know nothing of it, and an answer come empty: prints would be made for a printer with other heads.
+    if (this.deviceInfo.sku === undefined) {
+      const asked = askTogether(this, async () => ({ ...(await this.apis!.deviceInfo<UvInfo>()) }));
+      Object.assign(info, await asked.catch((error) => this.logError('deviceInfo', failureRecord(error))));
+    }
     // What the cloud has kept may be older than the printer's last report.
     if (this.connected) this.events.syncState();
     void this.accessories?.purifier.lookForAccessories();
@@ -177,7 +184,9 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   updateWorkingInfo = (): Promise<void> => updateWorkingInfo(this);
   reportWifiIdentity = (mac: string, ip: string): void => reportWifiIdentity(this, mac, ip);
 
-  handleDeviceInfo(record: MachineRecord = {}): UvInfo {
+  handleDeviceInfo(record?: MachineRecord): UvInfo {
+    // Firmware that names no heads names itself.
+    if (!record?.sn && !record?.firmware) return {};
     return readMachineRecord(record, this.firmware!.mainFirmware, this.deviceInfo.extPluginData);
   }
   takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo } {

@@ -62,7 +62,8 @@ let renders = 0;
 export async function assertWhole(picture: Blob): Promise<void> {
   const start = await picture.slice(0, 4).text();
   const end = await picture.slice(-1024).text();
-  if (start.endsWith('PNG') && !end.includes('IEND')) throw new Error(`${TAG} the picture is cut off`);
+  const isCut = start.endsWith('PNG') && !end.includes('IEND');
+  if (isCut || !picture.size) throw new Error(`${TAG} the picture is cut off`);
 }
 
 /** The displays are not on the canvas. */
@@ -175,11 +176,12 @@ export class KitPictures {
         depth: { mode: 'external', name: 'depth.png', external_src: depthSrc, external_target_id: id },
         ...(mask && { svg_clip: mask }),
       };
-      return await this.inRenderFolder(async (outputDir) => {
+      const draw = async (outputDir: string) => {
         const optionsJson = JSON.stringify(options);
         const told = await kit.pv220ExportPreviewImgsSync!({ vyxFilePath, outputDir, optionsJson });
         const answer = typeof told === 'string' ? JSON.parse(told) : told;
-        const { code, msg, depth } = isRecord(answer) ? answer : {};
+        if (!isRecord(answer)) throw new Error('pv220ExportPreviewImgsSync: no answer');
+        const { code, msg, depth } = answer;
         if (code !== 0 || !depth) {
           logger.warn('reliefDepthNative.failed，退回外接框拉伸', shortId(id), code, msg);
           return undefined;
@@ -190,7 +192,9 @@ export class KitPictures {
           logger.warn('reliefDepthNative.sizeMismatch，按彩图尺寸重采样', ...sizes);
         }
         return stretchTo(image, { width, height });
-      });
+      };
+      // By one lost answer those of a turned element would lie beside its colours.
+      return await askTwice(() => this.inRenderFolder(draw));
     } catch (error) {
       logger.warn('reliefDepthNative.error，退回外接框拉伸', shortId(id), error);
       return undefined;

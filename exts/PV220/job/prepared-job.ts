@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, printKitOf } from '../../printer-core/phone';
@@ -234,7 +235,7 @@ export class PreparedJob {
         return 0;
       }
       const { a, b, c } = await calibDataManager.getXyAxisCalibrationCoefficients();
-      return await cisScanManager.runXyAxisAdjustHeight({
+      const request = {
         xyAxisCalibrationA: a,
         xyAxisCalibrationB: b,
         xyAxisCalibrationC: c,
@@ -242,7 +243,8 @@ export class PreparedJob {
         yPosition,
         heightMeasureChoice,
         meshSize: Number(this.settings.meshSize ?? 0) || 0,
-      });
+      };
+      return await askTwice(() => cisScanManager.runXyAxisAdjustHeight(request));
     } catch (error) {
       logger.warn(phase, 'failed, fallback to 0', error);
       return 0;

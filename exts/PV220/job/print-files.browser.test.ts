@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
+import type { PrintKit } from '../../printer-core/phone';
 import { UvSku } from '../model/hardware';
 import type { MemoryFiles } from './fake-phone';
 import { type FakeDesign, openOnPrinter } from './fake-printer';
@@ -163,6 +164,40 @@ test('no lost answer leaves a design without its mask', async () => {
   expect(new Set(draw.mock.calls.map(([{ maskContent }]) => maskContent))).toEqual(new Set(['<svg/>']));
   getSmartMaskPath.mockRejectedValue('no answer');
   await expect(prepare()).rejects.toThrow('no answer');
+});
+
+describe('the heights of a relief are those of the design though', () => {
+  const relief = { ...uvElements[0]!, customize: { ...raised, inverted: true }, depthImg: pixel('white') };
+
+  test.each<[string, (kit: PrintKit, files: MemoryFiles) => void]>([
+    [
+      'the answer that tells of them gets lost',
+      (kit) => vi.spyOn(kit, 'pv220ExportPreviewImgsSync').mockRejectedValueOnce('no answer'),
+    ],
+    [
+      'the answer that they are inverted gets lost',
+      (kit, files) => {
+        kit.pv220WarpDepthPngSync = async ({ outputRoot }) => {
+          await files.write(`${outputRoot}depth.png`, 'inverted');
+          throw 'no answer';
+        };
+      },
+    ],
+  ])('%s', async (_, disturb) => {
+    const { files, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [relief] });
+    kit.pv220ExportPreviewImgsSync = async ({ outputDir }) => {
+      await files.write(`${outputDir}/depth.png`, await (await fetch(pixel('#777'))).blob());
+      return { code: 0, depth: 'depth.png' };
+    };
+    const readHeights = async () => {
+      await processing.parseData({ isWalkBorder: false });
+      const name = [...files.contents.keys()].find((path) => path.endsWith('/depth.png'))!;
+      return (await files.read2Blob(name)).text();
+    };
+    const heights = await readHeights();
+    disturb(kit as PrintKit, files);
+    expect(await readHeights()).toBe(heights);
+  });
 });
 
 test('a textile is printed with fewer dots where the phone has no canvas for them all', async () => {

@@ -1,12 +1,15 @@
 import type { Logger } from '@/common/log';
+import { askTwice } from '@/common/timing';
+import { writeWhole } from '@/common/whole-file';
 import type { PrinterFiles, PrintKit } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
+import { assertWhole } from './kit-pictures';
 import type { ElementSettings } from './print-settings';
 import { chamferModeOf, chamferRadiusOf } from './slice-param';
 
 interface WarpBake {
   kit: PrintKit;
-  files: Pick<PrinterFiles, 'writeJSON'>;
+  files: Pick<PrinterFiles, 'read2Blob' | 'removeSync' | 'write' | 'writeJSON'>;
   logger: Logger;
   /** Of the element. */
   folder: string;
@@ -56,6 +59,12 @@ export async function bakeDepth(bake: WarpBake): Promise<boolean> {
     ...(isWanted(saveInk) && { save_ink: saveInk }),
   };
   const jsonPath = `${folder}/${uvFiles.warpDepthParam}`;
+  const path = `${folder}/depth.png`;
+  const heights = await askTwice(async () => {
+    const picture = await files.read2Blob(path);
+    await assertWhole(picture);
+    return picture;
+  });
   try {
     await files.writeJSON(jsonPath, [
       {
@@ -72,6 +81,8 @@ export async function bakeDepth(bake: WarpBake): Promise<boolean> {
     throw answer;
   } catch (error) {
     logger.warn('pv220WarpDepthPngSync failed, fallback to slice-side effects', error);
+    // The kit may have done it all the same: an inverted relief would be inverted back.
+    await writeWhole(files, path, () => files.write(path, heights));
     return false;
   }
 }

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { askUntilTold } from '@/common/timing';
 import { filesOf, type PrinterFiles, printKitOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
 import type { UvPrinter } from '../uv-printer';
@@ -80,7 +81,8 @@ export async function getWorkDescData(job: PreparedJob): Promise<WorkDescription
   }
   let work: WorkDescription;
   try {
-    work = (await files.read2JSON<WorkDescription | null>(path)) ?? {};
+    // Without it both heads would be heated for a print of one.
+    work = await askUntilTold(() => files.read2JSON<WorkDescription | null>(path));
   } catch (error) {
     const text = 'native 报生成成功但 workDes.json 缺失/为空，通常意味着本轮切片输入为空';
     logger.error(text, { uvElements: uvElements.length, dtfElements: dtfElements.length }, error);

@@ -82,7 +82,7 @@ export async function untilReported(
     if (signal?.aborted && moves.includes(topic)) headWorkOf(ext).noteStop(() => haltHead(ext, 'stopMotion'));
     throw error;
   } finally {
-    ext.modeWatch.endOwn();
+    ext.modeWatch.forgetStrayMoves();
   }
 }
 

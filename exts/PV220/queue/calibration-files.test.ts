@@ -14,11 +14,17 @@ test('a printer that does not answer prints by its own calibration, not by that 
     copy: async (from: string, to: string) => files.set(to, files.get(from)),
     removeSync: async (path: string) => files.delete(path),
   };
-  const ensure = (snCode: string, content?: string, lostAnswers = 0) => {
+  const lose = () => Promise.reject(new Error('timeout'));
+  const ensure = (
+    snCode: string,
+    content?: string,
+    lostAnswers = 0,
+    answerOtherwise: () => unknown = lose,
+  ) => {
     const createAnswer =
       (left = lostAnswers) =>
       async () =>
-        content && left-- <= 0 ? new Blob([JSON.stringify(content)]) : Promise.reject(new Error('timeout'));
+        content && left-- <= 0 ? new Blob([JSON.stringify(content)]) : answerOtherwise();
     const printer = {
       id: 'PV220',
       basePath: '/app',
@@ -39,6 +45,8 @@ test('a printer that does not answer prints by its own calibration, not by that 
   expect(used()).toEqual(['"new"', '"new"']);
   await ensure('C');
   expect(used()).toEqual([undefined, undefined]);
+  await ensure('D', 'of D', 1, () => new Blob());
+  expect(used()).toEqual(['"of D"', '"of D"']);
   // The app has ended while it kept the printer's.
   files.set('/app/PV220/calibration/A/printerCali.json', '"ne');
   await ensure('A');

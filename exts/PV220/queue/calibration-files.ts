@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { askTwice } from '@/common/timing';
+import { askUntilTold } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
@@ -67,7 +67,8 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
   const files = filesOf(ext);
   const path = calibrationFile(ext, uvFiles.wave);
   const own = calibrationFile(ext, `${ownFolderName(ext.deviceInfo)}/${uvFiles.wave}`);
-  const file = await askTwice(() => download(ext, 'getWaveFile', uvFiles.wave, signal)).catch((error) => {
+  const read = () => download(ext, 'getWaveFile', uvFiles.wave, signal);
+  const file = await askUntilTold(read).catch((error) => {
     logger.warn('phase:ensureWaveFile', 'step:fetch.apiError', failureRecord(error));
     return undefined;
   });

@@ -528,7 +528,7 @@ describe('a job that a power loss has cut off', () => {
   );
 
   test('warms up the heads, which have lost their heat, and asks nobody about them again', async () => {
-    const { ext } = await cutOff();
+    const { ext, statuses } = await cutOff();
     const heat = vi.spyOn(ext.deviceControl, 'startHeating');
     for (const isLeft of [true, false]) {
       vi.spyOn(ext, 'startPrintingCheck').mockImplementationOnce(async () => {
@@ -540,7 +540,10 @@ describe('a job that a power loss has cut off', () => {
       expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: false });
       expect(heat).toHaveBeenCalledTimes(isLeft ? 0 : 1);
     }
+    statuses.length = 0;
     expect(await ext.taskQueue.startPowerDownResume()).toMatchObject({ started: true });
+    // Its late end would pass for that of the next test's print.
+    await vi.waitFor(() => expect(statuses).toContain('success'));
   });
 
   test('does not go on behind a cancel, however early that comes', async () => {

@@ -80,13 +80,16 @@ export class CommonCalibration {
     const { ext } = this;
     try {
       // A phone that has no copy yet would print by the usual place.
-      const blob = await askTwice(async () => ext.apis?.getComCaliFile?.<Blob | undefined>());
-      const doc: unknown = blob?.size ? JSON.parse(await blob.text()) : undefined;
+      const doc: unknown = await askTwice(async () => {
+        const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
+        if (!blob?.size) throw new Error('empty blob from device');
+        return JSON.parse(await blob.text());
+      });
       if (isRecord(doc)) {
         if (isFilled(doc)) await this.keepComCopy(doc);
         return this.fillFromCopy(doc);
       }
-      ext.logWarn(`${CALIB_TAG} ensureComDoc: empty blob from device`);
+      ext.logWarn(`${CALIB_TAG} ensureComDoc: no document from device`);
     } catch (error) {
       ext.logWarn(`${CALIB_TAG} ensureComDoc: device fetch failed, fallback local`, error);
     }

@@ -59,7 +59,7 @@ export class ModeWatch {
     this.ownUntil = Date.now() + ms;
   }
 
-  endOwn(): void {
+  forgetStrayMoves(): void {
     this.strayMoves = 0;
   }
 

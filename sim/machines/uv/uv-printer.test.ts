@@ -53,6 +53,20 @@ test('the late answer of the cloud does not undo what was plugged on since', asy
   expect(ext.deviceInfo.extPluginData).toHaveLength(1);
 });
 
+test.each([
+  ['an empty answer', false],
+  ['a cloud that has heard nothing of it', true],
+])('behind %s a printer is still known by its heads', async (_, isMqttConnected) => {
+  const { ext } = await connect();
+  const answer = vi.spyOn(machine.ways.calls!.new!, 'GET /platform/device/machine-info');
+  if (!isMqttConnected) answer.mockReturnValueOnce({});
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementation(async () => ext.takeAllDeviceInfo({}) as never);
+  ext.connector = { ...ext.connector!, isMqttConnected };
+  ext.updateDeviceInfo({ sku: undefined });
+  await ext.initDeviceInfo();
+  expect(ext.deviceInfo.sku).toBe(2);
+});
+
 test('how hot a laminator was says nothing of one that comes back', async () => {
   const { ext, pullCable, join } = await connect();
   turn({ laminator: true });
