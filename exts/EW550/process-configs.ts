@@ -9,7 +9,15 @@ import type { Ew550Ext } from './ew550-ext';
 import { fontFailure, numericCode } from './font/font-errors';
 import type { ConfigWritePlan } from './font/font-supplement';
 import { extractConfigMirror } from './font/material-names';
-import { type ConfigWrite, deletionMode, ew550Modes, isMode, type ModeConfigs, materialsOf } from './modes';
+import {
+  type ConfigWrite,
+  deletionMode,
+  type Ew550Mode,
+  ew550Modes,
+  isMode,
+  type ModeConfigs,
+  materialsOf,
+} from './modes';
 
 /** Some firmware never answers what it tells by itself. */
 const ANSWER_MS = 3000;
@@ -34,6 +42,8 @@ interface Tap {
 
 const changesMaterials = (write: ConfigWrite) =>
   Object.keys(write).some((key) => deletionMode(key) || (isMode(key) && materialsOf(write, key)));
+const writtenModes = (write: ConfigWrite) =>
+  Object.keys(write).flatMap((key) => (isMode(key) ? key : (deletionMode(key) ?? [])));
 const choosesMaterial = (write: ConfigWrite) => ew550Modes.some((mode) => write[mode]?.select !== undefined);
 
 /** What the press does in each of its modes, and with which materials. */
@@ -44,6 +54,9 @@ export class ProcessConfigs {
   private isMute = false;
   /** What was known when the last write left. */
   private before: ModeConfigs = {};
+  private lastQuestion = 0;
+  /** By the answer to which question a mode is known. What the machine tells by itself has none. */
+  private readonly questions = new WeakMap<object, number>();
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -78,15 +91,15 @@ export class ProcessConfigs {
     try {
       const changed = mirrorWrite(known, written);
       const modes = Object.keys(changed).filter(isMode);
-      const untold = modes.filter((mode) => known[mode] === before[mode]);
-      const isToldOtherwise = modes.some(
-        (mode) => !untold.includes(mode) && !isSameData(known[mode], changed[mode]),
-      );
+      const isTold = (mode: Ew550Mode) => known[mode] !== before[mode];
+      const isToldOtherwise = modes.some((mode) => isTold(mode) && !isSameData(known[mode], changed[mode]));
+      const untold = writtenModes(written).filter((mode) => !isTold(mode));
       if (modes.length) this.keep(changed);
       // It may keep to a limit of its own, and heat to less than was written.
       if (isToldOtherwise) this.readAgain();
       // Or it has only acknowledged the write, and goes on with what it had: hotter, or starting by itself.
-      const isUntold = () => untold.some((mode) => this.known[mode] === changed[mode]);
+      const shown = { ...this.known };
+      const isUntold = () => untold.some((mode) => this.known[mode] === shown[mode]);
       if (untold.length) startLimit(TOLD_MS, () => isUntold() && this.readAgain());
     } catch (error) {
       this.ext.logError('setConfigs: not mirrored', failureText(error));
@@ -155,16 +168,21 @@ export class ProcessConfigs {
   /** What the machine has told by itself since it was asked is newer than its answer. */
   private async read(ask: () => Promise<unknown>): Promise<ModeConfigs> {
     const before = { ...this.known };
+    const question = ++this.lastQuestion;
     const read = extractConfigMirror(await ask());
     const { known } = this;
-    const isNewest = ([mode]: [string, unknown]) => isMode(mode) && known[mode] === before[mode];
-    const newest = Object.entries(read).filter(isNewest);
+    // The late answer to an older question is no news.
+    const isOlder = (config?: object) => Boolean(config && this.questions.get(config)! < question);
+    const newest = Object.entries(read).filter(
+      ([mode]) => isMode(mode) && (known[mode] === before[mode] || isOlder(known[mode])),
+    );
+    for (const [, config] of newest) if (isRecord(config)) this.questions.set(config, question);
     if (newest.length) this.keep(Object.fromEntries(newest));
     return read;
   }
 
   private readAgain(): void {
-    this.read(() => this.ext.apis!.getConfigs!()).catch(() => undefined);
+    this.read(() => askTwice(() => this.ext.apis!.getConfigs!())).catch(() => undefined);
   }
 
   private async refusalOf(data: ConfigWrite): Promise<{ error: unknown } | undefined> {

@@ -186,6 +186,37 @@ test('what a press has taken is shown, though its answer and its report are lost
   await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
 });
 
+test('a deleted material is not shown as chosen for long, though the report is lost', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(startFastClock());
+  ext.fontSupportDeclared = false;
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  await ext.deleteMaterial('hotpress', 1);
+  await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
+});
+
+test('the late answer to an older question does not hide what a press has taken since', async () => {
+  const { ext, machine } = await connect();
+  onTestFinished(startFastClock(20));
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  const { setConfigs, getConfigs } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getConfigs').mockImplementation(async () => {
+    const answer = structuredClone(await getConfigs!());
+    await sleep(2000);
+    return answer as never;
+  });
+  const write = vi.spyOn(ext.apis!, 'setConfigs').mockRejectedValueOnce({ code: 504 });
+  write.mockImplementationOnce(async (request) => {
+    await setConfigs(request);
+    throw { code: 504 };
+  });
+  for (let tap = 0; tap < 2; tap++) {
+    await expect(ext.setAutoStart('hotbake', false)).rejects.toEqual({ code: 504 });
+  }
+  await sleep(5000);
+  expect(ext.getProcessConfigs('hotbake')).toEqual(machine.configs.hotbake);
+});
+
 test('a press that has forgotten its glyphs takes the next write all the same', async () => {
   const { ext, machine } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
