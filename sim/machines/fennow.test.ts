@@ -845,6 +845,19 @@ test('nobody moves the head by hand between two steps of a job, which stays show
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
 });
 
+test('nothing else begins in a longer rest of a job either', async () => {
+  const { ext, machine } = await connect();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const rest = restBetweenSteps(machine, 8000);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
+  await expect(ext.startWalkBorder('G90\nG0X10Y10\n')).rejects.toMatchObject({ key: 'idle' });
+  await rest;
+});
+
 test('a cross that is cancelled between two of its steps does not burn on', async () => {
   const { ext, machine, rest } = await burnUntilRest();
   await ext.job.cancel();

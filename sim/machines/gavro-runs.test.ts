@@ -440,18 +440,22 @@ test.each<[string, (ext: Gavro) => Promise<unknown>, (ext: Gavro) => Promise<unk
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
-test('nobody moves the head by hand between two steps of a job', async () => {
+test.each([0, 4000])('nobody moves the head by hand %i ms behind a step of a job', async (ms) => {
   const { ext } = await connect();
   machine.program = { motion: '' } as never;
   machine.job.prepare({ kind: 'processing', taskId: 'T1' });
   machine.job.start();
   await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
-  const rest = restBetweenSteps(machine);
+  const rest = restBetweenSteps(machine, ms + 2000);
   await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
-  const move = vi.spyOn(ext.apis!, 'goto');
+  await sleep(ms);
+  const heard: string[] = [];
+  const note = ({ path }: { path: string }) => heard.push(path);
+  machine.on('command', note);
   const moves = [ext.gotoPosition({ x: 50, y: 60, z: 5 }), ext.setBackGroundImg()];
   for (const { status } of await Promise.allSettled(moves)) expect(status).toBe('rejected');
-  expect(move).not.toHaveBeenCalled();
+  machine.off('command', note);
+  expect(heard).not.toContain('/project/control/absolute-move');
   await rest;
 });
 

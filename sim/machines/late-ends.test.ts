@@ -66,4 +66,20 @@ test.each(['Sablo', 'LR360'])('a job whose end a %s does not tell ends on the sc
   expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
   await sleep(15_000);
   await shows('IDLE');
+  expect(ext.isHeadAtJob).toBe(false);
+});
+
+test.each<[string, ...report: Parameters<Machine['notice']>]>([
+  ['Sablo Max', 'STATUS_CONTROLLER', 'WORK_FAILED', ended],
+  ['Gavro', '/v1/platform/device/state', '', { mode: 'Error' }],
+])('the failed job of a %s does not pass for one that rests', async (name, ...report) => {
+  const { ext, machine, shows, burn } = await connect(name);
+  await burn('T1');
+  const silence = vi.spyOn(machine, 'report').mockReturnValue();
+  machine.job.stop();
+  silence.mockRestore();
+  machine.notice(...report);
+  machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+  await shows('IDLE');
+  expect(ext.isHeadAtJob).toBe(false);
 });

@@ -188,10 +188,12 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return busyStages.includes(currentStatus) || busyStages.includes(mapped);
   }
 
-  /** Whoever has begun the job: another order to the head would spoil it. */
+  /** Whoever has begun the job: another order to the head would spoil it, also between two steps. */
   get isHeadAtJob(): boolean {
-    return isAtWork(this);
+    return isAtWork(this) || this.isJobAtRest();
   }
+  /** The machine tells to be idle, and may go on with its job. What delivers the jobs knows that. */
+  isJobAtRest = () => false;
 
   // Who and where the device is.
 

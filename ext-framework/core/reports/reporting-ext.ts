@@ -30,5 +30,5 @@ export interface ReportingExt extends DeviceExtBase {
   /** The job that the machine last reported; only a text is an id. */
   get realtimeTaskId(): string;
   set realtimeTaskId(taskId: unknown);
-  readonly delivery: { readonly jobs: { isFormer(taskId: string): boolean } };
+  readonly delivery: { readonly jobs: { isFormer(taskId: string): boolean }; leaveJob(): void };
 }

@@ -50,7 +50,11 @@ export function parseStatusControllerModule(ext: ReportingExt, report: DeviceRep
     ext.logInfo('parseStatusControllerModule', 'the end of another task', report);
     return;
   }
-  if (ENDS.includes(type)) ext.realtimeTaskId = '';
+  if (ENDS.includes(type)) {
+    ext.realtimeTaskId = '';
+    // One that has failed leaves the machine idle, as a rest does.
+    ext.delivery.leaveJob();
+  }
   const status = statusAfter(ext, type, info);
   ext.logInfo('parseStatusControllerModule', type, status, report);
   if (status) setStatus(ext, status);

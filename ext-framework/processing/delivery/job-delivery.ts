@@ -39,6 +39,7 @@ export class JobDelivery {
   ) {
     this.line = new MachineLine(ext, requests);
     this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
+    ext.isJobAtRest = () => this.line.tasks.isJobAtRest;
     ext.orders.letLapse(() => ext.formatMsg(LAPSED));
   }
 
@@ -304,7 +305,17 @@ export class JobDelivery {
   /** The machine would drop the job that another phone has begun since the checks. */
   private assertNotTaken(): void {
     const isOthers = this.isAtJob && !this.jobs.mayBeThere;
-    if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
+    if ((isOthers && this.ext.isHeadAtJob) || this.ext.isJobAtRest()) raiseCommonError(otherJob);
+  }
+
+  /** Its job has ended unheard: one that only rests has told that by itself. */
+  leaveJob(): void {
+    this.line.tasks.leaveJob();
+  }
+
+  /** By what the machine has told last. */
+  get isJobWaiting(): boolean {
+    return this.line.tasks.lastState === 'BEFORE_START';
   }
 
   /** Which of the machine's jobs is the last one of this app. */
@@ -336,6 +347,7 @@ export class JobDelivery {
 
   /** The machine has lost its power meanwhile: it takes up nothing that it was ordered to before. */
   noteRestart(): void {
+    this.leaveJob();
     this.line.tasks.endWaiting();
   }
 

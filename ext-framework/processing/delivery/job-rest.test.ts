@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
 import { createMachine, refusal, settled } from './fake-machine';
 
@@ -93,4 +94,33 @@ test('who leaves a machine right behind his cancel is told when that has got thr
   const wasOver = isOver;
   await pass(1500);
   expect([wasOver, isOver]).toEqual([false, true]);
+});
+
+test.each([
+  ['rests between two steps', ['START_PROCESS', 'IDLE'], 0, true],
+  ['rests as it is found behind a gap', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 5000, true],
+  ['was lost for long', ['START_PROCESS', 'DISCONNECT', 'IDLE'], 30_000, false],
+  ['went on as the phone fell asleep', ['START_PROCESS', 'asleep', 'DISCONNECT', 'IDLE'], 0, false],
+  ['has finished', ['START_PROCESS', 'FINISH_PROCESS', 'IDLE'], 0, false],
+  ['has not begun', ['BEFORE_START', 'IDLE'], 0, false],
+])('whether nothing else may begin on a machine whose job %s', async (_, states, gapMs, isKept) => {
+  const { ext, delivery, report, pass } = createMachine();
+  for (const state of states) {
+    if (state === 'asleep') {
+      sleepPhone(600);
+      continue;
+    }
+    report(state, state === 'IDLE' ? '' : 'T1');
+    if (state === 'DISCONNECT') await pass(gapMs);
+  }
+  const frame = () => settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined));
+  expect([ext.isHeadAtJob, (await frame()) !== 'done']).toEqual([isKept, isKept]);
+  // The gap is a part of the rest.
+  await pass(Math.max(20_000 - gapMs, 0));
+  expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
+});
+
+test('who has cancelled a job that rests may have the machine do something else', async () => {
+  const { ext } = await cancelAtRest();
+  expect(ext.isHeadAtJob).toBe(false);
 });

@@ -134,6 +134,7 @@ export abstract class MachineStops extends MachinePauses {
   private noteStop(): void {
     const { tasks } = this;
     tasks.noteStop(tasks.isBetweenSteps ? [] : undefined);
+    if (this.stopping.has('job')) tasks.leaveJob();
   }
 
   /**

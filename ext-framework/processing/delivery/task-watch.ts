@@ -1,5 +1,5 @@
 import { pause, startLimit, succeeds } from '@/common/timing';
-import { dueStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
+import { begunStages, dueStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
@@ -196,12 +196,15 @@ export class TaskWatch {
     this.unwanted.remove(work);
   }
 
-  private follow(_info?: object, news?: { currentStatus?: string }): void {
+  private follow(_info?: object, news?: { currentStatus?: string; taskId?: string }): void {
     const taskId = this.requests.taskAtWork();
     const state = currentProcessingState(this.ext) ?? '';
     if (state !== 'DISCONNECT') this.lastState = state;
     this.hasWorked ||= workingStages.includes(state);
     if (news?.currentStatus) this.followRest(state);
+    // Its task may be told behind its state.
+    const isNews = news?.currentStatus !== undefined || news?.taskId !== undefined;
+    if (isNews && taskId !== '' && begunStages.includes(state)) this.rest.noteJob();
     this.jobs.follow(state, taskId);
     const isTakenBack = taskId !== '' && this.isUnwanted(taskId);
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
@@ -226,6 +229,18 @@ export class TaskWatch {
 
   get isBetweenSteps(): boolean {
     return this.rest.isBetweenSteps;
+  }
+
+  /** The next step of a named job may follow, and nobody has cancelled that. */
+  get isJobAtRest(): boolean {
+    return (
+      this.rest.isBehindJob && !this.unwanted.all.some(({ kind, isAtWork }) => kind === 'job' && isAtWork)
+    );
+  }
+
+  /** He has, and may have the machine do something else at once. */
+  leaveJob(): void {
+    this.rest.leaveJob();
   }
 
   /** What was cancelled may follow as the next step, or is being ended. */

@@ -123,6 +123,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     return false;
   }
 
+  get isWaiting(): boolean {
+    return this.ext.delivery.isJobWaiting;
+  }
+
   whenRestOver(): Promise<unknown> | undefined {
     return this.ext.delivery.whenRestOver();
   }

@@ -14,7 +14,7 @@ const FROM_AFAR_MS = 30_000;
 export type ReportingExt = Pick<
   DeviceExtBase,
   'config' | 'connected' | 'connector' | 'deviceInfo' | 'off' | 'on' | 'orders'
-> & { readonly delivery?: { readonly frames?: { readonly isHeld: boolean } } };
+> & { readonly delivery?: { readonly frames?: { readonly isHeld: boolean }; leaveJob?(): void } };
 
 /**
  * Has the machine asked where its next report, such as that of a job's start or end, may be missing: it need not tell it

@@ -1,6 +1,8 @@
 import { sleep, startLimit } from '@/common/timing';
+import { LONGEST_REST_MS } from '../../contract/job-stages';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState } from '../../core/job/processing-state';
+import type { ReportingExt } from './lost-reports';
 
 const RETRY_MS = 3000;
 
@@ -9,7 +11,7 @@ const RETRY_MS = 3000;
  * answers whether it has told.
  */
 export function watchForOddReports(
-  ext: Pick<DeviceExtBase, 'config' | 'connected' | 'deviceInfo' | 'on'>,
+  ext: Pick<DeviceExtBase, 'config' | 'connected' | 'deviceInfo' | 'on'> & Pick<ReportingExt, 'delivery'>,
   ask: () => Promise<boolean>,
 ): void {
   let endWait = () => {};
@@ -23,6 +25,8 @@ export function watchForOddReports(
     endWait = startLimit(delay, async () => {
       pending = Number.POSITIVE_INFINITY;
       while (isOpen() && !(await ask())) await sleep(RETRY_MS);
+      // It has rested for too long already to go on with its job.
+      if (delay >= LONGEST_REST_MS && currentProcessingState(ext) === 'IDLE') ext.delivery?.leaveJob?.();
     });
   });
 }

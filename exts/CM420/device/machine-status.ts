@@ -53,6 +53,8 @@ export class MachineStatus {
       ext.updateDeviceInfo(isHidden ? { ...patch, currentStatus: 'START_PROCESS' } : patch);
       return;
     }
+    // An error or a restart has ended the job: what follows is no rest of it.
+    if (!event && workState) ext.delivery.leaveJob();
     ext.frame.follow(event);
     const decision = decideStatus(event, stage);
     if (decision === 'DEFER') {

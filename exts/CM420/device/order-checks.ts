@@ -44,8 +44,10 @@ export async function askRunningStatus(ext: Cm420Ext): Promise<RunningStatus> {
   const running = hasNews() ? { ...answer, state: reported } : answer;
   const isUnheard = idleStates.includes(running.state ?? '') && taskStates.includes(reported);
   // A frame would pass for the job. One that only rests for a moment in the middle of it has reported that.
-  if (isUnheard && currentStatus === before && isProcessingState(ext))
+  if (isUnheard && currentStatus === before && isProcessingState(ext)) {
+    ext.delivery.leaveJob();
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  }
   // The end of an update was not heard, or the cloud still tells of it: nothing would be let through any more.
   if (reported === 'Upgrade' && running.state) status!.workStatus = running.state;
   return running;

@@ -74,8 +74,11 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
         isFree = await askIsFree();
       }
       // The end of its job was not heard: a frame would pass for that.
-      if (isFree && isProcessingState(ext)) await ext.processing.onActive();
-      return !isFree;
+      if (isFree && isProcessingState(ext)) {
+        ext.delivery.leaveJob();
+        await ext.processing.onActive();
+      }
+      return !isFree || ext.isJobAtRest();
     },
     handler: tell('device.measure.busy_tip'),
   },
