@@ -27,7 +27,6 @@ export function addCopies(
   const built = buildDisplays(context, {
     displayJSONs: records,
     createNewID: true,
-    updateChildrenID: true,
     createNewGroupTag,
     groupTags,
     groupMap: pasteGroupMap,

@@ -38,7 +38,7 @@ export function addShapeMatches(
   if (items.length === 0) return [];
   const { changes, scene } = context;
   const built = items.map((item) =>
-    buildDisplays(context, { displayJSONs: [item].flat(), createNewID: true, updateChildrenID: true }),
+    buildDisplays(context, { displayJSONs: [item].flat(), createNewID: true }),
   );
   const displays: Display[] = built.flat();
   changes.run({ type: 'add', displays, needRecord }, () => {

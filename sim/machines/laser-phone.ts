@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { createFakeLaser } from '@/exts/laser/fake-laser';
 import { readSpot } from '../phone/kit/height-spot';
@@ -8,13 +9,7 @@ import type { SimulatedMachine } from './simulated-machine';
 
 /** What a phone keeps when its app is started anew. */
 export function createPhone() {
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, structuredClone(value)),
-    remove: (name: string) => void stored.delete(name),
-  };
-  return { storage, dialog: { warning: vi.fn() }, kit: { isBroken: false } };
+  return { storage: createFakeStorage(), dialog: { warning: vi.fn() }, kit: { isBroken: false } };
 }
 
 /** A job that the phone itself sends to old firmware. */

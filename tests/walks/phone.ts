@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { TaskManager } from '@/main/services/tasks/task-manager';
 import { folderMembers, writeTar, writeZip } from '@/sim/phone/archives';
@@ -15,12 +16,7 @@ interface NativeUpload {
 /** What a phone does for the app and keeps beyond its end. */
 export async function startWalkPhone() {
   const { files, fs, close } = await startTestPlatform();
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, structuredClone(value)),
-    remove: (name: string) => void stored.delete(name),
-  };
+  const storage = createFakeStorage();
   const read = (path: string) => readFile(files.onDisk(path));
   const fileHelper = {
     ...fileHelperOn({ files, fs }),

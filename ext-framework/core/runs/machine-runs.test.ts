@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { createFakeStorage } from '../../contract/fake-storage';
 import { createFakeExt } from '../fake-ext';
 import { type Borrowed, borrowed } from './borrowed';
 import { MachineRuns } from './machine-runs';
@@ -11,11 +12,7 @@ beforeEach(() => {
 
 /** A machine with a light and a mode, and a phone that keeps its notes when the app is started anew. */
 function setUp() {
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, value),
-  };
+  const storage = createFakeStorage();
   const machine = { light: 40, mode: 'idle', refuses: false };
   const take = (change: object) => async () => {
     if (machine.refuses) throw { code: 503 };

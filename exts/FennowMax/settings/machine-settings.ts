@@ -1,8 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
-import { askTwice, withTimeout } from '@/common/timing';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
-import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
 import { userConfig, userConfigKeys } from '../api/entries';
 import { type FennowInfo, normaliseConfig, toBrightness } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
@@ -10,30 +9,18 @@ import type { PartExt } from '../device/fennow-max-ext';
 /** What the machine takes for the four gears of its fan. */
 export const FAN_SPEEDS = [105, 150, 200, 255] as const;
 
-/** How long a job waits to hear of them. */
-const ANSWER_MS = 2000;
-
 /** The settings that the machine keeps. */
 export class MachineSettings {
   constructor(
     private readonly ext: PartExt<'device' | 'id' | 'off' | 'on' | 'renewSettings' | 'runs' | 'settingsForm'>,
   ) {}
 
-  async renew(): Promise<void> {
+  renew(): Promise<void> {
     const { ext } = this;
-    try {
-      const renewed = askTogether(ext, async () => {
-        const data = userConfig(userConfigKeys);
-        const told = await askTwice(() => ext.apis!.getConfigs!<PlainRecord | undefined>({ data }));
-        // That of its job comes with the reports.
-        const { taskId: _, ...settings } = normaliseConfig(told ?? {});
-        return settings;
-      });
-      // A late answer still counts: without it an alarm that is off may be shown as on.
-      await withTimeout(renewed, ANSWER_MS);
-    } catch (error) {
-      ext.logError('renewSettings', failureText(error));
-    }
+    const data = userConfig(userConfigKeys);
+    return renewSettings(ext, async () =>
+      normaliseConfig((await ext.apis!.getConfigs!<PlainRecord | undefined>({ data })) ?? {}),
+    );
   }
 
   /**

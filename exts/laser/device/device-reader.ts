@@ -2,6 +2,7 @@ import { askTwice, withTimeout } from '@/common/timing';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { askTogether, hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
+import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
 import { mergeInfos } from '../api/answers';
 import { takeHeight } from '../reports/cloud-topics';
 import { CloudWifi, ssidOf, stripStaleCloudWlan } from './cloud-wifi';
@@ -12,9 +13,8 @@ export interface CloudRecord {
   configInfo?: LaserInfo;
 }
 
-/** How long a job waits to hear of the alignment, of the settings, and of the lid or the key. */
+/** How long a job waits to hear of the alignment, and of the lid or the key. */
 const ALIGNMENT_MS = 2000;
-const SETTINGS_MS = 2000;
 const PART_MS = 2000;
 /** How long whoever connects through the cloud waits for what only jobs need. */
 const DELAYS_MS = 5000;
@@ -186,22 +186,11 @@ export class DeviceReader {
     return told?.secondOffsetFlag === false;
   }
 
-  /** Jobs are made and judged by them. Another phone may have changed them, of which a machine need not tell. */
+  /** Behind the cloud alone no job begins. */
   async renewSettings(): Promise<void> {
     const { ext } = this;
     if (!ext.connected || isCloudOnlyLink(ext)) return;
-    try {
-      const renewed = askTogether(ext, async () => {
-        const told = await askTwice(() => ext.apis!.getConfigs!<LaserInfo | undefined>());
-        // That of its job comes with the reports.
-        const { taskId: _, ...settings } = told ?? {};
-        return settings;
-      });
-      // A late answer still counts: without it an alarm that is off may be shown as on.
-      await withTimeout(renewed, SETTINGS_MS);
-    } catch (error) {
-      ext.logError('renewSettings', error);
-    }
+    await renewSettings(ext, () => ext.apis!.getConfigs!<LaserInfo | undefined>());
   }
 
   private async askForAlignment(): Promise<boolean | undefined> {

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { LR330Ext } from '../../LR330/lr330-ext';
@@ -332,11 +333,7 @@ describe('alarms', () => {
   });
 
   it('kept by the machine are told behind a new start of the app when they are flames in its own job', async () => {
-    const stored = new Map<string, unknown>();
-    const storage = {
-      get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-      set: (name: string, value: unknown) => void stored.set(name, value),
-    };
+    const storage = createFakeStorage();
     const getAll = vi.spyOn(ProcessingTaskStore.prototype, 'getAll');
     onTestFinished(() => getAll.mockRestore());
     const alarm = [flame('fatal')];

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { reactive, shallowReactive, watch } from 'vue';
 import { EventEmitter } from '@/common/events';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { BindDeviceRecord } from './bind-device';
 import type { DeviceItem } from './device-item';
 import { KeptMachines } from './kept-machines';
@@ -24,12 +25,8 @@ function createWorld() {
     updateBindDeviceList: vi.fn(),
     stopWifiList: vi.fn(async () => {}),
   };
-  const stored = new Map<string, unknown>();
   const user = { id: 'anna' };
-  const storage = {
-    get: <T>(name: string, fallback?: T) => (stored.get(name) ?? fallback) as T,
-    set: (name: string, value: unknown) => void stored.set(name, value),
-  };
+  const storage = createFakeStorage();
   const services = {
     kept: new KeptMachines(
       () => storage,

@@ -1,11 +1,11 @@
 import { vi } from 'vitest';
 import { EventEmitter } from '@/common/events';
 import { buildInstanceId } from '@/common/instance-id';
-import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { DeviceLink, Ext, ExtConnector, ExtConstructor } from '@/ext-framework/contract/ext';
 import type { ExtConfig } from '@/ext-framework/contract/ext-config';
 import type { ExtEventArgs } from '@/ext-framework/contract/ext-events';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { Orders } from '@/ext-framework/contract/orders';
 import { AuthBlockedError } from '../auth/auth-state';
 import type { LanConnectorOptions } from '../channel/lan-connector';
@@ -241,11 +241,7 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
         distributeExtensionMessage() {},
       }),
   });
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, value),
-  } as KeyValueStorage;
+  const storage = createFakeStorage();
   const manager: DeviceManager = new DeviceManager({
     connections,
     extensions,

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
@@ -36,11 +37,7 @@ const machineOf = (code: string) =>
   machines.list.find(({ model }) => model.deviceCode === code) as SimulatedMachine;
 
 async function connect(Model: typeof PV210 | typeof PV230, given?: SimulatedMachine) {
-  const stored = new Map<string, unknown>();
-  const storage = {
-    get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-    set: (name: string, value: unknown) => void stored.set(name, value),
-  };
+  const storage = createFakeStorage();
   const taskManager = { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined };
   const utils = { storage: () => storage, gtmDeviceException() {}, taskManager };
   const fileHelper = { write: async () => true, writeData: async () => true };

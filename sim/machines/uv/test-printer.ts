@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rename, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, vi } from 'vitest';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/PV220';
@@ -89,10 +90,7 @@ export async function startTestPrinter({
 
   /** An app without a link, and what its phone has kept for it. */
   function createApp(stored = new Map<string, unknown>()): Ext {
-    const storage = {
-      get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
-      set: (name: string, value: unknown) => void stored.set(name, value),
-    };
+    const storage = createFakeStorage(stored);
     const taskManager = { tempTask: {}, getTask: () => ({ id: '' }), getTaskById: () => undefined };
     const utils = { storage: () => storage, gtmDeviceException() {}, taskManager };
     const contexts = fakeContexts({ appContext: { utils }, deviceContext: createPhone(folder) });

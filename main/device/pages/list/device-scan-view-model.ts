@@ -88,8 +88,8 @@ export class DeviceScanViewModel extends BaseViewModel<DeviceScanState, DeviceSc
   }
 
   /**
-   * Without it machines are still seen and reached through the cloud: one of them may be at work. A refusal is told however
-   * late it comes.
+   * A refusal is told however late it comes. Machines are still seen and reached through the cloud then: one of them may be
+   * at work.
    */
   private async mayUseNetwork(): Promise<boolean> {
     const asked = PlatformUtil.requestNetPermission().then((isGranted) => {
