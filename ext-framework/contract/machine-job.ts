@@ -9,6 +9,8 @@ export interface MachineJob {
   readonly state: Readonly<ProcessingStateSnapshot>;
   /** The machine has left a command unanswered: what is known of the job is the last that was heard. */
   readonly isMachineSilent: Readonly<Ref<boolean>>;
+  /** When the machine was heard last, a job waited there for its button: also behind a lost link, which the state tells then. */
+  readonly isWaiting?: boolean;
   /** Calls the listener at once and at every change; returns the function that removes it. */
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
   /** Whether it has the task beside the one that its state names. Only printers have a queue. */

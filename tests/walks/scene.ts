@@ -5,6 +5,7 @@ import type { ProcessingExt } from '@/ext-framework/processing/controller/proces
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { dispatch } from '@/main/device-src-bridge/core/bridge-rpc';
 import { setExtGetter } from '@/main/device-src-bridge/core/device-access';
+import { forgetSentJobs } from '@/main/device-src-bridge/core/sent-jobs';
 import { TaskManager } from '@/main/services/tasks/task-manager';
 import { linkApp } from '@/sim/machines/join-extension';
 import type { MachineSwitches } from '@/sim/machines/machine';
@@ -82,6 +83,8 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   protected createExt(): WalkedExt {
+    // What the page before was sending went with it.
+    forgetSentJobs();
     const tasks = new TaskManager();
     const { createTask } = tasks;
     tasks.createTask = (...args) => {
@@ -103,9 +106,6 @@ export class Scene extends PhoneScene<WalkedExt> {
   }
 
   override closeApp(): void {
-    // With its page goes what the app knows of the jobs that are being sent.
-    for (const closed of [this.app, this.twin])
-      if (closed) closed.ext.job!.cancelUpload = async () => undefined;
     this.twin?.link.close();
     this.twin = undefined;
     this.writing = this.upload = Promise.resolve();
@@ -212,7 +212,8 @@ export class Scene extends PhoneScene<WalkedExt> {
     const { witness } = this;
     if (app !== this.app) return 'closed';
     const tap = witness.tap(name, program);
-    const isForTwin = name === 'cancel upload' && this.isTwinSent;
+    // What the app has heard to wait for its button ends with the other machine's.
+    const isForTwin = name === 'cancel upload' && this.isTwinSent && !app.ext.job!.isWaiting;
     const end = await endOf(this.order(name, app.ext));
     if (app === this.app) witness.tapEnded(tap, isForTwin ? `${end}, for the twin` : end);
     return end;

@@ -141,6 +141,10 @@ export class FennowJob implements MachineJob {
     this.ext.delivery.abandon();
   }
 
+  get isWaiting(): boolean {
+    return this.ext.delivery.isJobWaiting;
+  }
+
   whenRestOver(): Promise<unknown> | undefined {
     return this.ext.delivery.whenRestOver();
   }

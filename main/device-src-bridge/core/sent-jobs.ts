@@ -13,6 +13,11 @@ interface SentJob {
 /** The jobs that the native screens are sending, and the last one of all. */
 let sentJobs: SentJob[] = [];
 
+/** For tests that open the app more than once. */
+export function forgetSentJobs(): void {
+  sentJobs = [];
+}
+
 /**
  * Prepares a job for the active machine. The screens start it by a call of its own, which names no machine: when another
  * one has become the active one, that would begin with an old job.
@@ -93,7 +98,8 @@ export async function endUpload(end: End, call: EndCall): Promise<HandlerResult>
   const active = findActiveOf(call);
   // The user may mean what is still being made for that one.
   active?.job?.abandon();
-  return endBoth(sent.job?.cancelUpload(), isIn(['BEFORE_START'], active) && end);
+  const isWaiting = isIn(['BEFORE_START'], active) || active?.job?.isWaiting === true;
+  return endBoth(sent.job?.cancelUpload(), isWaiting && end);
 }
 
 /** The machine that the native screens have framed on last. */

@@ -322,6 +322,9 @@ describe('the cancel of an upload', () => {
     { calls: film, stage: 'START_PROCESS', reaches: 'sent' },
     { calls: uv, stage: 'START_PROCESS', reaches: 'sent' },
     { calls: uv, stage: 'BEFORE_START', reaches: 'sent, active' },
+    // Its link is lost.
+    { calls: uv, stage: 'DISCONNECT', isWaiting: true, reaches: 'sent, active' },
+    { calls: uv, stage: 'DISCONNECT', reaches: 'sent' },
     // That one ends jobs and frames, too, and what is about to become one.
     { calls: sablo, stage: 'IDLE', reaches: 'sent, active' },
     // A printer fails when it has nothing to cancel.
@@ -343,7 +346,8 @@ describe('the cancel of an upload', () => {
       await answer;
     }
     load(machines.active.ext, machines.sent.ext);
-    const { orders } = machines.active.ext;
+    const { orders, job: activeJob } = machines.active.ext;
+    Object.assign(activeJob, { isWaiting: scene.isWaiting });
     if (scene.isPrepared) orders.begin('job');
     if (scene.isSentByPage) orders.send('job', orders.begin('job'));
     expect(await call(cancel, {})).toMatchObject({ code: 'SUCCESS' });
