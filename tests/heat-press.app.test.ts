@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
 
-const { errors, machineOf, ask, call, pushes } = await startNativeScreens();
+const { cloud, page, errors, machineOf, ask, call, pushes } = await startNativeScreens();
 
 const press = machineOf('EW550SIM0010');
 
-test('the native screens save a material with a Chinese name, calibrate and update the press', async () => {
+async function connectPress(): Promise<void> {
   await call('scanDevice');
   const findPress = () =>
     (pushes('onlineDeviceList').at(-1) as unknown as Record<string, unknown>[] | undefined)?.find(
@@ -13,6 +13,16 @@ test('the native screens save a material with a Chinese name, calibrate and upda
     );
   await expect.poll(findPress).toBeDefined();
   await call('connectExt', { deviceItem: findPress() });
+}
+
+async function beginCalibration(): Promise<void> {
+  const isCalibrating = async () =>
+    (await ask('ew/startVacuumCalibration', { mode: 'manual' })).code === 'SUCCESS';
+  await expect.poll(isCalibrating).toBe(true);
+}
+
+test('the native screens save a material with a Chinese name, calibrate and update the press', async () => {
+  await connectPress();
   const isConnected = () => pushes('currentDeviceConnected').at(-1);
   await expect.poll(isConnected).toBe(true);
   expect(await call('ew/getFontCapability')).toMatchObject({ supported: true, firmwareVersion: '1.0.12' });
@@ -59,4 +69,26 @@ test('the native screens save a material with a Chinese name, calibrate and upda
   await expect.poll(progress).toMatchObject({ status: 'success', progress: 100 });
   await expect.poll(() => call('deviceInfo')).toMatchObject({ version: '1.0.13' });
   expect(errors).toEqual([]);
+});
+
+test('who signs out ends his calibration, though only the cloud reaches the press', async () => {
+  await beginCalibration();
+  // Nobody waits for a slow answer.
+  press.setSwitches({ answerDelay: 500 });
+  expect(await page.evaluate('_userManager.logout(); _userManager.token')).toBe('');
+  await expect.poll(() => press.ways.status!()).toEqual({ workStatus: 'P_IDLE' });
+  await expect.poll(() => page.evaluate('mqttClient.mqttConnected')).toBe(false);
+});
+
+test('the next user does not hear the machines of the last one, who still ends his calibration', async () => {
+  const signIn = (at: number) => `_userManager.updateUToken('${cloud.state.signIn(cloud.state.users[at]!)}')`;
+  await page.evaluate(signIn(0));
+  await expect.poll(() => page.evaluate('mqttClient.mqttConnected')).toBe(true);
+  await connectPress();
+  await beginCalibration();
+  const isHeard = `_userManager.logout(); const isHeard = [mqttClient.mqttConnected];
+    ${signIn(1)}; isHeard.concat(mqttClient.mqttConnected)`;
+  expect(await page.evaluate(isHeard)).toEqual([true, false]);
+  await expect.poll(() => press.ways.status!()).toEqual({ workStatus: 'P_IDLE' });
+  await expect.poll(() => page.evaluate('mqttClient.mqttConnected')).toBe(true);
 });

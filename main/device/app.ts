@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import { removePrepared } from '@/ext-framework/contract/prepared-files';
 import { createLogger } from '../bridge/logger';
@@ -31,6 +32,7 @@ import { AccountMqttClient } from './cloud/account-mqtt-client';
 import { loadBroker } from './cloud/broker-link';
 import {
   fetchBrokerConfig,
+  keepLastToken,
   requestAllDeviceInfo,
   requestBindDevices,
   requestDevice,
@@ -73,6 +75,8 @@ const PING_TIMEOUT = 1500;
 const MACHINE_INFO_TIMEOUT = 2000;
 const DETECTION_TIMEOUT = 10_000;
 const FOLLOW_JOBS_AFTER = 1000;
+/** So long at most the cloud carries the last orders of a user who has signed out. */
+const LAST_ORDERS_MS = 5000;
 /** "true" keeps the app on the cloud channel, for development. */
 const MQTT_ONLY_KEY = 'debugMqttOnly';
 
@@ -266,6 +270,13 @@ Object.assign(QO, { onlineDeviceManager, deviceManager });
 
 /** Goes online, and follows who is signed in from now on. To be called once, after the first page is up. */
 export async function startAccount(): Promise<void> {
+  /** The line is still that of a user who has signed out. */
+  let parting: Promise<unknown> | undefined;
+  const changeUser = () => {
+    parting = undefined;
+    keepLastToken();
+    return mqttClient.changeUser();
+  };
   const follow = (previous: string | undefined) => {
     if (!previous) return mqttClient.connectNow();
     // The last user's machines would obey whoever holds the phone now.
@@ -275,9 +286,21 @@ export async function startAccount(): Promise<void> {
       logger.error('what he has prepared is still there', failureText(error)),
     );
     onlineDeviceManager.clearBoundDevices();
-    return mqttClient.changeUser();
+    const left = deviceManager.leftBehindCloud;
+    if (!left.length || userManager.token) return changeUser();
+    mqttClient.keepOnly(left.map(({ deviceInfo }) => deviceInfo.id ?? ''));
+    const own = withTimeout(deviceManager.whenLeft(left), LAST_ORDERS_MS).catch(() => undefined);
+    parting = own;
+    return own.then(() => (own === parting ? changeUser() : undefined));
   };
   watch(userManager.userId, (_, previous) => void follow(previous), { flush: 'sync' });
+  const followToken = (token?: string, previous?: string) => {
+    // The next user doesn't wait for the last one.
+    if (parting) void changeUser();
+    // Who signs out has his id still: it goes next, and his last orders with it.
+    keepLastToken(token || !userManager.userId.value ? '' : previous);
+  };
+  watch(userManager.uToken, followToken, { flush: 'sync' });
   await mqttClient.startConnect();
 }
 

@@ -127,6 +127,25 @@ describe('the connection', () => {
     expect(cloud.links[1]).toMatchObject({ config: { user: 'cleo' }, filters: ['t/user/down/cleo/+'] });
   });
 
+  test('carries the last orders of who has gone, and no word of his other machines', async () => {
+    const connectors = ['7', '8'].map((onlineDeviceId) => ({
+      onlineDeviceId,
+      notifyConnectionChanged: vi.fn(),
+    }));
+    const getMqttConnection = (id: string) =>
+      connectors.find(({ onlineDeviceId }) => onlineDeviceId === id) as unknown as ProtocolConnector;
+    const { account } = await startConnected({ getMqttConnection });
+    account.updateBindDeviceList([
+      { id: '7', isOnline: true },
+      { id: '8', isOnline: true },
+    ] as never[]);
+    account.keepOnly(['7']);
+    expect([account.getDeviceOnline('7'), account.getDeviceOnline('8')]).toEqual([true, false]);
+    expect(
+      connectors.map(({ notifyConnectionChanged }) => notifyConnectionChanged.mock.lastCall?.[0]),
+    ).toEqual([undefined, false]);
+  });
+
   test('a late list of the last user does not hide the machines of the next', async () => {
     const bound = [{ id: '7', isOnline: true }] as never[];
     const getUserBindDevices = vi.fn(async () => bound);

@@ -186,6 +186,12 @@ export class AccountMqttClient extends BrokerConnection {
     return (isMQTTForGetAllDeviceInfo ? requestAllDeviceInfo : requestDevice)(envelope, request.timeout);
   }
 
+  /** The user has gone. Until the line follows him, it carries his last orders to these machines alone. */
+  keepOnly(deviceIds: readonly string[]): void {
+    for (const id of [...this.deviceOnlineMap.keys()])
+      if (!deviceIds.includes(id)) this.updateConnectorOnline(id, false);
+  }
+
   override async changeUser(): Promise<void> {
     this.parityCloudBlockedDeviceIds.clear();
     this.firmwareBlockedDeviceIds.clear();

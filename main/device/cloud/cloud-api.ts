@@ -26,6 +26,13 @@ export function requestBindDevices(): Promise<BindDevicesReply> {
   });
 }
 
+/** The login of who has signed out, while his machines hear his last orders. */
+let lastToken = '';
+
+export function keepLastToken(token = ''): void {
+  lastToken = token;
+}
+
 const callTo =
   (name: string): CloudCall =>
   (envelope, timeout) =>
@@ -34,6 +41,7 @@ const callTo =
       method: Methods.POST,
       data: envelope,
       timeout,
+      lastToken,
     });
 
 export const requestDevice = callTo('device-request');

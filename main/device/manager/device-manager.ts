@@ -316,6 +316,17 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.forgetData();
   }
 
+  /** Devices that the user has left, and whose last orders only the cloud carries. */
+  get leftBehindCloud(): Ext[] {
+    return this.lastOrders.exts.filter((ext) => !connectorOf(ext)?.isLocalConnected);
+  }
+
+  whenLeft(exts: readonly Ext[]): Promise<unknown> {
+    return Promise.all(
+      exts.map((ext) => new Promise<void>((resolve) => this.lastOrders.whenLeft(ext, resolve))),
+    );
+  }
+
   private closeBehindOrders(
     isMeant: (info: DeviceInfo) => boolean,
     close: () => void,

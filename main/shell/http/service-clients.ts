@@ -63,7 +63,12 @@ export function cancelAllRequests(): void {
 // biome-ignore lint/suspicious/noExplicitAny: each service has replies of its own
 type ReplyBody = any;
 
-export type ServiceClient = (request: HttpRequest) => Promise<ReplyBody>;
+export interface ServiceRequest extends HttpRequest {
+  /** The login of a user who has signed out: his last orders go in his name. */
+  lastToken?: string;
+}
+
+export type ServiceClient = (request: ServiceRequest) => Promise<ReplyBody>;
 
 function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
   // Some networks answer in the service's place, with the page of their own sign-in.
@@ -90,9 +95,9 @@ function readReply(body: ReplyBody, request: HttpRequest): ReplyBody {
 
 function createServiceClient(baseURL: string): ServiceClient {
   const http = new HttpClient({ baseURL, timeout: SERVICE_TIMEOUT });
-  return async (request) => {
+  return async ({ lastToken, ...request }) => {
     const mockToken = localStorage.getItem('mock_utoken');
-    const token = mockToken || (await ModuleBridge.requireUToken());
+    const token = mockToken || lastToken || (await ModuleBridge.requireUToken());
     // The refusal would pass for the end of a login.
     if (!token) throw new Error(NOT_SIGNED_IN);
     const controller = request.signal ? undefined : PendingRequestRegistry.createController();
@@ -100,7 +105,7 @@ function createServiceClient(baseURL: string): ServiceClient {
     const sent = { ...request, baseURL, headers, signal: request.signal ?? controller?.signal };
     try {
       const reply = await http.send(sent);
-      if (!mockToken && !userManager.isOwnToken(token)) throw new Error(USER_CHANGED);
+      if (!mockToken && !lastToken && !userManager.isOwnToken(token)) throw new Error(USER_CHANGED);
       return readReply(reply.data, sent);
     } finally {
       if (controller) PendingRequestRegistry.removeController(controller);
