@@ -72,6 +72,9 @@ test('a flame is heard once when the LAN has died without a word', async () => {
     .toBe(true);
   expect([alarms(), await alarm.count()]).toEqual([before + 1, 0]);
   expect(errors).toEqual([]);
+  // The next job would have to wait for the end of this one.
+  status('WORK_FINISHED');
+  await expect.poll(() => lastPush('currentDeviceStatus')).toBe('FINISH_PROCESS');
 });
 
 test.each([
