@@ -109,11 +109,24 @@ export abstract class HaltRequests {
    * mostly begun.
    */
   protected async haltNextStep(work: Work): Promise<void> {
-    const look = () => isStateTold(this.ext, this.requests.askState);
     this.tasks.haltNextStep(work);
-    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void look());
+    this.lookLater();
     await pause(NEXT_STEP_MS);
-    await look();
+    await this.look();
+  }
+
+  /** The user cancels: a machine that was found idle only now may rest as well. */
+  haltFoundJob(): void {
+    const { newest } = this;
+    if (this.tasks.haltFoundJob(() => newest === this.newest)) this.lookLater();
+  }
+
+  private lookLater(): void {
+    for (const ms of LATE_STEPS_MS) startLimit(ms, () => void this.look());
+  }
+
+  private look(): Promise<boolean> {
+    return isStateTold(this.ext, this.requests.askState);
   }
 
   protected failHalt(error: unknown): never {

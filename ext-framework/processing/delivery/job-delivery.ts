@@ -250,6 +250,7 @@ export class JobDelivery {
     const { line, ext } = this;
     this.halts++;
     ext.orders.withdraw('job', 'frame');
+    line.haltFoundJob();
     await line.halt('stop');
     this.jobs.shownTask = '';
   }

@@ -124,3 +124,18 @@ test('who has cancelled a job that rests may have the machine do something else'
   const { ext } = await cancelAtRest();
   expect(ext.isHeadAtJob).toBe(false);
 });
+
+test.each([
+  ['goes on with a job', ['START_PROCESS'], 'stop'],
+  ['is given one by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],
+])('a cancel behind the connection to an idle machine, which then %s', async (_, states, halt) => {
+  const { ext, delivery, heard, report, pass } = createMachine({ tellsState: true });
+  ext.emit('connected');
+  report('IDLE');
+  await delivery.cancel();
+  await pass(10_000);
+  heard.length = 0;
+  for (const state of states) report(state, 'T1');
+  await pass(5000);
+  expect(heard[0]).toBe(halt);
+});

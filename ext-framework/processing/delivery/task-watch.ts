@@ -3,6 +3,7 @@ import { begunStages, dueStages, endStages, LONGEST_REST_MS, workingStages } fro
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
+import { FoundRest } from './found-rest';
 import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
 import { JobRest } from './job-rest';
@@ -33,6 +34,7 @@ export class TaskWatch {
   /** The user has gone. */
   private isForgotten = false;
   private readonly rest: JobRest;
+  private readonly found = new FoundRest();
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -52,10 +54,12 @@ export class TaskWatch {
     for (const work of this.unwanted.all) this.allow(work);
     this.jobs.forget();
     this.frames.forget();
+    this.found.end();
   }
 
   private remember(): void {
     this.isForgotten = false;
+    this.found.begin();
     // It may have ended while nobody was connected.
     this.frames.hold(false);
   }
@@ -155,6 +159,11 @@ export class TaskWatch {
     });
   }
 
+  /** The same for a job that was never seen at work. Answers whether there may be one. */
+  haltFoundJob(isMeant: () => boolean): boolean {
+    return ['', 'IDLE'].includes(this.lastState) && this.found.cancel(isMeant);
+  }
+
   /** The user has cancelled, or the machine has stopped: no job that was only to be paused goes on later. */
   stopInsteadOfPause(): void {
     for (const work of this.unwanted.all) work.undo = 'stop';
@@ -206,6 +215,8 @@ export class TaskWatch {
     const isNews = news?.currentStatus !== undefined || news?.taskId !== undefined;
     if (isNews && taskId !== '' && begunStages.includes(state)) this.rest.noteJob();
     this.jobs.follow(state, taskId);
+    if (this.found.follow(state))
+      this.unwanted.add({ kind: 'job', taskId }, { isAwaited: false, isAtWork: true });
     const isTakenBack = taskId !== '' && this.isUnwanted(taskId);
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
@@ -245,7 +256,8 @@ export class TaskWatch {
 
   /** What was cancelled may follow as the next step, or is being ended. */
   get mayGoOn(): boolean {
-    return this.isEnding || (this.isBetweenSteps && this.unwanted.all.some(({ isAtWork }) => isAtWork));
+    const mayFollow = this.isBetweenSteps && this.unwanted.all.some(({ isAtWork }) => isAtWork);
+    return this.isEnding || mayFollow || this.found.isCancelled;
   }
 
   get isFraming(): boolean {
