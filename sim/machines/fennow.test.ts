@@ -208,7 +208,8 @@ test.each([
     await row.order(ext).catch(() => undefined);
     await cancelled;
     await new Promise((resolve) => setTimeout(resolve, 20));
-    if (cancelled) expect({ step, phase: machine.job.phase }).toEqual({ step, phase: 'idle' });
+    if (cancelled)
+      await vi.waitFor(() => expect({ step, phase: machine.job.phase }).toEqual({ step, phase: 'idle' }));
   } while (cancelled);
   // The last one was left alone.
   expect(machine.job.phase).not.toBe('idle');

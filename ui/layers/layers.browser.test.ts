@@ -23,7 +23,12 @@ afterEach(async () => {
 });
 
 const dialog = () => document.querySelector<HTMLElement>('.ovd-dialog')!;
-const button = (action: string) => dialog().querySelector<HTMLButtonElement>(`.ovd-dialog__${action}`)!;
+/** Vue takes no click of the millisecond in which a button was made. */
+function button(action: string): HTMLButtonElement {
+  const madeAt = Date.now();
+  while (Date.now() === madeAt);
+  return dialog().querySelector<HTMLButtonElement>(`.ovd-dialog__${action}`)!;
+}
 const press = (key: string, target: Element) =>
   target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
 
