@@ -2,16 +2,16 @@ import type { Reporter, TestModule } from 'vitest/node';
 import { closingLine } from './closing-line.mjs';
 
 /**
- * Counts a run over all projects. `npm test` takes the numbers, with the app's test files to run once more, and adds its own
+ * Counts a run over all projects. `npm test` takes the numbers, with the test files to run once more, and adds its own
  * checks; else they are printed.
  */
 export class SummaryReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
     const count = { passed: 0, failed: errors.length, skipped: 0, pending: 0 };
-    const again: string[] = [];
+    const again: { project: string; file: string }[] = [];
     for (const module of modules) {
-      if (process.env.RETRIES_APP && module.project.name === 'app' && module.state() === 'failed') {
-        again.push(module.relativeModuleId);
+      if (process.env.RUNS_AGAIN && module.state() === 'failed') {
+        again.push({ project: module.project.name, file: module.relativeModuleId });
         continue;
       }
       const tests = [...module.children.allTests()];

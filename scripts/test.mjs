@@ -43,11 +43,13 @@ async function runTests(args, env) {
   return { status, ...counted };
 }
 
-let { status, total, again } = await runTests(process.argv.slice(2), { RETRIES_APP: '1' });
+let { status, total, again } = await runTests(process.argv.slice(2), { RUNS_AGAIN: '1' });
 if (again.length) {
-  // Other work on the computer can make a page late. A test alone can't start anew: its file has the app and the machines.
-  console.log(`\nOnce more, from the start: ${again.join(', ')}`);
-  const last = await runTests(['--project', 'app', ...again]);
+  // Other work on the computer can make a page or a machine late. A test alone can't start anew: its file has the machines.
+  const files = [...new Set(again.map(({ file }) => file))];
+  console.log(`\nOnce more, from the start: ${files.join(', ')}`);
+  const projects = [...new Set(again.map(({ project }) => `--project=${project}`))];
+  const last = await runTests([...projects, ...files]);
   status = total.failed || last.status;
   total =
     last.total && Object.fromEntries(Object.entries(total).map(([key, n]) => [key, n + last.total[key]]));

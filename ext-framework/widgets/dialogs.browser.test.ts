@@ -130,13 +130,13 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   expect(texts('.device-modal__text')).toEqual(['b.content (t7k_app.error_code_1 B)']);
   expect(findAll('.cancel-button')).toEqual([]);
 
-  taps.read();
+  await taps.read();
   press('confirm');
   await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']));
   expect(find('.device-modal__image').getAttribute('src')).toBe('data:,x');
   // The second one of a double tap.
   press('confirm');
-  taps.read();
+  await taps.read();
   expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']);
   press('confirm');
   await isGone('.device-error-modal');
@@ -152,17 +152,17 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
     // The tap was on its way to what the dialog covers now.
     press('confirm');
     expect(errors.hasError).toBe(true);
-    taps.read();
+    await taps.read();
     press('cancel');
     errors.insertDeviceError({ code: 'B', msg: 'b' });
     find('.tip-modal .ovd-button').click();
     await isGone('.tip-modal');
     expect(errors.errorModalList.map(({ code }) => code)).toEqual(['B', 'fire']);
 
-    taps.read();
+    await taps.read();
     press('confirm');
     await vi.waitFor(() => expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0fire.title】']));
-    taps.read();
+    await taps.read();
     press('cancel');
     find('.tip-modal .ovd-button').click();
     await isGone('.device-error-modal');
@@ -182,7 +182,7 @@ test('no tap for another alarm puts away a flame, which may be told again and ag
   await vi.waitFor(() => expect(errorTitle().at(-1)).toContain('Flame'));
   pressLast();
   expect(errors.hasFlame).toBe(true);
-  taps.read();
+  await taps.read();
   errors.insertDeviceError({ ...flame });
   pressLast();
   expect(errors.hasFlame).toBe(false);
@@ -199,7 +199,7 @@ test('the lesser alarm of another machine does not hide a flame, nor what is ask
   other.insertDeviceError({ code: 'A', title: 'Fan' });
   other.insertDeviceError({ ...flame, title: 'Smoke', fireLevel: 1 });
   await vi.waitFor(() => expect(topmost()?.textContent).toContain('Flame'));
-  taps.read();
+  await taps.read();
   press('cancel');
   await vi.waitFor(() => expect(topmost()?.querySelector('.tip-modal')).toBeTruthy());
   burning.confirmFlame();
@@ -221,7 +221,7 @@ test('an alarm and its tip can be answered while a message keeps taps from the p
       expect(document.elementFromPoint(left + width / 2, top + height / 2)?.closest(selector)).toBeTruthy();
     });
   await isInReach('.device-error-modal .confirm-button');
-  taps.read();
+  await taps.read();
   press('cancel');
   await isInReach('.tip-modal .ovd-button');
   errors.forget();

@@ -74,7 +74,7 @@ test('a question whether to cancel the calibration wants an answer, and goes wit
   answer('keep_calibration');
   await sleep(400);
   expect(dialog()).not.toBeNull();
-  clock.read();
+  await clock.read();
   answer('keep_calibration');
   await expect.poll(dialog).toBeNull();
   await ask();

@@ -10,8 +10,10 @@ export function holdTapClock() {
     tapClock.now = now;
   });
   return {
-    /** The user has read what the buttons say by now. */
-    read() {
+    /** The user has read what the buttons say by now: a busy page shows it late, which the buttons wait for. */
+    async read() {
+      if ('requestAnimationFrame' in globalThis)
+        for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
       time += LATE_MS;
     },
   };

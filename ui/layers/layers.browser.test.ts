@@ -90,11 +90,9 @@ test('the second tap of two on what opens a popup does not close it, a later one
   const tapBeside = () => touch(popup.find('.ovd-overlay')!);
   tapBeside();
   expect(onShow).not.toHaveBeenCalled();
-  await vi.waitFor(() => {
-    clock.read();
-    tapBeside();
-    expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
-  });
+  await clock.read();
+  tapBeside();
+  expect(onShow).toHaveBeenCalledExactlyOnceWith(false);
 });
 
 test('a key typed into a field, or for a button that is not there or disabled, answers nothing', async () => {

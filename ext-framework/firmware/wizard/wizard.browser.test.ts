@@ -113,7 +113,7 @@ test('a hidden update that fails says whose it was, and nothing else, also after
   // The second tap on "update now", where this button has just appeared.
   hide.click();
   expect(firmware.isShowFirmwareUpdate).toBe(true);
-  taps.read();
+  await taps.read();
   hide.click();
   expect(firmware.isShowFirmwareUpdate).toBe(false);
   expect(firmware.isUpdatingFirmware).toBe(true);

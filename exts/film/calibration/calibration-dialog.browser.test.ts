@@ -36,7 +36,7 @@ async function begin(
   press(1);
   await sleep(400);
   await shows('device.pv210.disconnect_during_calibration');
-  taps.read();
+  await taps.read();
   press(1);
   await shows(firstStep);
 }

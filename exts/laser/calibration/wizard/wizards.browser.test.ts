@@ -57,7 +57,7 @@ async function openWizard({ isFirst = false } = {}) {
   await next();
   await sleep(400);
   expect(calls.reset).not.toHaveBeenCalled();
-  taps.read();
+  await taps.read();
   await next();
   await vi.waitFor(() => expect(calls.reset).toHaveBeenCalled());
   await shows('calibration_2_1');
@@ -244,7 +244,7 @@ test('whoever taps twice on a stop has the machine begin nothing anew', async ()
   state.value = 'armed';
   for (let taps = 1; taps <= 3; taps++) await wizard.engrave();
   expect(engrave).not.toHaveBeenCalled();
-  taps.read();
+  await taps.read();
   await wizard.frame();
   expect(frame).toHaveBeenCalledTimes(2);
   page.unmount();
@@ -272,7 +272,7 @@ test('a frame whose start has no answer yet can be stopped', async () => {
   const frame = vi.spyOn(service, 'walkBorder').mockReturnValue(new Promise(() => {}));
   const page = mountForTest(FocusSteps, { ext });
   service.engraving.state.value = 'sending';
-  taps.read();
+  await taps.read();
   await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(false));
   byId('focus-frame').click();
   await vi.waitFor(() => expect(byId('focus-frame').disabled).toBe(true));
@@ -352,8 +352,7 @@ test('of the taps behind "start" only the second one of a double tap does not ca
     const click = new PointerEvent('click', { detail: 1, pointerType: 'touch', bubbles: true });
     find('footer button').dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
   };
-  await sleep(50);
-  taps.read();
+  await taps.read();
   tapAt(10_000);
   await vi.waitFor(() => expect(find('footer button').textContent).toContain('cancel'));
   tapAt(10_200);
