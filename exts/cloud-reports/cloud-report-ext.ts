@@ -75,7 +75,7 @@ export abstract class CloudReportExt<Info extends CloudReportInfo = CloudReportI
   }
 
   isFreeIn(workStatus: string | undefined, options?: IdleOptions): boolean {
-    return !this.isJobAtRest() && isFreeIn(workStatus, this.reportTraits, options);
+    return !this.isJobAtRest && isFreeIn(workStatus, this.reportTraits, options);
   }
 
   // Firmware that the machine installs by itself.

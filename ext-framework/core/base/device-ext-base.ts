@@ -190,10 +190,14 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
 
   /** Whoever has begun the job: another order to the head would spoil it, also between two steps. */
   get isHeadAtJob(): boolean {
-    return isAtWork(this) || this.isJobAtRest();
+    return isAtWork(this) || this.isJobAtRest;
   }
-  /** The machine tells to be idle, and may go on with its job. What delivers the jobs knows that. */
-  isJobAtRest = () => false;
+  /** The machine tells to be idle, and may go on with its job. */
+  get isJobAtRest(): boolean {
+    return this.delivery?.isJobAtRest ?? false;
+  }
+  /** What takes the jobs to the machine, on lines that bring it. */
+  declare readonly delivery?: { readonly isJobAtRest: boolean };
 
   // Who and where the device is.
 

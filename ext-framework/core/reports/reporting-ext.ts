@@ -30,5 +30,9 @@ export interface ReportingExt extends DeviceExtBase {
   /** The job that the machine last reported; only a text is an id. */
   get realtimeTaskId(): string;
   set realtimeTaskId(taskId: unknown);
-  readonly delivery: { readonly jobs: { isFormer(taskId: string): boolean }; leaveJob(): void };
+  readonly delivery: {
+    readonly isJobAtRest: boolean;
+    readonly jobs: { isFormer(taskId: string): boolean };
+    leaveJob(): void;
+  };
 }

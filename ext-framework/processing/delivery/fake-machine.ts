@@ -62,6 +62,7 @@ export function createMachine({
     ...(framesAsJob && { isFraming }),
   };
   const delivery = new JobDelivery(ext, requests);
+  Object.assign(ext, { delivery });
   const report = (word: string, taskId = '') => {
     taskAtWork = taskId;
     ext.deviceInfo = { currentStatus: word as ReportedState };

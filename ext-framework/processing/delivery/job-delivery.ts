@@ -39,7 +39,6 @@ export class JobDelivery {
   ) {
     this.line = new MachineLine(ext, requests);
     this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
-    ext.isJobAtRest = () => this.line.tasks.isJobAtRest;
     ext.orders.letLapse(() => ext.formatMsg(LAPSED));
   }
 
@@ -306,7 +305,12 @@ export class JobDelivery {
   /** The machine would drop the job that another phone has begun since the checks. */
   private assertNotTaken(): void {
     const isOthers = this.isAtJob && !this.jobs.mayBeThere;
-    if ((isOthers && this.ext.isHeadAtJob) || this.ext.isJobAtRest()) raiseCommonError(otherJob);
+    if ((isOthers && this.ext.isHeadAtJob) || this.isJobAtRest) raiseCommonError(otherJob);
+  }
+
+  /** The machine tells to be idle, and may go on with its job. */
+  get isJobAtRest(): boolean {
+    return this.line.tasks.isJobAtRest;
   }
 
   /** Its job has ended unheard: one that only rests has told that by itself. */

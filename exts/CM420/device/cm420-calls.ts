@@ -82,7 +82,7 @@ export abstract class Cm420Calls extends CloudReportExt<Cm420Info> {
   /** Behind the end of a job its stage lasts for a moment, though the machine rests. */
   override get isHeadAtJob(): boolean {
     const isIdle = idleStates.includes(this.deviceInfo.status?.workStatus ?? '');
-    return super.isHeadAtJob && (!isIdle || this.isJobAtRest());
+    return super.isHeadAtJob && (!isIdle || this.isJobAtRest);
   }
   getLaserPosition = () => this.motion.getLaserPosition();
   startMeasureDistance = () => this.motion.startMeasureDistance();

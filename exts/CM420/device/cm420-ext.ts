@@ -97,7 +97,7 @@ export class Cm420Ext extends Cm420Calls {
   readonly motion: Motion = new Motion(this);
   readonly operation: UserOperation = new UserOperation(this);
   readonly camera = new Cm420Camera(this);
-  readonly delivery: JobDelivery = new JobDelivery(this, {
+  override readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     askState: () => this.processManager.renewWorkState(),

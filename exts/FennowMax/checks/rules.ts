@@ -78,7 +78,7 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
         ext.delivery.leaveJob();
         await ext.processing.onActive();
       }
-      return !isFree || ext.isJobAtRest();
+      return !isFree || ext.isJobAtRest;
     },
     handler: tell('device.measure.busy_tip'),
   },

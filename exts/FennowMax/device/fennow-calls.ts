@@ -47,7 +47,7 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
   abstract readonly flames: Flames;
   abstract readonly steps: JobSteps;
   abstract readonly preview: JobPreview;
-  abstract readonly delivery: JobDelivery;
+  abstract override readonly delivery: JobDelivery;
   abstract readonly processor: FennowMaxProcessor;
   abstract readonly work: MachineWork;
   abstract override get job(): FennowJob;

@@ -98,7 +98,7 @@ export class FennowMaxExt extends FennowCalls {
   readonly flames: Flames = new Flames(this);
   readonly steps: JobSteps = new JobSteps(this);
   readonly preview: JobPreview = new JobPreview(this);
-  readonly delivery = new JobDelivery(this, {
+  readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
     askState: () => this.processing.readState(),

@@ -73,7 +73,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   declare apis: DeviceApis<WireEndpoint> | null;
   declare firmware: Lr310Firmware;
   override lang = mergeCatalogues(sharedMessages, { en: exceptionTexts });
-  readonly delivery = new JobDelivery(this, {
+  override readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     stopFrame: 'stopWalkBorder',
     pause: 'pausePrint',

@@ -61,7 +61,7 @@ export async function probeDeviceReadiness(
 ): Promise<{ ready: boolean; mode?: string; statusKnown: boolean }> {
   const { mode, statusKnown } = await readMachineMode(ext, 'device-gate');
   if (!statusKnown) return { ready: true, statusKnown };
-  return { ready: isIdleMode(mode) && !ext.isJobAtRest(), mode, statusKnown };
+  return { ready: isIdleMode(mode) && !ext.isJobAtRest, mode, statusKnown };
 }
 
 /**
@@ -92,5 +92,5 @@ export async function deviceGate(
   const { mode, statusKnown } = await readMachineMode(ext, tag);
   if (checkError !== false && mode === ERROR_MODE) raiseCommonError(deviceError);
   if (statusKnown ? !isIdleMode(mode) : isAtWork(ext)) raiseCommonError(deviceBusy);
-  if (ext.isJobAtRest()) raiseCommonError(deviceBusy);
+  if (ext.isJobAtRest) raiseCommonError(deviceBusy);
 }

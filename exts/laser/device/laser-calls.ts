@@ -57,7 +57,7 @@ export abstract class LaserCalls extends DeviceExt<LaserInfo> {
   abstract readonly camera: LaserCamera;
   abstract readonly flames: Flames;
   abstract readonly jobUsage: JobUsage;
-  abstract readonly delivery: JobDelivery;
+  abstract override readonly delivery: JobDelivery;
   abstract readonly processor: SabloMaxProcessor;
   abstract override processManager: SabloMaxProcessManager;
 
