@@ -1,32 +1,27 @@
-import { hasPassed } from '@/common/timing';
-import { LONGEST_REST_MS } from '../../contract/job-stages';
+import { StepRest } from '../../core/runs/step-rest';
 
 /** A machine that is idle as it is found may only rest between two steps of a job of which this app knows nothing. */
 export class FoundRest {
-  private foundAt?: number;
+  private readonly rest = new StepRest();
   /** The user has cancelled, and has ordered nothing since. */
   private isMeant?: () => boolean;
 
   /** The next step of a cancelled job may follow. */
   get isCancelled(): boolean {
-    return this.isOpen && this.isMeant?.() === true;
-  }
-
-  private get isOpen(): boolean {
-    return this.foundAt !== undefined && !hasPassed(LONGEST_REST_MS, this.foundAt);
+    return this.rest.isOpen && this.isMeant?.() === true;
   }
 
   /** The machine is connected. */
   begin(): void {
     // A short loss of the link takes no cancel back.
     if (this.isCancelled) return;
-    this.foundAt = Date.now();
-    this.isMeant = undefined;
+    this.end();
+    this.rest.begin(() => {});
   }
 
   /** Answers whether the cancel may have met a rest. */
   cancel(isMeant: () => boolean): boolean {
-    if (this.isOpen) this.isMeant = isMeant;
+    if (this.rest.isOpen) this.isMeant = isMeant;
     return this.isCancelled;
   }
 
@@ -39,7 +34,7 @@ export class FoundRest {
   }
 
   end(): void {
-    this.foundAt = undefined;
+    this.rest.end();
     this.isMeant = undefined;
   }
 }
