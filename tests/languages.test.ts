@@ -49,3 +49,12 @@ test.each(languages)('%s has every text, filled in by the same values', (languag
     }
   }
 });
+
+test.each(languages)(
+  'in %s, whoever puts a tool into a laser is told to take its key out first',
+  (language) => {
+    const textsOf = (file: string) => flat(files[`/exts/laser/messages/${language}/${file}.json`]!);
+    const ownWords = textsOf('calibration')['t7k_app.back_device_disable'];
+    expect(ownWords).toBe(textsOf('other-models')['device.lr320.red_blue_text.calibration_5_1']);
+  },
+);

@@ -33,17 +33,6 @@ export const deviceExceptions: DeviceException[] = CODES.map((code) => ({
   ...(code === 'Wx13' && { toMessageCenter: true }),
 }));
 
-/** Support needs the code; the firmware's makers have no more to say of them. */
-export const exceptionTexts = Object.fromEntries(
-  CODES.flatMap((code) => [
-    [`${messageKey(code)}.title`, 'Device exception'],
-    [
-      `${messageKey(code)}.content`,
-      `The device reports the error ${code}. Please restart it. If the error comes back, contact customer service.`,
-    ],
-  ]),
-);
-
 /** Alarms that come as reports, by their module. */
 export const alarmRecords: Readonly<Partial<Record<string, AlarmRecord>>> = {
   GYRO_SENSOR: { code: 'GYRO_SENSOR', msg: 'err_moving_check', toMessageCenter: true },

@@ -20,7 +20,6 @@ import type { ProcessingExt } from '@/ext-framework/processing/controller/proces
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
 import { isSeenToEnd, isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
-import { exceptionTexts } from '../alarms';
 import { checker, seriesCheckCodeMap } from '../checks';
 import { lr310Definition, type SabloDefinition } from '../definition';
 import type { Lr310FocusCoordinator } from '../focus/focus-coordinator';
@@ -29,6 +28,7 @@ import { Lr310Frame } from '../job/frame';
 import { Lr310ProcessManager } from '../job/process-manager';
 import { Lr310Processing } from '../job/processing';
 import { Lr310ProcessingJob } from '../job/processing-job';
+import { sabloMessages } from '../messages/sablo-messages';
 import { toState } from '../states';
 import { createDeviceCommandPort } from '../wire/command-port';
 import type { WireEndpoint } from '../wire/wire';
@@ -72,7 +72,7 @@ export class Lr310Ext extends DeviceExt<LaserInfo> {
   declare config: SabloDefinition;
   declare apis: DeviceApis<WireEndpoint> | null;
   declare firmware: Lr310Firmware;
-  override lang = mergeCatalogues(sharedMessages, { en: exceptionTexts });
+  override lang = mergeCatalogues(sharedMessages, sabloMessages);
   override readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     stopFrame: 'stopWalkBorder',

@@ -16,7 +16,8 @@ let known: HostType | undefined;
 export async function getHostType(): Promise<HostType | undefined> {
   if (known) return known;
   try {
-    const contentId = await QoApi.appContentId();
+    // For one lost answer a new printer would pass for one that is set up. A second question later would hold up who connects.
+    const contentId = await Promise.any([QoApi.appContentId(), QoApi.appContentId()]);
     known = HOSTS.find(([prefix]) => contentId.startsWith(prefix))?.[1];
   } catch (error) {
     logger.warn('appContentId 获取失败，宿主类型走兜底', error);

@@ -48,7 +48,10 @@ const scenes = {
   calibrationStepFocus: `${bed}${head}<path d="M120 50v46m-7-8 7 8 7-8m-14-30 7-8 7 8" stroke="${ACCENT}"/>`,
   calibrationStepResult: `${bed}${head}${spot(106, 96, RED)}${spot(132, 96, BLUE)}`,
   calibrationStepFinish: `<circle cx="120" cy="80" r="46" fill="#00c767" stroke="none"/><path d="m98 82 16 16 30-34" stroke="#fff" stroke-width="9"/>`,
-  calibrationStep5Img: `${emitter}<path d="M120 132V60m-10-8h20" stroke="${ACCENT}"/>${screw(150, 52)}`,
+  calibrationStep5Img: `<rect x="20" y="28" width="104" height="104" rx="12" fill="#dfe3ea" stroke="#a3abb9"/>
+    <circle cx="86" cy="80" r="12" fill="#fff" stroke="${INK}"/><path d="M86 74v12" stroke="${INK}"/>
+    <path d="M134 80h44m-36 0v10m12-10v10" stroke="${ACCENT}" stroke-width="6"/><circle cx="192" cy="80" r="14" stroke="${ACCENT}" stroke-width="6"/>
+    <path d="M144 52h36m-8-8 8 8-8 8" stroke="${ACCENT}"/>`,
   calibrationStep6Img: `${emitter}${screw(150, 82)}${driver}`,
   calibrationStep7Img: `${bed}${spot(98, 92, RED)}${spot(140, 92, BLUE)}<path d="M108 92h18m-6-6 6 6-6 6" stroke="${ACCENT}"/>`,
   focusPrepare: `${bed}${paper}<path d="M186 66v46m-7-38 7-8 7 8m-14 30 7 8 7-8" stroke="${ACCENT}"/>`,
