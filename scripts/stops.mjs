@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
+import { readdirSync } from 'node:fs';
 import { parseArgs } from 'node:util';
 import { whenNpmEnds } from './when-npm-ends.mjs';
 
 /*
  * Has users stop all that a machine can do, at each request that the app sends for it and at each call to the phone, and
  * tells what goes on behind the stop: "npm run stops -- gavro uv". Parts of their names choose some works:
- * "npm run stops -- gavro --works 'frame|photo'". The lines of machines are the files of tests/stops/.
+ * "npm run stops -- gavro --works 'frame|photo'". The lines of machines are the files of tests/stops/; without a name all
+ * of them are tried, which takes hours.
  *
  * "--jobs 100" has jobs and frames end after so many ms, "--answers 6000" has the machine answer so late. With "--anew" the
  * user begins the work once more right behind his stop, and is told what ends it then; some works end by themselves.
@@ -20,12 +22,18 @@ const { values, positionals } = parseArgs({
   },
 });
 
-const files = positionals.map((name) => `tests/stops/${name}.test.ts`);
+const ENDING = '.test.ts';
+const allLines = () =>
+  readdirSync('tests/stops')
+    .filter((file) => file.endsWith(ENDING))
+    .map((file) => file.slice(0, -ENDING.length));
+const lines = positionals.length > 0 ? positionals : allLines();
+const files = lines.map((name) => `tests/stops/${name}${ENDING}`);
 const vitest = spawn('node_modules/.bin/vitest', ['run', '--project', 'sim', ...files], {
   stdio: ['ignore', 'inherit', 'inherit'],
   env: {
     ...process.env,
-    STOPS: positionals.join('|'),
+    STOPS: lines.join('|'),
     STOP_WORKS: values.works,
     STOP_JOBS: values.jobs,
     STOP_ANSWERS: values.answers,

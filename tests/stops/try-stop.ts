@@ -210,13 +210,19 @@ export async function tryStop<E extends DeviceExtBase>(
     const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const activity = line.activityOf(bench.machine, stop);
+    // There is nothing to pause yet. What begins later is held all the same.
+    const isTooEarly = isBegunLate && stop === 'pause';
     const faults = [
       ...(told === undefined ? ['the stop has no end'] : []),
       // Whether the machine has begun what it did not answer, or has left off in time, may stay open, and is told so.
-      ...(told && told !== 'done' && !MAY_FAIL.includes(fate) ? [`the stop fails: ${told}`] : []),
+      ...(told && told !== 'done' && !isTooEarly && !MAY_FAIL.includes(fate)
+        ? [`the stop fails: ${told}`]
+        : []),
       ...(end === undefined ? ['the work has no end'] : []),
       ...behind.map((name) => `${name} is sent behind the stop`),
-      ...(activity && told === 'done' ? [`${activity}, though the stop was told as done`] : []),
+      ...(activity && (told === 'done' || isTooEarly)
+        ? [`${activity}, though the stop was told as ${told}`]
+        : []),
       ...(bench.ext.runs.isUnderWay() ? ['the app still counts it as under way'] : []),
     ];
     return { request, faults };

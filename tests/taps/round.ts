@@ -49,7 +49,7 @@ const inWords = ({ method, path, params, data }: MachineRequest) =>
 const oddTextOf = (page: Page) =>
   page.evaluate(() => {
     const [odd] =
-      /\b(undefined|NaN|\[object \w+|null)\b|\b[a-z]+\d*(\.[a-z_0-9]+){2,}\b/.exec(
+      /\b(undefined|NaN|\[object \w+|null)\b|\b[a-z]+\d*(\.[a-z_][a-z_0-9]*){2,}\b/.exec(
         document.body.textContent,
       ) ?? [];
     return odd && !/\.(com|test|org|json|png|gcode)\b/.test(odd) ? odd : undefined;

@@ -7,7 +7,7 @@ import { machinesUnderTest } from '../moments/machines';
 import type { NativeCalls } from '../moments/native-calls';
 
 /** What its user has it do beside its jobs. */
-export const deedNames = ['move', 'measure', 'home', 'stop head', 'marks', 'end marks'] as const;
+export const deedNames = ['move', 'measure', 'home', 'stop head', 'photo', 'marks', 'end marks'] as const;
 export type Deed = (typeof deedNames)[number];
 export type Deeds = Readonly<Partial<Record<Deed, (ext: never) => unknown>>>;
 
@@ -28,6 +28,7 @@ const laserDeeds: Deeds = {
   measure: (ext: SabloMaxExt) => ext.autoFocus(),
   home: (ext: SabloMaxExt) => ext.reset(),
   'stop head': ({ control }: SabloMaxExt) => control.endFocus(),
+  photo: (ext: SabloMaxExt) => ext.setBackGroundImg(),
   marks: ({ redBlueCalibration }: SabloMaxExt) => redBlueCalibration.startEngraving(),
   'end marks': ({ redBlueCalibration }: SabloMaxExt) => redBlueCalibration.clearCalibration(),
 };
@@ -41,6 +42,7 @@ const deeds: Readonly<Partial<Record<string, Deeds>>> = {
     measure: (ext: Cm420Ext) => ext.accurateMeasure({ x: 50, y: 50 }),
     home: (ext: Cm420Ext) => ext.selfRepairZAxis(),
     'stop head': (ext: Cm420Ext) => ext.cancelActiveOperation(),
+    photo: (ext: Cm420Ext) => ext.setBackGroundImg(),
   },
   'Fennow Max': {
     move: (ext: FennowMaxExt) => ext.moveGoTo({ x: 50, y: 50 }),

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { cp, readFile } from 'node:fs/promises';
 import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { TaskManager } from '@/main/services/tasks/task-manager';
@@ -23,6 +23,11 @@ export async function startWalkPhone() {
     read2String: fs.read2Str,
     readString: fs.read2Str,
     readBlob: async (path: string) => new Blob([await read(path)]),
+    writeData: async (path: string, data: string | Blob) =>
+      files.write(path, data instanceof Blob ? new Uint8Array(await data.arrayBuffer()) : data),
+    copyFileToNewFile: async ({ oldFile, newFile }: { oldFile: string; newFile: string }) =>
+      cp(files.onDisk(oldFile), await files.target(newFile)),
+    resizeAndSaveImage: async () => true,
     async createTarFile(names: string[], folder: string, target: string) {
       const members = names.map((name) => ({ name, file: files.onDisk(folder + name) }));
       await writeTar(members, await files.target(target));
@@ -31,6 +36,20 @@ export async function startWalkPhone() {
     async zipDir(folder: string, target: string) {
       await writeZip(await folderMembers(files.onDisk(folder)), await files.target(target));
       return true;
+    },
+  };
+  const corrections = {
+    async smartCardRecognitionCorrectImageSync({ correctedImageUrl }: { correctedImageUrl: string }) {
+      await files.write(correctedImageUrl, 'a photo');
+      return { code: 0 };
+    },
+    async correctImageGVCameraSync({ path }: { path: string }) {
+      const cameras: Record<string, { correct?: string }> = JSON.parse(
+        await fs.read2Str(`${path}/gv_config.json`),
+      );
+      for (const { correct } of Object.values(cameras))
+        if (correct) await files.write(`${path}/${correct}`, 'a photo');
+      return { code: 0 };
     },
   };
   async function uploadGcode({ url, path, onProgress, onCancel }: NativeUpload): Promise<unknown> {
@@ -50,12 +69,13 @@ export async function startWalkPhone() {
       const utils = { storage: () => storage, gtmDeviceException() {}, getVYXStorage: () => '', taskManager };
       const measure = async () => ({ code: 0, data: { measure_z: 0 } });
       const zqm = {
+        ...corrections,
         lr320CoincideMeasure: async () => ({}),
         lr320Measure: measure,
         lr360MeasureLOCALSync: measure,
       };
       const deviceContext = { appDataPath: '/AppData', fileHelper, uploadGcode, zqm };
-      return fakeContexts({ appContext: { utils }, deviceContext });
+      return fakeContexts({ appContext: { utils, updateBackImg() {} }, deviceContext });
     },
   };
 }

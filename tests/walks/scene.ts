@@ -3,14 +3,13 @@ import { sleep, withTimeout } from '@/common/timing';
 import { endStages, LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { ProcessingExt } from '@/ext-framework/processing/controller/processing-ext';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
-import { dispatch } from '@/main/device-src-bridge/core/bridge-rpc';
 import { setExtGetter } from '@/main/device-src-bridge/core/device-access';
 import { forgetSentJobs } from '@/main/device-src-bridge/core/sent-jobs';
 import { TaskManager } from '@/main/services/tasks/task-manager';
 import { linkApp } from '@/sim/machines/join-extension';
 import type { MachineSwitches } from '@/sim/machines/machine';
 import type { SimulatedMachine } from '@/sim/machines/simulated-machine';
-import type { CallsOf, NativeCall } from '../moments/native-calls';
+import type { CallsOf } from '../moments/native-calls';
 import { stagesOf } from '../moments/rows';
 import { Bystanders } from './bystanders';
 import { leftoverOf } from './leftover';
@@ -18,6 +17,7 @@ import { prompt } from './link-steps';
 import { type Deed, deedNames, type WalkedMachine } from './machines';
 import type { WalkPhone } from './phone';
 import { BACK_MS, endOf, LATE_MS, PhoneScene, SETTLING_MS } from './phone-scene';
+import { callNative, uploadByPage } from './screens';
 import { StepRests } from './step-rests';
 import { type TapName, Witness } from './witness';
 
@@ -32,13 +32,6 @@ const goodLink: Partial<MachineSwitches> = {
 /** As long the host waits for what a machine has to end that is left. */
 const LEAVING_MS = 5000;
 type WalkedExt = ProcessingExt & { deviceCmdParsing(message: unknown): void };
-
-async function callNative([url, payload = {}]: NativeCall): Promise<void> {
-  const { code, msg, data } = JSON.parse(await dispatch(url, payload));
-  if (code !== 'SUCCESS') throw { code, message: msg };
-  if (data?.success === 0 || data?.success === false)
-    throw { code: data.failKey ?? data.code, message: data.message };
-}
 
 /** A phone with the app, a machine, whoever stands there, and another phone. */
 export class Scene extends PhoneScene<WalkedExt> {
@@ -169,9 +162,14 @@ export class Scene extends PhoneScene<WalkedExt> {
     if (this.isLeaving && app === this.app) this.loseLink();
   }
 
-  override findLink(): Promise<void> {
+  override async findLink(): Promise<void> {
+    const { app } = this;
     this.isLeaving = this.isSignedOut = false;
-    return super.findLink();
+    await super.findLink();
+    // Only browsers tell how far a download is.
+    app?.ext.overrideApis({
+      captureGlobalImage: (send, _, request) => send!({ ...request, onDownloadProgress: undefined }),
+    });
   }
 
   /** The next user has the same phone and machine. */
@@ -197,8 +195,10 @@ export class Scene extends PhoneScene<WalkedExt> {
     // No screen offers the start of nothing.
     const isNothing =
       (name === 'start' && endStages.includes(this.shown.stage)) ||
+      (name === 'upload by page' && !app.ext.uploadGCode) ||
       (deedNames.includes(name as Deed) && !this.line.deeds[name as Deed]);
     if (isNothing || this.isSignedOut) return 'not offered';
+    if (name === 'upload again') return this.giveAgain(app);
     if (!name.startsWith('upload')) return this.give(name, app);
     // The program is there before the user can tap.
     const written = this.writing.then(() => this.writeProgram());
@@ -219,16 +219,27 @@ export class Scene extends PhoneScene<WalkedExt> {
     return end;
   }
 
+  /** The page of a job that has ended offers to make it once more. */
+  private async giveAgain(app: NonNullable<Scene['app']>): Promise<string> {
+    const isOver = () => app !== this.app || endStages.includes(this.shown.stage);
+    const program = this.witness.programOf(app.ext.processing.taskId);
+    return program && (await this.until(isOver, 500))
+      ? this.give('upload again', app, program)
+      : 'not offered';
+  }
+
   /** Answers its number. */
   private async writeProgram(): Promise<number> {
     const number = ++this.jobs;
+    // Whoever makes a new job has left the page of the one before.
+    this.app?.ext.processing.setIsRepeatProcess(false);
     const program = `G90\n# job ${number}\nG0X60Y50\nG1X80Y50S400F600\n`;
     await this.others.phone.files.write('task/gcode.txt', program);
     return number;
   }
 
   /** As the native screens do it, where they have calls for it. */
-  private async order(name: TapName, { job, frame }: ProcessingExt): Promise<unknown> {
+  private async order(name: TapName, { job, frame, processing }: ProcessingExt): Promise<unknown> {
     const { calls } = this.line;
     const { [name as Deed]: deed } = this.line.deeds;
     if (deed) return deed(this.app!.ext as never);
@@ -238,6 +249,8 @@ export class Scene extends PhoneScene<WalkedExt> {
     > = {
       upload: [calls.job!.pm, () => Promise.reject()],
       'upload and start': [calls.job!.pm, () => Promise.reject()],
+      'upload by page': [undefined, () => uploadByPage(processing)],
+      'upload again': [undefined, () => processing.repeatProcess().then(() => uploadByPage(processing))],
       start: [calls.start?.pm, () => job!.start()],
       pause: [undefined, () => job!.pause()],
       cancel: [calls.cancel?.pm, () => job!.cancel()],

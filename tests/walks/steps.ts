@@ -22,6 +22,8 @@ const rows = {
   // On this phone.
   upload: tap('upload', 8),
   'upload and start': tap('upload and start', 4),
+  'upload by page': tap('upload by page', 4),
+  'upload again': tap('upload again', 4),
   start: tap('start', 6),
   pause: tap('pause', 5),
   cancel: tap('cancel', 8),
@@ -32,6 +34,7 @@ const rows = {
   measure: tap('measure', 3),
   home: tap('home', 2),
   'stop head': tap('stop head', 3),
+  photo: tap('photo', 3),
   marks: tap('marks', 3),
   'end marks': tap('end marks', 2),
   'turn to another machine': { weight: 2, run: (scene) => scene.leaveMachine() },
@@ -67,5 +70,9 @@ const rows = {
 
 export const laserSteps: StepTable<Scene> = {
   rows,
-  openings: ['upload, button', 'upload, start', 'upload and start', 'upload', 'frame'],
+  openings: [
+    ...['upload, button', 'upload, start', 'upload and start', 'upload', 'frame'],
+    ...['upload by page, start, job ends', 'upload by page, button, cancel, upload again'],
+    'photo, upload, start',
+  ],
 };

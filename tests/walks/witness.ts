@@ -7,6 +7,8 @@ import { Story } from './story';
 export type TapName =
   | 'upload'
   | 'upload and start'
+  | 'upload by page'
+  | 'upload again'
   | 'start'
   | 'pause'
   | 'cancel'
@@ -59,8 +61,8 @@ export class Witness extends Story {
   private readonly taps: Tap[] = [];
   private readonly head: HeadWatch;
   private readonly works = new WeakMap<Job, Work>();
-  /** When each of this phone's tasks was ordered. */
-  private readonly tasks = new Map<string, number>();
+  /** By which tap each of this phone's tasks was ordered. */
+  private readonly tasks = new Map<string, Tap | undefined>();
   private readonly seen: { type: string; at: number; job: Job }[] = [];
   private count = 0;
   private othersCount = 0;
@@ -121,8 +123,10 @@ export class Witness extends Story {
   }
 
   noteTask(taskId: string): void {
-    this.tasks.set(taskId, this.taps.findLast(isUpload)?.at ?? 0);
+    this.tasks.set(taskId, this.taps.findLast(isUpload));
   }
+
+  programOf = (taskId: string) => this.tasks.get(taskId)?.program;
 
   nextOthersTask = () => `${OTHERS}-${++this.othersCount}`;
 
@@ -188,7 +192,11 @@ export class Witness extends Story {
       const isOthers = this.isOthers(job);
       const name = kind === 'frame' ? 'frame' : isMarks(job) ? 'marks' : 'upload';
       const ordered = this.taps.findLast((tap) => tap.name.startsWith(name))?.at ?? 0;
-      work = { isOthers, at: isOthers ? this.count : (this.tasks.get(taskId) ?? ordered), time: this.time };
+      work = {
+        isOthers,
+        at: isOthers ? this.count : (this.tasks.get(taskId)?.at ?? ordered),
+        time: this.time,
+      };
       this.works.set(job, work);
       this.seen.push({ type: 'prepared', at: ++this.count, job });
     }
@@ -216,9 +224,10 @@ export class Witness extends Story {
 
   /** The job that was tapped, or the one that was written since. */
   private checkProgram({ at }: Work): void {
-    const wanted = this.taps.find((tap) => tap.at === at)?.program ?? 0;
-    const [, sent] = /# job (\d+)/.exec(this.machine.program!.motion) ?? [];
-    if (!(Number(sent) >= wanted)) this.fault(`the machine has program ${sent} for job ${wanted}`);
+    const { name, program: wanted = 0 } = this.taps.find((tap) => tap.at === at) ?? {};
+    const sent = Number(/# job (\d+)/.exec(this.machine.program!.motion)?.[1]);
+    if (name === 'upload again' ? sent !== wanted : !(sent >= wanted))
+      this.fault(`the machine has program ${sent} for job ${wanted}`);
   }
 
   /** What was ended or held is so, unless somebody has wanted it again since. */

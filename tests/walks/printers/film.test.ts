@@ -49,6 +49,8 @@ const film: PrinterLine<FilmPrinterExt> = {
     const { success, reason } = await ext.cleanPrintHead({ head: 2 });
     if (!success) throw new Error(reason);
   },
+  isMoving: ({ ways }) => ways.phase!() === 'film',
+  feed: (ext, isOn) => (isOn ? ext.roasterFeedPapel(50) : ext.roasterStopMotion()),
   listed: (ext) =>
     ext.processingTaskBridge
       .getTaskListSnapshot()
@@ -60,6 +62,8 @@ const film: PrinterLine<FilmPrinterExt> = {
 const table: StepTable<PrinterScene<FilmPrinterExt>> = {
   rows: {
     ...printerRows,
+    'feed film': { weight: 3, run: (scene) => scene.tap('feed film') },
+    'stop film': { weight: 3, run: (scene) => scene.tap('stop film') },
     'ended prints stay': { weight: 2, run: (scene) => scene.turn({ keepsEnded: true }) },
     'film runs out': { weight: 2, run: (scene) => scene.turn({ FILM_VALUE_LOW: true }) },
     'falls asleep': {
@@ -70,7 +74,14 @@ const table: StepTable<PrinterScene<FilmPrinterExt>> = {
     },
     'new film': { weight: 3, run: (scene) => scene.turn({ FILM_VALUE_LOW: false }) },
   },
-  openings: ['print', 'print, start', 'print, start, print', 'others print, print', 'print, print'],
+  openings: [
+    'print',
+    'print, start',
+    'print, start, print',
+    'others print, print',
+    'print, print',
+    'feed film, print',
+  ],
 };
 
 testWalks({

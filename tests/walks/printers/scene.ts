@@ -92,6 +92,8 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
       'cancel waiting': () => job.cancel(waiting!.id),
       'cancel upload': () => job.cancelUpload(),
       clean: () => line.clean(ext),
+      'feed film': () => line.feed!(ext, true),
+      'stop film': () => line.feed!(ext, false),
     };
     const end = await endOf(orders[name]());
     if (app === this.app) witness.tapEnded(tap, end);
@@ -121,6 +123,7 @@ export class PrinterScene<E extends PrinterApp = PrinterApp> extends PhoneScene<
     await sleep(BACK_MS);
     await (this.app ? this.findLink() : this.openApp());
     await sleep(witness.hasOpenOrder ? LATE_MS : SETTLING_MS);
+    if (line.feed) await this.tap('stop film');
     await this.expectTruth();
     witness.checkForgotten();
     witness.checkEnds();

@@ -40,6 +40,8 @@ export interface PrinterLine<E extends PrinterApp = PrinterApp> {
   /** Gives the printer the open design, and answers with its task. */
   print(ext: E): Promise<string>;
   clean(ext: E): Promise<unknown>;
+  /** Moves its film by hand, or stops it. */
+  feed?(ext: E, isOn: boolean): Promise<unknown>;
   /** The prints of this phone, as it lists them. */
   listed(ext: E): readonly QueuedPrint[];
   /** What keeps the printer from its work, by the names of its switches. */

@@ -3,7 +3,16 @@ import { Story } from '../story';
 import type { PrinterLine, QueuedPrint } from './walked-printer';
 
 export type TapName =
-  'print' | 'start' | 'pause' | 'go on' | 'cancel' | 'cancel waiting' | 'cancel upload' | 'clean';
+  | 'print'
+  | 'start'
+  | 'pause'
+  | 'go on'
+  | 'cancel'
+  | 'cancel waiting'
+  | 'cancel upload'
+  | 'clean'
+  | 'feed film'
+  | 'stop film';
 
 /** What the user has tapped on this phone, and how the app says that it has ended. */
 export interface Tap {
@@ -37,6 +46,10 @@ interface Print extends QueuedPrint {
  * place meanwhile. For so long nobody can help it.
  */
 const NEWS_MS = 1000;
+
+/** What has it move, and what ends that. */
+const MOVES: readonly TapName[] = ['print', 'clean', 'feed film'];
+const STOPS: readonly TapName[] = ['cancel', 'stop film'];
 
 const isStart = ({ name }: Pick<Tap, 'name'>) => name === 'start' || name === 'go on';
 const isCancel = ({ name }: Pick<Tap, 'name'>) => name.startsWith('cancel');
@@ -116,6 +129,7 @@ export class PrintWitness extends Story {
       (begun > 0 && Date.now() - goneAt < NEWS_MS);
     if (isStart(tap) && started.length > 0 && !started.some(isDue))
       this.fault(`a ${name} was told as done, and nothing has started`);
+    if (name === 'stop film' && this.isMoving) this.fault('a stop was told as done, and the film moves');
     this.checkHalts(`${name} was told as done`);
   }
 
@@ -141,10 +155,10 @@ export class PrintWitness extends Story {
     const wasMoving = this.isMoving;
     this.isMoving = this.line.isMoving?.(this.machine) ?? false;
     if (this.isMoving === wasMoving) return;
-    this.tell(`printer: its head ${this.isMoving ? 'moves' : 'rests'}`);
-    const last = this.taps.findLast(({ name }) => ['cancel', 'print', 'clean'].includes(name));
-    if (this.isMoving && last?.name === 'cancel' && last.end === 'done')
-      this.fault('the head moves behind a cancel that was told as done');
+    this.tell(`printer: ${this.isMoving ? 'moves' : 'rests'}`);
+    const last = this.taps.findLast(({ name }) => MOVES.includes(name) || STOPS.includes(name));
+    if (this.isMoving && last && STOPS.includes(last.name) && last.end === 'done')
+      this.fault(`it moves behind a ${last.name} that was told as done`);
   }
 
   private takeIn(id: string): Print {
