@@ -88,6 +88,10 @@ export function replaceWhole(
   });
 }
 
+/** Without an answer a file is not missing: who believed that would go on without it. */
+export const mayExist = async (files: Pick<KnownFiles, 'exists'>, path: string): Promise<boolean> =>
+  (await files.exists(path)) ?? true;
+
 interface KnownFiles extends Pick<Files, 'rename'> {
   exists(path: string): Promise<boolean | null | undefined>;
   read2JSON(path: string): Promise<unknown>;

@@ -3,6 +3,8 @@ import { sleep } from '@/common/timing';
 import { createDesign, FakePlatform } from './job/fake-platform';
 import { GcodeGeneratorService } from './service';
 
+const asStored = (map: Map<string, unknown>) => ({ dataType: 'Map', value: [...map] });
+
 const design = (id: string) =>
   createDesign([{ element: { id }, processingType: 'VECTOR_CUTTING', params: { power: 1 } }]);
 
@@ -23,6 +25,44 @@ test('a second job waits until the first has ended, even in failure', async () =
   expect(outcomes.map(({ status }) => status)).toEqual(['rejected', 'fulfilled']);
   expect(burnt).toEqual(['a', 'b']);
   expect([platform.jobFile('a.svg'), platform.jobFile('b.svg')]).toEqual([undefined, expect.any(String)]);
+});
+
+test.each([
+  ['while its design is converted', 'parseVyx2CanvasData'],
+  ['while its program is written', 'genGCode'],
+] as const)('a project that is saved %s is burnt as it was saved', async (_when, method) => {
+  const platform = new FakePlatform();
+  const save = (id: string, power: number) => {
+    const item = { element: { id }, processingType: 'VECTOR_CUTTING', params: { power } };
+    const { canvasData, deviceData } = createDesign([item]);
+    const device = { data: { one: { ...deviceData, displays: asStored(deviceData.displays) } } };
+    platform.projectCanvas = canvasData;
+    platform.files.set('design.vyx', JSON.stringify({ canvasId: 'one', device }));
+  };
+  save('a', 90);
+  const kit = platform.zqm as unknown as Record<string, (request: unknown) => Promise<unknown>>;
+  const work = kit[method]!;
+  vi.spyOn(kit, method).mockImplementationOnce((request) => {
+    save('b', 20);
+    return work(request);
+  });
+  const service = new GcodeGeneratorService(platform);
+  await service.generateGcodeByVyx('/data/design.vyx', { deviceType: 'LR380', type: 'process' });
+  const { elements } = platform.jobJson();
+  expect(elements).toMatchObject([{ id: 'b' }]);
+  expect(JSON.stringify(elements)).toContain('"power":20');
+});
+
+test('what is cancelled while it waits for its turn does not hold up the next one', async () => {
+  const platform = new FakePlatform();
+  platform.files.set('design.vyx', '{"canvasId":"one"}');
+  const order = new AbortController();
+  const made = new GcodeGeneratorService(platform).generateGcodeByVyx('/data/design.vyx', {
+    ordered: order.signal,
+  });
+  order.abort();
+  await expect(made).rejects.toBe(order.signal.reason);
+  expect(platform.kitCalls).toEqual([]);
 });
 
 test.each(['is cancelled', 'is never answered'])(

@@ -1,3 +1,4 @@
+import { makeAsSaved } from '@/common/as-saved';
 import type { GenerateContext, GenerateResult } from './context';
 import { GeneratorLogger } from './generator-logger';
 import type { GeneratorPlatform } from './job/generator-data-parser';
@@ -18,11 +19,12 @@ export class GcodeGeneratorService {
 
   /** The same for a design in a project file. */
   generateGcodeByVyx(path: string, options: VyxOptions = {}): Promise<GenerateResult> {
-    return prepareExclusively(async () => {
+    const make = async () => {
       GeneratorLogger.time('convertVyx');
       const preparing = prepareVyxContext(this.platform, path, options);
       return this.run(await preparing.finally(() => GeneratorLogger.timeEnd('convertVyx')));
-    });
+    };
+    return prepareExclusively(() => makeAsSaved(this.platform.fs, path, { make, ordered: options.ordered }));
   }
 
   private run(context: GenerateContext): Promise<GenerateResult> {

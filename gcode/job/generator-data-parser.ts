@@ -12,7 +12,8 @@ const RASTER_MERGE_TYPES = [
 ] as const;
 
 export interface GeneratorPlatform extends JobPlatform {
-  readonly fs: JobFileService & FileReading & { exists(path: string): Promise<boolean> };
+  readonly fs: JobFileService &
+    FileReading & { exists(path: string): Promise<boolean>; calculateMd5(path: string): Promise<string> };
   readonly zqm: JobKit & GrayKit & SliceKit & ProjectKit;
   /** Holds what the user set for accessories. */
   readonly storage: Pick<Storage, 'getItem'>;

@@ -1,3 +1,4 @@
+import { mayExist } from '@/common/whole-file';
 import type { GenerateResult } from '@/gcode/context';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
@@ -214,8 +215,7 @@ export class PreparedJobs {
   async read(path: string): Promise<string> {
     const { fileHelper, appDataPath } = this.ext;
     const fullPath = `${appDataPath}/${path}`;
-    // Without an answer it is not missing.
-    return ((await fileHelper.exists(fullPath)) ?? true) ? fileHelper.read2Str(fullPath) : '';
+    return (await mayExist(fileHelper, fullPath)) ? fileHelper.read2Str(fullPath) : '';
   }
 
   private async findNative(names: readonly string[]): Promise<string[]> {

@@ -65,6 +65,27 @@ test('a project that the phone saves while it is drawn is printed as it was save
   expect(places()).toEqual([]);
 });
 
+test('one whose colours change meanwhile has the new ones on all its elements', async () => {
+  const elements = [box('plate'), box('name', { y: 90 })];
+  const { ext, files, kit, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+  Object.assign(files, { calculateMd5: async () => JSON.stringify(elements) });
+  const draw = kit.renderVyxCanvases!;
+  let drawn = 0;
+  kit.renderVyxCanvases = async (design) => {
+    const isDrawn = await draw(design);
+    if (++drawn === 3) for (const element of elements) element.fill = 'blue';
+    return isDrawn;
+  };
+  await processing.parseData(parse);
+  const colours = processing.uvElements.map(async ({ reliefPara: { imgName } }) => {
+    const picture = await createImageBitmap(await files.read2Blob(`${ext.previewPath}/${imgName}`));
+    const { context } = newCanvas(picture.width, picture.height);
+    context.drawImage(picture, 0, 0);
+    return [...context.getImageData(5, 5, 1, 1).data.slice(0, 3)].join();
+  });
+  expect(await Promise.all(colours)).toEqual(['0,0,255', '0,0,255']);
+});
+
 describe('a design that can not be printed', () => {
   test.each([
     ['UV_PRINT', [], 'NO_PROCESSABLE_ELEMENT'],

@@ -1,3 +1,4 @@
+import { makeAsSaved } from '@/common/as-saved';
 import type { PlainRecord } from '@/common/records';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { CalculatedJob, ParseRequest } from '@/ext-framework/processing/controller/job-preparation';
@@ -114,8 +115,10 @@ export class Processing extends ProcessController {
    */
   private async estimateAsSaved(request: DesignRequest): Promise<void> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-      this.ordered?.throwIfAborted();
-      await this.estimate(request);
+      const { ordered, printer } = this;
+      ordered?.throwIfAborted();
+      const make = () => this.estimate(request);
+      await makeAsSaved(printer.fileHelper, printer.vyxFilePath, { make, ordered });
       const saved = await this.printer.canvasHelper.getCanvasDataMap(request.ids).catch(() => undefined);
       if (saved && areSamePlaces(this.places, storedPlaces(saved))) return;
       this.flow.warn('the project was saved while it was drawn', { attempt });

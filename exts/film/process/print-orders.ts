@@ -68,7 +68,7 @@ export class PrintOrders {
         this.staging.pushAsync(async () => {
           ext.vyxFilePath = vyxPath;
           ext.canvasId = canvasId;
-          const request = { isWalkBorder: false, ...(displayIds.length > 0 && { displayIds }) };
+          const request = { isWalkBorder: false, signal, ...(displayIds.length > 0 && { displayIds }) };
           // It may have waited for minutes behind another design.
           if (!signal.aborted) await ext.parseData(request);
           if (signal.aborted) await ext.processUtils.folder.discard();

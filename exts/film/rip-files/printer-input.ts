@@ -1,8 +1,10 @@
+import { makeAsSaved } from '@/common/as-saved';
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
 import { pageState } from '@/common/page-state';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
+import { mayExist } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { drawApart } from '../../printer-core/draw-apart';
 import { copyFile, listFolder } from '../../printer-core/folders';
@@ -25,6 +27,8 @@ export interface ExportRequest {
   isWalkBorder?: boolean;
   /** All displays when empty. */
   displayIds?: string[];
+  /** Of the order that the design is prepared for. */
+  signal?: AbortSignal;
 }
 
 /** How long the phone may take to work out what a print needs. Making its data may take hours. */
@@ -86,7 +90,11 @@ export class PrinterInput {
 
   /** Answers what the phone has told of the pictures, or nothing when there are none to print. */
   exportPrintImgForRip(request: ExportRequest = {}): Promise<PlainRecord | undefined> {
-    return this.folder.prepare(() => this.makeInput(request));
+    const make = () => this.makeInput(request);
+    // The preview would show the new design, and the old one be printed.
+    return this.folder.prepare(() =>
+      makeAsSaved(this.files, this.ext.vyxFilePath, { make, ordered: request.signal }),
+    );
   }
 
   private async makeInput({ displayIds }: ExportRequest): Promise<PlainRecord | undefined> {
@@ -233,8 +241,7 @@ export class PrinterInput {
         continue;
       }
       const source = `${ext.ripIccPath}/${name}`;
-      // Without an answer it is not missing.
-      if ((await files.exists(source)) ?? true) await copyFile(ext, source, this.staged(name));
+      if (await mayExist(files, source)) await copyFile(ext, source, this.staged(name));
       else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
     }
   }

@@ -1,3 +1,4 @@
+import { mayExist } from '@/common/whole-file';
 import type { ProcessTaskFiles, TaskManager } from '@/ext-framework/contract/task-manager';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -55,8 +56,8 @@ export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Pro
     [profile && `${commonPath}/${profile}`, task.optionalIccPath(profile)],
   ];
   for (const [source, target] of copies) {
-    // A print does without a picture or a profile that nobody has brought. Without an answer it is not missing.
-    if (source && ((await files.exists(source)) ?? true)) await files.copy(source, target);
+    // A print does without a picture or a profile that nobody has brought.
+    if (source && (await mayExist(files, source))) await files.copy(source, target);
   }
   const params = await files.read2JSON<object>(`${commonPath}/${PrintFile.PARAMS}`);
   await files.writeJSON(task.prnParamPath, { ...params, onlyWorkDes: false });

@@ -90,8 +90,8 @@ export const fileCalls = {
   openDialog: call<(options: object) => string>(HALF_AN_HOUR),
   selectPhoto: call<Pick>(HALF_AN_HOUR),
   selectPhotoFromSystem: call<Pick>(HALF_AN_HOUR),
-  shareFile: call<OnPath>(60_000),
-  shareVYX: call<OnPath>(36_000),
+  shareFile: call<OnPath>(HALF_AN_HOUR),
+  shareVYX: call<OnPath>(HALF_AN_HOUR),
   shareGCode: call<(program: string, fileName: string, head?: string, tail?: string) => unknown>(600_000, {
     params: (program, fileName, head, tail) => [program, fileName, head, tail],
   }),

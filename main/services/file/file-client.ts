@@ -1,4 +1,4 @@
-import { assertDone } from '@/common/whole-file';
+import { assertDone, mayExist } from '@/common/whole-file';
 import { getAppDataPath, setAppDataPath, toAppPath } from '../../bridge/app-home';
 import { createLogger } from '../../bridge/logger';
 import { gLinkGlobal } from '../../bridge/platform';
@@ -119,8 +119,8 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   /** Nothing for a missing file. */
   async statFile(path: string): Promise<FileStat | undefined> {
     const fullPath = `${this.appDataDir}/${path}`;
-    // Without an answer it is not missing: a program that waits to be sent would give way to the job before it.
-    if (!((await this.exists(fullPath)) ?? true)) {
+    // Taken for missing, a program that waits to be sent would give way to the job before it.
+    if (!(await mayExist(this, fullPath))) {
       logger.log('文件不存在', fullPath);
       return undefined;
     }

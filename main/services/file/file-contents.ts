@@ -156,8 +156,14 @@ export class FileContents extends FileClient {
 
   async saveAiImg(a: string, b: string, c: string, data: BodyInit): Promise<string | undefined> {
     const path = this.getPath(`aiImages/${a}/${b}/${c}`);
-    const { result, filePath } = await this.saveFileWithFetch('fullpath', path, data);
-    return result ? filePath : undefined;
+    let saved: SaveAnswer | undefined;
+    try {
+      saved = await this.saveFileWithFetch('fullpath', path, data);
+      return saved.result ? saved.filePath : undefined;
+    } finally {
+      // A full phone keeps a part, which would pass for the picture.
+      if (!saved?.result) await this.removeSync(path).catch(() => undefined);
+    }
   }
 
   deleteAiImg(a: string, b: string): Promise<unknown> {

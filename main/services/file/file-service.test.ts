@@ -300,6 +300,25 @@ test.each([
   expect(requests.map(([name]) => name)).toEqual([save, method]);
 });
 
+test('a project that takes long to write is neither opened nor copied as it was before, nor behind all later saves', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal('fetch', async () => {
+    await sleep(20_000);
+    return Response.json({ result: true, filePath: '/tmp/file' });
+  });
+  const { files, requests } = connect();
+  const done = Promise.all([
+    savings.saveVYX!(files, 'large'),
+    files.getVyxFileInfo('id'),
+    files.copyVYX('id'),
+    savings.saveVYX!(files, 'larger'),
+  ]);
+  await vi.advanceTimersByTimeAsync(120_000);
+  await done;
+  expect(requests.map(([name]) => name)).toEqual(['saveVYX', 'getVyxFileInfo', 'copyVYX', 'saveVYX']);
+});
+
 test.each([
   ['deleteTmp', 'autoSave2Tmp'],
   ['deleteTempVYX', 'saveTempVYX'],
@@ -385,6 +404,30 @@ test.each<[string, () => Promise<unknown>, number]>([
   expect(told).toEqual(meant);
   expect(vi.mocked(files.request)).toHaveBeenCalledTimes(1 + removed);
 });
+
+test.each([
+  ['refused', () => Response.json({ result: false, filePath: '' })],
+  ['broken off', () => new Response('no space', { status: 500 })],
+])('of a generated picture whose saving is %s nothing is left', async (_how, answer) => {
+  vi.stubGlobal('fetch', async () => answer());
+  const { files, requests } = connect();
+  const saved = files.saveAiImg('project', 'picture', '1', 'text');
+  expect(await saved.catch(() => undefined)).toBeUndefined();
+  expect(requests).toEqual([['removeSync', '/data/app/aiImages/project/picture/1']]);
+});
+
+test.each(['shareFile', 'shareVYX'] as const)(
+  '%s: who writes a letter to go with the file is not told that it has failed',
+  async (share) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const hub = new MiddleCenter();
+    const answer = (id: number) => hub.onResponse({ id, code: 0, data: 'shared' });
+    hub.delegate = { request: ({ id }) => void setTimeout(answer, 300_000, id) };
+    const shared = new VyxFileHelper(hub)[share]('/data/app/a');
+    await Promise.all([vi.advanceTimersByTimeAsync(300_000), expect(shared).resolves.toBe('shared')]);
+  },
+);
 
 test('answers nothing for the state of a missing file, and fails for one that the phone tells nothing of', async () => {
   // Some phones tell flags as numbers.

@@ -1,4 +1,4 @@
-import { withTimeout } from '@/common/timing';
+import { succeeds, withTimeout } from '@/common/timing';
 import { inTurn } from '@/common/whole-file';
 import { NO_ANSWER } from '../../bridge/hub';
 import { FileContents, SAVE_FAILED } from './file-contents';
@@ -48,6 +48,8 @@ export class ProjectFiles extends FileContents {
    */
   private readonly takenOver = new Map<string, Promise<unknown>>();
   private readonly deleted = new Map<string, Promise<unknown>>();
+  /** The last save of each that is still under way. */
+  private readonly saving = new Map<string, Promise<unknown>>();
 
   async saveVYX(
     id: unknown,
@@ -102,7 +104,7 @@ export class ProjectFiles extends FileContents {
   override readonly updateVYXShot = (id: unknown, shot: unknown): Promise<unknown> =>
     this.askAsSaved(project(id), 'updateVYXShot', id, shot);
   override readonly updateTempVyxInfo = (id: unknown, ...info: unknown[]): Promise<unknown> =>
-    inTurn(draft(id), () => this.request('updateTempVyxInfo', [id, ...info], 30_000));
+    this.whenSaved(draft(id), () => this.request('updateTempVyxInfo', [id, ...info], 30_000));
   /** The next automatic save adds to it what has changed since. */
   override readonly readTmpProject = (): Promise<unknown> => this.askAsSaved(OPEN_PROJECT, 'readTmpProject');
 
@@ -132,10 +134,19 @@ export class ProjectFiles extends FileContents {
 
   /** Who goes on with the state before a save that is still being written would lose what that one brings. */
   private askAsSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
-    return inTurn(what, () => {
+    return this.whenSaved(what, () => {
       const answer = this.request(method, params, 5000);
       this.takenOver.set(what, answer);
       return answer;
+    });
+  }
+
+  /** A project full of photos takes longer than a turn: it would be opened, or copied, as it was before. */
+  private whenSaved<T>(what: string, ask: () => Promise<T>): Promise<T> {
+    const saving = this.saving.get(what);
+    return inTurn(what, async () => {
+      if (saving) await succeeds(saving);
+      return ask();
     });
   }
 
@@ -148,7 +159,7 @@ export class ProjectFiles extends FileContents {
     // On a full phone what is left of a large project would take the room of a smaller one.
     const drop = () =>
       Promise.allSettled(files.map(({ name }) => this.deleteDictory('temporary', `/${name}`)));
-    return inTurn(what, async () => {
+    const saving = inTurn(what, async () => {
       const paths: string[] = [];
       try {
         for (const file of files) paths.push(await this.writeTemporary(file));
@@ -168,6 +179,11 @@ export class ProjectFiles extends FileContents {
         throw error;
       }
     });
+    this.saving.set(what, saving);
+    void succeeds(saving).then(() => {
+      if (this.saving.get(what) === saving) this.saving.delete(what);
+    });
+    return saving;
   }
 
   /** Answers where the file went. One lost piece fails the whole: the phone must not keep half a project. */

@@ -148,6 +148,30 @@ test('a design is printed by the settings with which it was drawn, though the us
   await ext.processManager.cancel(taskId);
 });
 
+test('a project that is saved while it is drawn is printed as it was saved, and as its preview shows it', async () => {
+  const ext = await startApp('PV210');
+  const calculateMd5 = (path: string) => readFile(phone.files.onDisk(path), 'base64');
+  Object.assign(phone.fileHelper, { calculateMd5 });
+  const { exportPrintImg: draw } = phone.zqm;
+  const drawn = vi.spyOn(phone.zqm, 'exportPrintImg');
+  onTestFinished(() => {
+    drawn.mockRestore();
+    Object.assign(phone.fileHelper, { calculateMd5: undefined });
+  });
+  drawn.mockImplementationOnce(async (options) => {
+    const answer = await draw!(options);
+    await openDesign(phone, { ...settings, imagePrinting: false });
+    return answer;
+  });
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  const { options, params } = await jobOf('PV210', taskId);
+  expect(options).toMatchObject({ mirrorFlip: '' });
+  expect(params).toMatchObject({ imagePrinting: false });
+  expect(drawn).toHaveBeenCalledTimes(4);
+  await ext.processManager.cancel(taskId);
+});
+
 test.each([
   ['preLook.png', 'none', false],
   ['whiteLayer.png', 'fill', false],

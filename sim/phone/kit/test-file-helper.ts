@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-import { readdir, readFile, rename, stat } from 'node:fs/promises';
+import { readdir, rename, stat } from 'node:fs/promises';
 import type { TestPlatform } from './test-platform';
 
 /** What an extension needs of the host's file service to make and send a job, on the phone's disk. */
@@ -9,8 +8,4 @@ export const fileHelperOn = ({ files, fs }: Pick<TestPlatform, 'files' | 'fs'>) 
   readdirSync: (path: string) => readdir(files.onDisk(path)),
   removeSync: (path: string) => files.remove(path),
   rename: async (path: string, newPath: string) => rename(files.onDisk(path), await files.target(newPath)),
-  calculateMd5: async (path: string) =>
-    createHash('md5')
-      .update(await readFile(files.onDisk(path)))
-      .digest('hex'),
 });

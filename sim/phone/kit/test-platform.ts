@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -52,6 +53,10 @@ export async function startTestPlatform(): Promise<TestPlatform> {
       copy,
       emptyAppDirSync: (path) => files.remove(path),
       exists: (path) => succeeds(readText(path)),
+      calculateMd5: async (path) =>
+        createHash('md5')
+          .update(await readFile(files.onDisk(path)))
+          .digest('hex'),
       read2Str: async (path) => String(await readAddress(path)),
       read2Buffer: async (path) => (await readAddress(path)).buffer as ArrayBuffer,
       read2JSON: async (path) => JSON.parse(await readText(path)),
