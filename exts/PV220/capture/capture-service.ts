@@ -3,13 +3,14 @@ import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
+import { isAtPrint } from '../checks/busy';
 import { watchDoors } from '../checks/height-rules';
 import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
 import { isCancellation } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
-import { leavesOff } from '../motion/halt-head';
+import { type Halt, leavesOff } from '../motion/halt-head';
 import { failToStop, isHeadAtWork, stopByMode } from '../motion/stop-by-mode';
 import type { CancellableTask } from '../scan/cancellable-task';
 import type { CisScanManager } from '../scan/cis-scan-manager';
@@ -54,6 +55,8 @@ const KEPT_MS = 86_400_000;
 const takenAt = (name: string) => Number(/^cis_board_bg_(\d+)\.jpg$/.exec(name)?.[1] ?? Number.NaN);
 /** In the order in which the printer leaves them. */
 const scanning = [UvDeviceState.SCAN, UvDeviceState.MEASURE];
+/** A scan may have been ordered a moment ago. */
+const atRest: readonly Halt[] = ['stopScan', 'stopMotion', 'cancelMeasure'];
 /** Where the plate can be reached, in mm. */
 const PARKED_Y = -100;
 
@@ -226,8 +229,10 @@ export class CaptureService {
     const isAtWork = isHeadAtWork(ext) || ext.runs.isUnderWay();
     const wasRunning = this.withdraw(TAG);
     ext.logInfo(`${TAG} cancelScan mode=${currentDeviceMode} wasRunning=${wasRunning}`);
+    // Whoever closes a screen whose scan was refused for a print would hold that print while it rests.
+    const isPrintAtRest = !isAtWork && isAtPrint(ext);
     // A session whose printer keeps silent takes several times as long.
-    const road = await stopByMode(ext, TAG, ['stopScan', 'stopMotion', 'cancelMeasure']).catch(() =>
+    const road = await stopByMode(ext, TAG, isPrintAtRest ? [] : atRest).catch(() =>
       isAtWork ? failToStop(ext) : undefined,
     );
     if (wasRunning) await session?.catch(() => undefined);

@@ -13,6 +13,7 @@ import {
 import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
 import { FilmMaterial } from '../tables/print-defaults';
+import { toMachineState } from '../task-list/device-status';
 
 /** In the order in which the printer tells their states. */
 const lidNameKeys = [
@@ -44,16 +45,23 @@ type CheckedPrinter = Pick<
   | 'formatMsg'
   | 'showToast'
   | 'socketHandler'
+  | 'taskController'
 >;
 
+const isAtWork = (stage?: string) => stage === 'START_PROCESS' || stage === 'CUTTING';
+
+/** Whoever's print that is. Through the cloud the printer tells no queue, and what is known of it grows old. */
+const hasBegunTask = ({ isCloudOnly, taskController }: Pick<FilmPrinter, 'isCloudOnly' | 'taskController'>) =>
+  !isCloudOnly &&
+  taskController.deviceTasks.some(({ currentStatus = '' }) => isAtWork(toMachineState(currentStatus)));
+
 /** Between two steps of a print it calls itself idle. By its queue it goes on. */
-export const isResting = ({
-  deviceInfo: { curStatus, currentStatus },
-  modeSince,
-}: Pick<FilmPrinter, 'deviceInfo' | 'modeSince'>) =>
-  curStatus === FilmDeviceStatus.P_IDLE &&
-  (currentStatus === 'START_PROCESS' || currentStatus === 'CUTTING') &&
-  !hasPassed(LONGEST_PRINT_REST_MS, modeSince);
+export const isResting = (
+  ext: Pick<FilmPrinter, 'deviceInfo' | 'isCloudOnly' | 'modeSince' | 'taskController'>,
+) =>
+  ext.deviceInfo.curStatus === FilmDeviceStatus.P_IDLE &&
+  (isAtWork(ext.deviceInfo.currentStatus) || hasBegunTask(ext)) &&
+  !hasPassed(LONGEST_PRINT_REST_MS, ext.modeSince);
 
 /** Whether a film printer can take an order now. */
 export class Availability {

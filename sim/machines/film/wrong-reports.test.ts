@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { busyStatesOf } from '@/exts/film/film-info';
 import { startFastClock } from '../fast-clock';
+import { leaveLan } from '../join-extension';
 import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
@@ -66,6 +67,32 @@ test('nobody cleans the head while the printer rests between two steps of a prin
   // One that never goes on has to be seen to.
   await after(200_000);
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
+});
+
+test('nor does another phone, which only knows of that print by the queue', async () => {
+  const other = await startApp('PV210', { isOtherPhone: true });
+  await printUntilRest(600);
+  await vi.waitFor(() => expect(other.deviceInfo.curStatus).toBe('P_IDLE'));
+  expect(stageOf(other)).toBe('IDLE');
+  for (const action of ['clean', 'calibration', 'upgrade', 'cutting'] as const)
+    expect(other.isDeviceAvailable({ action })).toBe(false);
+  await expect(other.movePrintHead('x', 1)).rejects.toBeDefined();
+  await expect(other.roasterFeedPapel(100)).rejects.toBeDefined();
+});
+
+test('a print of another phone that has ended behind a lost LAN keeps nobody waiting', async () => {
+  const other = await startApp('PV210', { isOtherPhone: true });
+  const ext = await startApp('PV210');
+  await print(ext);
+  await vi.waitFor(() =>
+    expect(other.taskController.deviceTasks).toMatchObject([{ currentStatus: 'PRINTING' }]),
+  );
+  leaveLan(other, machine);
+  const untold = { tasks: [], historyTasks: [], noTaskData: true };
+  vi.spyOn(other.apis!, 'getDeviceTasks').mockResolvedValue(untold as never);
+  await ext.processManager.cancel();
+  await vi.waitFor(() => expect(other.deviceInfo.curStatus).toBe('P_IDLE'));
+  expect(other.isDeviceAvailable({ action: 'clean' })).toBe(true);
 });
 
 test('nobody moves film, powder or head by hand there, and a finger that lifts later holds no print', async () => {

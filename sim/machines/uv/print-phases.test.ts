@@ -243,6 +243,17 @@ test('a print stays shown while the printer rests between two steps, and no othe
   expect(told).not.toContain('IDLE');
 });
 
+test('whoever closes the screen of a photo that was refused for a print does not hold that at its rest', async () => {
+  turn({ rest: 60 });
+  const { ext } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(async () => expect(await states()).toEqual(['PRINTING']));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+  expect(await ext.setBackgroundImg()).toMatchObject({ success: false });
+  expect(await ext.cancelCisScan()).toBe(false);
+  expect(await states()).toEqual(['PRINTING']);
+});
+
 test('a printer that never goes on with a print, though its queue keeps that, can be seen to', async () => {
   turn({ rest: 600 });
   const { ext, state } = await connectPrepared();
