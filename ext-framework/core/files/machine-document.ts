@@ -16,15 +16,20 @@ export function isMissingFile(failure: unknown): boolean {
 export async function readForChange(
   download: () => Promise<Blob | undefined>,
 ): Promise<PlainRecord | undefined> {
-  const file = await askTwice(async () => {
+  /** Null when the machine says that it has none. */
+  const ask = async () => {
     try {
-      return await download();
+      const file = await download();
+      return file?.size ? file : undefined;
     } catch (error) {
-      if (isMissingFile(error)) return undefined;
+      if (isMissingFile(error)) return null;
       throw error;
     }
-  });
-  if (!file?.size) return undefined;
+  };
+  const answer = await askTwice(ask);
+  // Of one empty answer the usual document would replace the machine's own.
+  const file = answer === undefined ? await ask() : answer;
+  if (!file) return undefined;
   const document: unknown = JSON.parse(await file.text());
   if (!isRecord(document)) throw new Error('the document of the machine is no record');
   return document;

@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isRedHead } from '../heads';
 import { calibrationOf } from './calibration-state';
@@ -20,13 +21,25 @@ function codeOf(failure: unknown): unknown {
   return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
 }
 
-/** Null when the machine has none, and nothing when it could not be fetched. */
+/**
+ * Null when the machine has none, and nothing when it could not be fetched. Of one lost answer the material would pass for
+ * thicker or thinner than it is, and a print would lie beside its place.
+ */
 async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise<unknown> {
+  const ask = async () => {
+    try {
+      const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
+      return codeOf(answer) === NO_SUCH_FILE ? null : answer;
+    } catch (error) {
+      if (codeOf(error) === NO_SUCH_FILE) return null;
+      throw error;
+    }
+  };
   try {
-    const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
-    return codeOf(answer) === NO_SUCH_FILE ? null : (answer ?? null);
+    const answer = await askTwice(ask);
+    // An empty file comes as an empty text.
+    return (answer || answer === null ? answer : await ask()) ?? null;
   } catch (error) {
-    if (codeOf(error) === NO_SUCH_FILE) return null;
     ext.logWarn('[calibration] not fetched', file, failureText(error));
     return undefined;
   }

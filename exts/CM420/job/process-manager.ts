@@ -66,6 +66,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     withDeviceChecks('continueProcess') as unknown as JobGuard<Cm420Ext>,
   );
 
+  /** That of the last checks ahead of an upload. */
+  private checkedHead?: string;
+
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
   }
@@ -84,6 +87,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   private unlessCancelled<O>(upload: (options?: O) => Promise<unknown>): typeof upload {
     const ordered = this.ext.orders.begin('job');
     return (options) => {
+      this.checkedHead = headOf(this.ext).type;
       if (!ordered.aborted) return upload(options);
       return this.runCommand('uploadGCode', async () => throwIfUploadCanceled(ordered, '设备前置校验期间'));
     };
@@ -150,6 +154,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (isHeadTypeTransient(type)) {
       raiseCommonError({ code: 'CM420_PROCESS_HEAD_INITIALIZING', msg: 'the head was changed' });
     }
+    // The program was compared with the head of before, or with none. A large one takes long to get here.
+    if (type !== this.checkedHead) raiseCommonError(headChanged);
     await ext.tasks.noteParts(type ?? '');
     assertInLan(ext);
     await this.goHomeBeforeUpload(signal);

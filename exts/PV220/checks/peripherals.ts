@@ -1,3 +1,4 @@
+import { askUntilTold } from '@/common/timing';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
@@ -21,7 +22,8 @@ export const readPeripherals = async (
   ext: Pick<UvPrinter, 'apis' | 'logError'>,
 ): Promise<Peripherals | undefined> => {
   try {
-    return await ext.apis!.getPeripheralStatus<Peripherals | undefined>();
+    // For one lost answer an open door would pass for closed.
+    return await askUntilTold(() => ext.apis!.getPeripheralStatus<Peripherals | undefined>());
   } catch (error) {
     ext.logError('[pv220] getPeripheralStatus failed', error);
     return undefined;

@@ -1,3 +1,4 @@
+import { askUntilTold } from '@/common/timing';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { AttachmentFirmwareId, PalletKind } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
@@ -20,7 +21,9 @@ export async function getCurrentPallet(ext: UvPrinter): Promise<PalletKind> {
   try {
     // Another one may be put in meanwhile.
     const { pallet } = await askTogether(ext, async () => {
-      const { pallet: told } = await ext.apis!.getPeripheralStatus<{ pallet?: unknown }>();
+      // The garment plate would be lifted as far as any other.
+      const ask = () => ext.apis!.getPeripheralStatus<{ pallet?: unknown } | undefined>();
+      const { pallet: told } = await askUntilTold(ask);
       return isKnownPallet(told) ? { pallet: told } : {};
     });
     if (isKnownPallet(pallet)) {

@@ -119,6 +119,21 @@ test('open doors say nothing of a height that was measured since the printer was
   expect(await isStillMeasured(ext)).toBe(true);
 });
 
+test.each([
+  ['lost', () => Promise.reject(new Error('timeout'))],
+  ['empty', async () => undefined],
+])('open doors and the plate are known though one answer is %s', async (_, answer) => {
+  const { ext } = createFakeUvPrinter({
+    getPeripheralStatus: () => ({ pallet: 3, doors: [{ type: 1, status: true }] }),
+  });
+  const asked = vi.spyOn(ext.apis!, 'getPeripheralStatus');
+  asked.mockImplementationOnce(answer as never);
+  expect(await getCurrentPallet(ext)).toBe(3);
+  ext.height.known = { is_detect: true, mode: 4, sta: 0, z_coord: 40, y_position: 0 };
+  asked.mockImplementationOnce(answer as never);
+  expect(await isStillMeasured(ext)).toBe(false);
+});
+
 test('a printer that does not answer keeps nobody from anything but its waste tank', async () => {
   const fail = () => {
     throw new Error('no answer');

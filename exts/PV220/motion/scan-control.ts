@@ -1,4 +1,4 @@
-import { askTwice } from '@/common/timing';
+import { askTwice, askUntilTold } from '@/common/timing';
 import { DeviceResultCode } from '../model/hardware';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
 import { DEFAULT_SCAN_DPI, SCAN_RESULT_TIMEOUT } from '../model/open-constants';
@@ -247,7 +247,7 @@ export class ScanControl {
   async getScanImage(): Promise<Blob | null> {
     try {
       // Without its picture the whole scan would have to be made again.
-      return (await askTwice(() => this.ext.apis!.getScanImage<Blob | undefined>())) ?? null;
+      return await askUntilTold(() => this.ext.apis!.getScanImage<Blob | undefined>());
     } catch (error) {
       this.log.error('getScanImage failed', error);
       return null;
@@ -265,7 +265,9 @@ export class ScanControl {
     if (!calibDataManager) return false;
     try {
       // By the usual one a picture of the plate lies beside its place.
-      const blob = await askTwice(async () => ext.apis?.getCISCaliFile?.<Blob | undefined>());
+      const ask = async () => ext.apis?.getCISCaliFile?.<Blob | undefined>();
+      const answer = await askTwice(ask);
+      const blob = answer?.size ? answer : await ask();
       if (blob?.size) {
         await calibDataManager.loadFromBlob(blob);
         return true;

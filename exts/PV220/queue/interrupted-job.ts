@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { UvElementRecord } from '../job/element-record';
@@ -68,7 +69,7 @@ export async function writeContinuation(
 }
 
 export const hasParameters = (ext: PrintingPrinter, folder: string) =>
-  hasWhole(filesOf(ext), parametersIn(folder));
+  askTwice(() => hasWhole(filesOf(ext), parametersIn(folder)));
 
 const known = (fields: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));

@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
-import { singleFlight } from '@/common/timing';
+import { askPatiently, askTwice, askUntilTold, singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { drawApart } from '../../printer-core/draw-apart';
-import { filesOf } from '../../printer-core/phone';
+import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { headTypeOf } from '../checks/checked-printer';
 import { START_CODE_HEAD_TEMP_LOW } from '../checks/precheck-failure';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
@@ -54,16 +54,25 @@ export class PowerDownResume {
     private readonly queue: TaskQueue,
   ) {}
 
+  private get isOtherActive(): boolean {
+    const { appContext, instanceId } = this.ext;
+    return Boolean(appContext.instanceId) && appContext.instanceId !== instanceId;
+  }
+
   private sourceOf({ id = '' }: PowerDownRecord): string {
     return taskFolder(this.ext, 'resume', id);
   }
 
-  private ask(): Promise<PowerDownRecord | undefined> {
-    return this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
+  private async ask(): Promise<PowerDownRecord | undefined> {
+    const ask = () => this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
+    // An empty answer says nothing, and the next print makes the printer forget the job.
+    return (await askTwice(ask)) ?? ask();
   }
 
   private async findTask(id: string | undefined): Promise<UvTask | undefined> {
     await this.queue.updateTaskData();
+    // The answer may have got lost.
+    if (!this.queue.findKnownTask(id)) await this.queue.updateTaskData();
     return this.queue.findKnownTask(id);
   }
 
@@ -71,15 +80,21 @@ export class PowerDownResume {
   readonly check = singleFlight(async (): Promise<void> => {
     const { ext } = this;
     const trace = traceResume(ext, 'phase:checkResume');
-    const active = ext.appContext.instanceId;
-    trace('step:enter', { instanceId: ext.instanceId, active });
-    if (active && active !== ext.instanceId) return trace('step:skip', 'reason:otherActiveInstance');
-    const record = await this.ask().catch((error) => trace('step:powerDownInfo.apiError', error));
+    trace('step:enter', { instanceId: ext.instanceId, active: ext.appContext.instanceId });
+    if (this.isOtherActive) return trace('step:skip', 'reason:otherActiveInstance');
+    // Until the next connection nobody asks again. A printer that has only just got its power may refuse at first.
+    const asked = askPatiently(
+      () => this.ask(),
+      () => !ext.isDeviceDisconnected(),
+    );
+    const record = await asked.catch((error) => trace('step:powerDownInfo.apiError', error));
     trace('step:powerDownInfo.result', record);
     if (!record?.id) return trace('step:skip', 'reason:noPowerDownInfo');
     if (record.id === this.notifiedResumeId) return trace('step:skip', 'reason:alreadyNotified');
     const task = await this.findResumable(record, trace);
     if (!task) return;
+    // The user may have left it meanwhile. When he is back it is asked again.
+    if (this.isOtherActive || ext.isDeviceDisconnected()) return trace('step:skip', 'reason:left');
     // It may be this one that goes on.
     this.isPutOff = this.queue.isBringingPrint;
     if (this.isPutOff) return trace('step:skip', 'reason:printOnItsWay');
@@ -148,7 +163,7 @@ export class PowerDownResume {
     await drawApart(ext, previewPath, async (folder) => {
       await writeWhole(files, folder, () => files.copy(source, folder));
       trace('step:restoreSnapshot', { source, folder });
-      if (await files.exists(`${folder}/${uvFiles.sliceParam}`)) {
+      if (await hasSlices(files, folder)) {
         trace('step:reslice.invoke');
         await reslice(ext, folder, ordered);
         trace('step:reslice.done');
@@ -270,6 +285,10 @@ export class PowerDownResume {
     this.notifiedResumeId = null;
   }
 }
+
+/** Without an answer its layers would be missing in the print. */
+export const hasSlices = (files: PrinterFiles, folder: string): Promise<boolean> =>
+  askUntilTold(() => files.exists(`${folder}/${uvFiles.sliceParam}`));
 
 /** Snapshots are kept without the layers, which are large. */
 export async function reslice(

@@ -1,9 +1,8 @@
 import { writeWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
 import type { WorkDescription } from '../job/work-description';
-import { uvFiles } from '../model/files';
 import { fieldsOf, hasParameters, type PowerDownRecord, writeContinuation } from './interrupted-job';
-import { reslice } from './power-down-resume';
+import { hasSlices, reslice } from './power-down-resume';
 import type { PrintingPrinter } from './printing-parts';
 import { traceResume } from './resume-trace';
 import { taskFolder } from './task-folders';
@@ -69,6 +68,6 @@ export async function repeatTask(
 }
 
 async function sliceAnew(ext: PrintingPrinter, folder: string): Promise<WorkDescription> {
-  if (await filesOf(ext).exists(`${folder}/${uvFiles.sliceParam}`)) await reslice(ext, folder);
+  if (await hasSlices(filesOf(ext), folder)) await reslice(ext, folder);
   return ext.processing.getWorkDescData(folder);
 }

@@ -484,6 +484,47 @@ describe('a job that a power loss has cut off', () => {
   });
 
   test.each([
+    ['lost', () => Promise.reject(new Error('timeout'))],
+    ['empty', async () => undefined],
+  ])('is offered, and has its layers, though any one answer of printer or phone is %s', async (_, answer) => {
+    const { ext, offers, slice, startApp, files } = await cutOff();
+    files.set('/app/PV220/resume/T1/slice_param.json', []);
+    const phone = filesOf(ext);
+    const { exists } = phone;
+    const asked = new Set<string>();
+    vi.spyOn(phone, 'exists').mockImplementation(async (path) => {
+      if (asked.has(path) || !path.endsWith('_param.json')) return exists(path);
+      asked.add(path);
+      return answer() as never;
+    });
+    for (const name of ['powerDownInfo', 'getDeviceTasks'] as const) {
+      startApp();
+      offers.mockClear();
+      vi.spyOn(ext.apis!, name).mockImplementationOnce(answer as never);
+      await ext.taskQueue.checkPowerDownResumeTask();
+      expect([name, offers.mock.calls.length]).toEqual([name, 1]);
+    }
+    expect(await ext.taskQueue.prepareResume()).toMatchObject({ success: true });
+    expect(slice).toHaveBeenCalled();
+  });
+
+  test('is offered to who comes back, not over the machine to which he has turned meanwhile', async () => {
+    const { ext, offers, printer } = await cutOff();
+    const turnTo = (instanceId: string) => Object.assign(ext.appContext, { instanceId });
+    vi.spyOn(ext.apis!, 'powerDownInfo').mockImplementationOnce(async () => {
+      turnTo('another');
+      return printer.interrupted as never;
+    });
+    const offered = [];
+    for (const look of [1, 2]) {
+      if (look === 2) turnTo(ext.instanceId);
+      await ext.taskQueue.checkPowerDownResumeTask();
+      offered.push(offers.mock.calls.length);
+    }
+    expect(offered).toEqual([0, 1]);
+  });
+
+  test.each([
     ['ROLL_MATERIAL', []],
     ['ROTATE_ATTACHMENT', ['ext:native:toast']],
   ])('is told to have ended only when it can not go on: %s', async (processingMode, told) => {

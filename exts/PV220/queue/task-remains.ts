@@ -49,7 +49,9 @@ export class TaskRemains {
     } catch {
       return;
     }
-    for (const taskId of taskIds) if (interrupted?.id !== taskId) await this.removeSource(taskId);
+    // An empty answer says nothing either. They go with the next print.
+    if (!interrupted) return;
+    for (const taskId of taskIds) if (interrupted.id !== taskId) await this.removeSource(taskId);
   }
 
   private async removeSource(taskId: string): Promise<void> {

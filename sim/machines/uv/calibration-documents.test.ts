@@ -94,6 +94,22 @@ test.each(['null', '{}'])(
   },
 );
 
+test('one empty answer puts the usual calibration in the place of the own one neither here nor in the printer', async () => {
+  const { ext } = await connect();
+  const { calibDataManager: documents, deviceControl } = ext;
+  const note = 'by a technician';
+  await writeFile(
+    pathOf('cisCalibData.json'),
+    JSON.stringify({ ...(await read('cisCalibData.json')), note }),
+  );
+  for (const fetch of [() => documents.loadForChange(), () => deviceControl.fetchCisCalibFile()]) {
+    await documents.remove();
+    vi.spyOn(ext.apis!, 'getCISCaliFile').mockResolvedValueOnce(new Blob([]) as never);
+    await fetch();
+    expect(documents.parsed).toMatchObject({ note });
+  }
+});
+
 test("an alignment changes the printer's own document, and only where it has measured", async () => {
   const { ext, next } = await connect(openDoors);
   const name = 'cisCalibData.json';
