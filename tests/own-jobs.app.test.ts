@@ -2,11 +2,13 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { twinSerial } from '@/sim/machines/models';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
 
 const { cloud, phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens({
   speed: 20,
+  twins: ['CM420SIM0042', 'HN690SIM0020'],
 });
 
 const done = { code: 'SUCCESS' };
@@ -87,6 +89,29 @@ test.each([
     expect(errors).toEqual([]);
   },
 );
+
+test.each([
+  { model: 'Gavro', sn: 'CM420SIM0042', other: { module: 2 } },
+  { model: 'Fennow Max', sn: 'HN690SIM0020', other: { head: 3 } },
+  { model: 'Fennow Max', sn: 'HN690SIM0020', other: { riser: true, baseboard: false } },
+])('a $model with $other burns nothing that was written for another one', async ({ sn, other }) => {
+  const second = machineOf(twinSerial(sn));
+  const { ...before } = second.switches;
+  second.setSwitches(other as object);
+  const write = () =>
+    phone.files.write('task/gcode.txt', `G90\nG0X190Y150\nG1X210S500F600\n# ${Date.now()}\n`);
+  await connect(sn);
+  await write();
+  await connect(second.model.sn);
+  // A Gavro looks a while which head it has.
+  await expect.poll(async () => JSON.stringify(await call('deviceInfo'))).not.toContain('RECOGNIZE');
+  expect((await ask('uploadGCodeWithCheck')).data).not.toMatchObject({ success: 1 });
+  expect(second.job.phase).toBe('idle');
+  await write();
+  expect(await call('uploadGCodeWithCheck')).toMatchObject({ success: 1 });
+  await call('pm/cancelProcessing', {});
+  second.setSwitches(before);
+});
 
 test('a phone that gets full sends no half of a job, nor the one before it', async () => {
   const sn = 'LR360SIM0004';

@@ -3,8 +3,9 @@ import { startNativeScreens } from './harness/native-screens';
 
 const SETTINGS_PAGE = /DeviceSetting[^/]*\.js/;
 const [TAPPED, OTHER] = ['LR360SIM0004', 'LR360SIM1004'];
+const GAVRO = 'CM420SIM0042';
 const app = await startNativeScreens({ twins: [TAPPED] });
-const { page, connect, machineOf } = app;
+const { cloud, page, connect, machineOf } = app;
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const row = (sn: string) =>
@@ -30,6 +31,73 @@ test('a tap for a second machine, while the first one’s page opens, connects n
   await button('Back').click();
   await row(TAPPED).waitFor();
   await page.goBack();
+});
+
+/** Which taps arrive just after the list has moved: where the machine was, and at the row above it. */
+const tapAfterMove = (sn: string, observed: string, change: MutationObserverInit) =>
+  page.evaluate(
+    async ([name, observed, change]) => {
+      const rows = [...document.querySelectorAll<HTMLElement>('.device-list__row')];
+      const at = rows.findIndex(({ textContent }) => textContent!.includes(name));
+      rows[at]!.scrollIntoView({ block: 'center' });
+      const { x, bottom } = rows[at]!.getBoundingClientRect();
+      await new Promise<void>((resolve) => {
+        new MutationObserver(() => resolve()).observe(document.querySelector(observed)!, change);
+      });
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      const arrives = (row: Element) => {
+        let isThere = false;
+        const take = (event: Event) => {
+          event.stopImmediatePropagation();
+          isThere = true;
+        };
+        row.addEventListener('click', take, { capture: true });
+        const touch = { bubbles: true, cancelable: true, detail: 1, pointerType: 'touch' };
+        row.dispatchEvent(new PointerEvent('click', touch));
+        row.removeEventListener('click', take, true);
+        return isThere;
+      };
+      const there = document.elementFromPoint(x + 5, bottom - 5)!.closest('button')!;
+      return { there: arrives(there), above: arrives(rows[at - 1]!) };
+    },
+    [machineOf(sn).name, observed, change] as const,
+  );
+
+test('a tap that comes while the list moves up behind its loading connects not the next machine', async () => {
+  await button('打开设备列表').click();
+  await row(GAVRO).waitFor();
+  await page.goBack();
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/bind-devices', async (route) => {
+    await isAnswered;
+    await route.continue();
+  });
+  await button('打开设备列表').click();
+  await row(GAVRO).waitFor();
+  // By then its rows have been read.
+  await page.waitForTimeout(1000);
+  const taps = tapAfterMove(GAVRO, '.ovd-load-refresh__track', { attributeFilter: ['style'] });
+  answer();
+  expect(await taps).toEqual({ there: false, above: false });
+  await page.unroute('**/bind-devices');
+  await page.goBack();
+});
+
+test('a tap for a machine that has just left the list connects not the one that takes its place', async () => {
+  const machine = machineOf(GAVRO);
+  await button('打开设备列表').click();
+  await row(GAVRO).waitFor();
+  await page.waitForTimeout(1000);
+  const taps = tapAfterMove(GAVRO, '.device-list', { childList: true });
+  cloud.state.devices.unbind(machine.model.cloudId);
+  expect(await taps).toEqual({ there: false, above: true });
+  await page.goBack();
+  // It comes back to its owner.
+  machine.setSwitches({ cloud: false });
+  machine.setSwitches({ cloud: true });
 });
 
 test('the settings are those of the tapped machine, whichever the native screens connect', async () => {

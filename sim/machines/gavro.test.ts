@@ -335,7 +335,7 @@ describe('a job', () => {
   });
 
   test('that was made for another head is not sent, until the editor has made it anew', async () => {
-    const { ext } = await connect();
+    const { ext, messages } = await connect();
     await ext.processManager.uploadGCode();
     await ext.processManager.cancelProcessing();
     switchTo({ module: 3 });
@@ -346,6 +346,9 @@ describe('a job', () => {
       await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     }
     expect(machine.job.phase).toBe('idle');
+    expect(messages('ext:native:toast')).toContainEqual(
+      expect.objectContaining({ text: 'device.cm420.otherProcessHead' }),
+    );
     ext.againProcess = false;
     await writeJob();
     await ext.processManager.uploadGCode();
@@ -399,6 +402,19 @@ describe('a job', () => {
       },
     });
     const refusal = { code: 'CM420_PROCESS_HEAD_INITIALIZING' };
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
+    expect(machine.job.phase).toBe('idle');
+  });
+
+  test('is not burnt by another head that was put in and recognised while the phone packed it', async () => {
+    const { ext } = await connect();
+    const pack = ext.genTaskIdApp.bind(ext);
+    vi.spyOn(ext, 'genTaskIdApp').mockImplementationOnce(async (taskId) => {
+      await pack(taskId);
+      switchTo({ module: 3 });
+      await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'));
+    });
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('idle');
   });

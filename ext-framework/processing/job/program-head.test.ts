@@ -1,10 +1,11 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProgramHead } from './program-head';
 
 test('nobody who reads the new head takes the program for its own while the phone is slow', async () => {
   let answer = () => {};
   const statFile = () => new Promise((resolve) => (answer = () => resolve({ mtimeMs: 1 })));
   const head = new ProgramHead<string>({
+    appContext: {},
     deviceInfo: {},
     fileHelper: { statFile },
     storage: { get: () => undefined, set() {} },
@@ -17,4 +18,66 @@ test('nobody who reads the new head takes the program for its own while the phon
     answer();
   }
   expect(await asked).toBe(true);
+});
+
+test('a program is no other machine’s whose head has another power, until it is written anew', async () => {
+  const appContext = { instanceId: '' };
+  const file = { mtimeMs: 1 };
+  const storage = { get: () => undefined, set() {} };
+  const headOf = (instanceId: string) =>
+    new ProgramHead<string>({
+      ...{ id: 'Gavro', instanceId, appContext, storage },
+      fileHelper: { statFile: async () => file },
+    } as never);
+  const [a, b] = [headOf('a'), headOf('b')];
+  const turnTo = (instanceId: string) => {
+    appContext.instanceId = instanceId;
+    return instanceId === 'a' ? a.follow('10 W') : b.follow('40 W');
+  };
+  await turnTo('a');
+  // It is connected in the background.
+  await b.follow('40 W');
+  expect(await a.isForAnother('10 W')).toBe(false);
+  await turnTo('b');
+  expect(await b.isForAnother('40 W')).toBe(true);
+  await turnTo('a');
+  expect(await a.isForAnother('10 W')).toBe(false);
+  await turnTo('b');
+  file.mtimeMs++;
+  expect(await b.isForAnother('40 W')).toBe(false);
+  await turnTo('a');
+  expect(await a.isForAnother('10 W')).toBe(true);
+});
+
+test.each([
+  { written: 'while the phone is asked for the last one', at: 1005, isForAnother: false },
+  { written: 'before the phone’s clock was set back', at: 5000, isForAnother: true },
+])('a program that was written $written: is it for the head of before? $isForAnother', async (program) => {
+  vi.useFakeTimers({ now: 1000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const head = new ProgramHead<string>({
+    ...{ id: 'Gavro', appContext: {}, storage: { get: () => undefined, set() {} } },
+    fileHelper: {
+      async statFile() {
+        vi.setSystemTime(1010);
+        return { mtimeMs: program.at };
+      },
+    },
+  } as never);
+  await head.follow('10 W');
+  await head.follow('40 W');
+  expect(await head.isForAnother('40 W')).toBe(program.isForAnother);
+});
+
+test('a program is for the head of before though the phone tells nothing of it when the head is exchanged', async () => {
+  const statFile = vi.fn(async () => ({ mtimeMs: 1 }));
+  const head = new ProgramHead<string>({
+    ...{ id: 'Gavro', appContext: {}, storage: { get: () => undefined, set() {} } },
+    fileHelper: { statFile },
+  } as never);
+  await head.follow('10 W');
+  const lost = new Error('timeout');
+  statFile.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
+  await head.follow('40 W');
+  expect(await head.isForAnother('40 W')).toBe(true);
 });

@@ -1,5 +1,8 @@
+import { askTwice } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { JobFile } from './prepared-job';
+
+type Ext = Pick<DeviceExtBase, 'appContext' | 'deviceInfo' | 'fileHelper' | 'id' | 'instanceId' | 'storage'>;
 
 interface Known<Head> {
   mounted?: Head;
@@ -7,51 +10,84 @@ interface Known<Head> {
   last?: { writtenAt?: number; head: Head };
 }
 
+interface Notes {
+  known: Known<unknown>;
+  following: Promise<void>;
+}
+
+/** By the storage, which all machines share. */
+const notesOf = new WeakMap<Ext['storage'], Map<string, Notes>>();
+
 /**
  * For which laser head the program was made that the native side has left. It chooses the powers by the head that it
- * knows, and may send the program of before once more. The head may also be exchanged while the app is closed.
+ * knows, and may send the program of before once more. The head may also be exchanged while the app is closed, or be that
+ * of another machine, to which the user has turned.
  */
 export class ProgramHead<Head extends string | number> {
-  private known?: Known<Head>;
-  private following: Promise<unknown> = Promise.resolve();
-
   /** By another name it tells the same of something else that a program depends on. */
   constructor(
-    private readonly ext: Pick<DeviceExtBase, 'deviceInfo' | 'fileHelper' | 'storage'>,
+    private readonly ext: Ext,
     private readonly name = 'programHead',
+    /** Pages keep the jobs of each machine by themselves, the native side has one program for all. */
+    private readonly scope: 'machine' | 'model' = 'model',
   ) {}
 
   private get key(): string {
-    return `${this.name}:${this.ext.deviceInfo.snCode ?? ''}`;
+    const { id, deviceInfo } = this.ext;
+    return `${this.name}:${this.scope === 'model' ? id : (deviceInfo.snCode ?? '')}`;
   }
-  private recall(): Known<Head> {
-    this.known ??= { ...this.ext.storage.get<Known<Head> | null | undefined>(this.key) };
-    return this.known;
+  private get notes(): Notes & { known: Known<Head> } {
+    const { key } = this;
+    const { storage } = this.ext;
+    const all = notesOf.get(storage) ?? new Map<string, Notes>();
+    notesOf.set(storage, all);
+    const notes = all.get(key) ?? {
+      known: { ...storage.get<object | null>(key) },
+      following: Promise.resolve(),
+    };
+    all.set(key, notes);
+    return notes as Notes & { known: Known<Head> };
   }
 
-  /** Belongs ahead of telling the native side of a head: what it writes from then on is for that one. */
+  /** The native side knows the head of the current machine alone. */
+  private get isUntold(): boolean {
+    const { appContext, instanceId } = this.ext;
+    const isOther = Boolean(appContext.instanceId) && appContext.instanceId !== instanceId;
+    return this.scope === 'model' && isOther;
+  }
+
+  /**
+   * Belongs ahead of telling the native side of a head: what it writes from then on is for that one. Also where a machine
+   * becomes the current one.
+   */
   follow(head: Head | undefined): Promise<void> {
+    if (this.isUntold) return Promise.resolve();
+    const { notes } = this;
+    const since = Date.now();
     // Several may read the head at once: none of them knows it before its program is known, too.
-    const followed = this.following.then(() => this.take(head));
-    this.following = followed.catch(() => undefined);
-    return followed;
+    const followed = notes.following.then(() => this.take(head, since));
+    // While the phone does not tell of the program, the head counts as new.
+    notes.following = followed.catch(() => undefined);
+    return notes.following;
   }
 
-  private async take(head: Head | undefined): Promise<void> {
-    const known = this.recall();
+  private async take(head: Head | undefined, since: number): Promise<void> {
+    const { known } = this.notes;
     const before = known.mounted;
     if (head === undefined || head === before) return;
-    known.mounted = head;
     if (before !== undefined) {
-      const writtenAt = await this.readTime().catch(() => undefined);
-      if (writtenAt !== known.last?.writtenAt) known.last = { writtenAt, head: before };
+      const writtenAt = await askTwice(() => this.readTime());
+      // What the phone has written before it answers is for the new one. Its clock may have been set back since the last.
+      const isNew = writtenAt !== undefined && writtenAt > since && writtenAt <= Date.now();
+      if (!isNew && writtenAt !== known.last?.writtenAt) known.last = { writtenAt, head: before };
     }
+    known.mounted = head;
     this.ext.storage.set(this.key, known);
   }
 
   async isForAnother(head: Head | undefined): Promise<boolean> {
-    await this.following;
-    const { last } = this.recall();
+    await this.follow(head);
+    const { last } = this.notes.known;
     return last?.writtenAt !== undefined && last.head !== head && last.writtenAt === (await this.readTime());
   }
 

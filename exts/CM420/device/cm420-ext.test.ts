@@ -72,6 +72,19 @@ test('a head reaches as deep as it is calibrated, whatever head another machine 
   expect([first, second].map((ext) => isInReach(ext, { x: 0, y: 0, z: 25 }))).toEqual([false, true]);
 });
 
+test.each([
+  ['lost', () => Promise.reject(new Error('timeout'))],
+  ['missing', () => undefined],
+  ['empty', () => ''],
+])('how deep a head reaches is known though any one answer for its calibration is %s', async (_, answer) => {
+  for (const at of [1, 2]) {
+    let asked = 0;
+    const { ext } = create({ downLoadConfig: () => (++asked === at ? answer() : { maxZVDistance: 20 }) });
+    ext.updateDeviceInfo({ snCode: `S${at}`, laserHeadInfo: { type: 'PRINTER', sn: 'INK' } });
+    expect(await ext.getZDistance()).toBe(20);
+  }
+});
+
 test('a job whose machine is lost in a moment of idleness has not ended', async () => {
   const { ext } = create();
   ext.status.syncProcessingStatus('WorkPlay');
@@ -264,6 +277,21 @@ test('a head whose answer got lost is asked for again, and is not taken for the 
   await ext.events.onConnected();
   expect(await ext.checker.device.rules.processHead.check(ext)).toBe(false);
   expect(ext.deviceInfo.laserHeadInfo).toEqual({ type: 'LASER_RED_3W' });
+});
+
+test('a new head is told to the native side though an answer gets lost while the machine looks what it is', async () => {
+  const getLaserHeadInfo = vi.fn<() => object>(() => ({ type: 'LASER_BLUE_40W' }));
+  getLaserHeadInfo.mockReturnValueOnce({ type: 'RECOGNIZE' }).mockImplementationOnce(() => {
+    throw new Error('timeout');
+  });
+  const { ext, told } = create({ getLaserHeadInfo });
+  const settled = ext.head.settle();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await settled).toBe('settled');
+  expect(told).toHaveBeenLastCalledWith(
+    'ext:cm420:laserHeadInfo',
+    expect.objectContaining({ type: 'LASER_BLUE_40W' }),
+  );
 });
 
 test('two settings that are changed at once are both known', async () => {

@@ -2,7 +2,7 @@ import type { DeviceException } from '@/ext-framework/contract/device-exception'
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
-import { headOf, isHeadTypeTransient } from '../heads';
+import { headOf, isHeadTypeTransient, isLaserHead } from '../heads';
 import { followNewHead, warnOfOpenLid, warnOfOtherHead } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 
@@ -24,6 +24,8 @@ export class Cm420DeviceEvents extends ExtEvents<Cm420Ext> {
 
   override async onActive(): Promise<void> {
     const { ext } = this;
+    const { type } = headOf(ext);
+    ext.runQuietly('followHead', () => ext.head.program.follow(isLaserHead(type) ? type : undefined));
     // It may still be homing, as it was when the user turned away.
     if (ext.connected) ext.runQuietly('renewHoming', () => ext.status.renewHoming());
     await super.onActive();

@@ -21,7 +21,9 @@ export class MountedHead {
   private probes = 0;
   readonly program: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt<'device' | 'fileHelper' | 'off' | 'on' | 'storage'>) {
+  constructor(
+    private readonly ext: PartExt<'appContext' | 'device' | 'fileHelper' | 'id' | 'off' | 'on' | 'storage'>,
+  ) {
     this.program = new ProgramHead(ext);
   }
 
@@ -87,7 +89,7 @@ export class MountedHead {
     for (let read = 1; read <= READS; read++) {
       if (probe !== this.probes) return 'superseded';
       try {
-        const head = await this.read();
+        const head = await askTwice(() => this.read());
         this.tell(head);
         if (!isHeadTypeTransient(head.type)) {
           if (read > 1) this.ext.logInfo('[head] recognised', { type: head.type, read });

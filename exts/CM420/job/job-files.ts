@@ -1,5 +1,6 @@
 import { laserProcessingTypes, type ProcessingType } from '@/ext-framework/contract/processing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { JobFile as CommonFile } from '@/ext-framework/processing/job/prepared-job';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isLaserHead } from '../heads';
@@ -25,7 +26,11 @@ export async function assertJobForHead(ext: Cm420Ext): Promise<void> {
   const isAllOf = (kind: readonly string[]) => types.length > 0 && types.every((type) => kind.includes(type));
   if (isLaserHead(head) && isAllOf(inkTypes))
     raiseCommonError({ code: 'CM420_INSTALL_PRINTER_HEAD', msg: 'the job is a print' });
-  if (isLaserHead(head) && (await ext.head.program.isForAnother(head))) refuseOtherHead();
+  if (isLaserHead(head) && (await ext.head.program.isForAnother(head))) {
+    // The phone's own text asks for a head alone.
+    showNativeWarning(ext, 'device.cm420.otherProcessHead');
+    refuseOtherHead();
+  }
   if (isInkjetHead(head) && isAllOf(laserTypes) && !(await isPrintLatest(ext)))
     raiseCommonError({ code: 'CM420_INSTALL_PROCESS_HEAD', msg: 'the job is for a laser' });
 }

@@ -19,9 +19,15 @@ export class FittedParts {
   /** The machine was asked and has not told everything: a part that seems to be missing may be there. */
   isUnknown = false;
   private readonly program: ProgramHead<string>;
+  private readonly nativeProgram: ProgramHead<string>;
 
-  constructor(private readonly ext: PartExt<'device' | 'fileHelper' | 'off' | 'on' | 'storage'>) {
-    this.program = new ProgramHead(ext, 'programSupport');
+  constructor(
+    private readonly ext: PartExt<
+      'appContext' | 'device' | 'fileHelper' | 'id' | 'instanceId' | 'off' | 'on' | 'programs' | 'storage'
+    >,
+  ) {
+    this.program = new ProgramHead(ext, 'programSupport', 'machine');
+    this.nativeProgram = new ProgramHead(ext, 'programSupport');
   }
 
   async updateConnectInfo(): Promise<void> {
@@ -47,15 +53,18 @@ export class FittedParts {
     return isKnown && (drawerStatus || heightenStatus) ? `${drawerStatus} ${heightenStatus}` : undefined;
   }
 
-  /** Belongs behind each word on the base board or the riser. */
-  followSupport(): Promise<void> {
-    return this.program.follow(this.support);
+  /** Belongs behind each word on the base board or the riser, and where the machine becomes the current one. */
+  async followSupport(): Promise<void> {
+    const { support } = this;
+    await Promise.all([this.program.follow(support), this.nativeProgram.follow(support)]);
   }
 
   /** The job was made before: the head might be driven into the material. */
   async isProgramForAnother(): Promise<boolean> {
     const { support } = this;
-    return support !== undefined && (await this.program.isForAnother(support));
+    if (support === undefined) return false;
+    if (await this.program.isForAnother(support)) return true;
+    return !this.ext.programs.design && this.nativeProgram.isForAnother(support);
   }
 
   /** Pages and checks follow what the material lies on. */

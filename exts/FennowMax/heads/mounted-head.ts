@@ -24,7 +24,15 @@ export class MountedHead {
 
   constructor(
     private readonly ext: PartExt<
-      'deviceCmdParsing' | 'fileHelper' | 'power' | 'processor' | 'serial' | 'storage'
+      | 'appContext'
+      | 'deviceCmdParsing'
+      | 'fileHelper'
+      | 'id'
+      | 'instanceId'
+      | 'power'
+      | 'processor'
+      | 'serial'
+      | 'storage'
     >,
   ) {
     this.program = new ProgramHead(ext);
@@ -44,7 +52,7 @@ export class MountedHead {
       const { driving = 0, drived = 0, drivingLock, drivingError } = await this.ask();
       slots = { driving, drived, drivingLock: driving === 0 || drivingLock === 1 };
       isUnknown = false;
-      await this.program.follow(laserHeadTable[driving]?.power);
+      await this.followProgram(driving);
       if (checkHeadError && drivingError === EEPROM_FAULT) this.checkHeadError(driving);
     } catch (error) {
       this.ext.logError('getHeadType', failureText(error));
@@ -97,6 +105,11 @@ export class MountedHead {
     await this.recall();
     if (this.isUnknown) throw new Error('The machine does not tell its head.');
     return this.ext.page.driving;
+  }
+
+  /** Belongs also where the machine becomes the current one. */
+  followProgram(driving = this.ext.page.driving): Promise<void> {
+    return this.program.follow(laserHeadTable[driving]?.power);
   }
 
   /** The program that the native side has left would burn with another power. */

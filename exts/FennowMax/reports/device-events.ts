@@ -55,6 +55,10 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
   }
 
   override async onActive(): Promise<void> {
+    const { head, fitted } = this.ext;
+    Promise.all([head.followProgram(), fitted.followSupport()]).catch((error) =>
+      this.logger.error('followProgram', failureText(error)),
+    );
     await super.onActive().catch((error) => this.logger.error('base onActive', failureText(error)));
     try {
       await this.takeOver();
@@ -76,7 +80,10 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     ext.dataSource?.batchUpdateLaser(ext.power.parameterSet, { keepCustomizeParameter: true });
     if (!ext.connected) return;
     const head = await ext.head.getCurrentHeadCache();
-    if (head) await ext.power.checkLaserTip(head);
+    if (head) {
+      await ext.head.followProgram(head);
+      await ext.power.checkLaserTip(head);
+    }
     await ext.serial.checkHeadSnCode();
     ext.flames.setFireRange();
   }
