@@ -1,3 +1,8 @@
+import { withTimeout } from './timing';
+
+/** A large project takes a second. No job waits much longer for a phone that doesn't answer. */
+const SUM_MS = 5000;
+
 interface Files {
   calculateMd5(path: string): Promise<string>;
 }
@@ -15,7 +20,7 @@ interface Making<T> {
 export async function makeAsSaved<T>(files: Files, path: string, { make, ordered }: Making<T>): Promise<T> {
   const readSum = async () => {
     try {
-      return await files.calculateMd5(path);
+      return await withTimeout(files.calculateMd5(path), SUM_MS);
     } catch {
       return undefined;
     }

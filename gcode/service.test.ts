@@ -53,6 +53,17 @@ test.each([
   expect(JSON.stringify(elements)).toContain('"power":20');
 });
 
+test('a job does not wait long for a phone that does not tell whether its project was saved', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const platform = new FakePlatform();
+  platform.files.set('design.vyx', '{"canvasId":"one"}');
+  platform.fs.calculateMd5 = () => new Promise(() => {});
+  void new GcodeGeneratorService(platform).generateGcodeByVyx('/data/design.vyx').catch(() => undefined);
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(platform.kitCalls).toContainEqual(['parseVyx2CanvasData', expect.anything()]);
+});
+
 test('what is cancelled while it waits for its turn does not hold up the next one', async () => {
   const platform = new FakePlatform();
   platform.files.set('design.vyx', '{"canvasId":"one"}');

@@ -410,6 +410,17 @@ describe('the calibration', () => {
     expect(await ext.getLaserCalibPoints()).toEqual(before);
   });
 
+  test('is not taken for none when the machine once answers nothing', async () => {
+    const { ext, machine } = await connect();
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    expect(await ext.setCalibData('R1X0.5Y0.2Z1', 'drivingLaser')).toBe(true);
+    const told = await ext.getOffsetDataForCorrect(2);
+    const empty = [null, {}];
+    machine.distort = (_, answer) => (empty.length ? empty.pop() : answer);
+    expect(await ext.getOffsetDataForCorrect(2)).toEqual(told);
+    expect(empty).toEqual([]);
+  });
+
   test('is not stored when the head was exchanged between its two crosses', async () => {
     const { ext, machine, set } = await connect();
     const before = await ext.getLaserCalibPoints();

@@ -281,6 +281,18 @@ test.each([0, '0', '1'])('a machine that tells %j has homed its head, or not', a
   expect(await ext.focus.isHomed()).toBe(state === '1');
 });
 
+test('a head that is not homed does not pass for homed as long as the machine is connected, by one lost answer', async () => {
+  const machine = machineOf('QB7');
+  const { distort } = machine;
+  onTestFinished(() => void Object.assign(machine, { distort }));
+  loseWork(machine);
+  let lost = 0;
+  machine.distort = (_, answer, { data }) => (data?.action === 'has_homed' && !lost++ ? {} : answer);
+  const { origins } = await connect();
+  expect(lost).toBeGreaterThan(0);
+  await vi.waitFor(() => expect(origins().at(-1)).toBe('notHomed'));
+});
+
 test('a frame waits until the head is homed', async () => {
   const { ext, machine } = await connect();
   const began = vi.fn(() => ext.focus.isMoving);

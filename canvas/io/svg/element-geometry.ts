@@ -10,6 +10,7 @@ const GEOMETRY: Readonly<Record<string, readonly string[]>> = {
 /** Writes into the attributes of an element what they lack, as they are all that its display reads. */
 export function completeGeometry(element: Element, style: CSSStyleDeclaration): void {
   adoptCssGeometry(element, style);
+  if (element instanceof SVGEllipseElement) completeRadii(element);
   if (style.stroke !== 'none' && style.strokeLinecap !== 'butt') lengthenDots(element, style);
 }
 
@@ -21,6 +22,13 @@ function adoptCssGeometry(element: Element, style: CSSStyleDeclaration): void {
     if (!/^(?:|0px|auto|none)$/.test(value))
       element.setAttribute(name, value.replace(/^path\("(.*)"\)$/, '$1'));
   }
+}
+
+/** One alone counts for both. */
+function completeRadii(ellipse: SVGEllipseElement): void {
+  const { rx, ry } = ellipse;
+  if (!ellipse.hasAttribute('ry')) ry.baseVal.value = rx.baseVal.value;
+  else if (!ellipse.hasAttribute('rx')) rx.baseVal.value = ry.baseVal.value;
 }
 
 const NUMBER = String.raw`[-+]?(?:\d+(?:\.\d*)?|\.\d+)(?:[eE][-+]?\d+)?`;

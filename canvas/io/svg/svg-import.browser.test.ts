@@ -313,6 +313,14 @@ test('copies take the style of their place, and symbols their size', async () =>
   expect([x, y, width]).toEqual([0, 20, 40]);
 });
 
+test.each(['rx="10"', 'ry="10"', 'style="rx: 10px"'])(
+  'an ellipse with %s alone is a circle',
+  async (radius) => {
+    const { width, height } = (await open(`<ellipse ${radius}/>`)).displays[0]!.getBounds();
+    expect([width, height]).toEqual([20, 20]);
+  },
+);
+
 test('the drawing begins at the corner; what shows nothing is not there', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { displays, root } =

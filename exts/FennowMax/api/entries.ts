@@ -98,7 +98,7 @@ export function sharedQuestions(askPart: Question, askHead: Question): Entry[] {
     }),
     askPart('getOffset', 'crossred_Offset', {
       timeout: 10_000,
-      transformResult: (answer) => parseOffsetText(answer?.value),
+      transformResult: (answer) => answer?.value != null && parseOffsetText(answer.value),
     }),
   ];
 }

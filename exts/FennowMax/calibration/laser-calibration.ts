@@ -166,7 +166,10 @@ export class LaserCalibration {
   /** A calibration that can't be read is not the same as none: a job would burn beside its place. */
   async getCalibData(query?: OffsetQuery): Promise<CalibPoint> {
     const read = this.ext.apis?.getOffset;
-    return query && read ? read<CalibPoint>({ data: query }) : zeroPoint();
+    if (!query || !read) return zeroPoint();
+    const ask = () => read<CalibPoint | false>({ data: query });
+    // One empty answer doesn't say that it has none.
+    return (await ask()) || (await ask()) || zeroPoint();
   }
 
   /** For the native screens, whose user may confirm while the head still stands elsewhere. */

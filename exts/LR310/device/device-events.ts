@@ -22,6 +22,8 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
     ]);
     await super.onConnected();
     await Promise.all([this.readParts('onConnected'), this.syncStatus('onConnected')]);
+    // If the answer got lost, its head has only been taken for homed.
+    void this.checkHome('onConnected');
     void this.renewHeight('onConnected');
   }
 

@@ -224,6 +224,7 @@ it('asks for the first calibration once for each printer, and never for one that
   ]);
   ext.deviceInfo = { snCode: 'SN2' };
   configs.firstCalibrationCompleted = true;
+  vi.spyOn(ext, 'getDeviceConfig').mockResolvedValueOnce(undefined);
   expect(await calibration.checkFirstCalibration()).toBe(false);
 });
 

@@ -32,8 +32,12 @@ export function markCalibrated(ext: Printer): void {
 export async function checkFirstCalibration(calibration: FilmCalibrationController): Promise<boolean> {
   const { ext } = calibration;
   if (!ext.connected) return false;
-  const configs = await ext.getDeviceConfig({ kv: 'firstCalibrationCompleted' });
-  const isDone = Boolean(configs?.firstCalibrationCompleted);
+  const ask = async () => {
+    const configs = await ext.getDeviceConfig({ kv: 'firstCalibrationCompleted' });
+    return configs?.firstCalibrationCompleted;
+  };
+  // A printer whose answer got lost is no new one.
+  const isDone = Boolean((await ask()) ?? (await ask()));
   if (ext.isKwsService) {
     const isDue = !isDone && !isMarked(ext);
     if (isDone || isDue) markCalibrated(ext);
