@@ -116,9 +116,10 @@ export class Orders {
     if (this.standing.get(kind)?.hasSlept) this.refuseLapsed();
   }
 
-  /** Of machines whose orders don't lapse nothing is refused. */
-  refuseLapsed(): void {
-    if (this.describeSleep) throw new OrderLapsed(this.describeSleep());
+  /** Of machines whose orders don't lapse nothing is refused, unless the caller has a text for it. */
+  refuseLapsed(describeOthers?: () => string): void {
+    const describe = this.describeSleep ?? describeOthers;
+    if (describe) throw new OrderLapsed(describe());
   }
 
   /**

@@ -38,7 +38,10 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   ['LR360', 'STATUS_CONTROLLER', 'WORK_STOPED', ended],
   ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_FINISHED', ended],
   ['Gavro', '/v1/platform/device/process', '', gavroEnded],
-])('a %s is shown at work though it repeats the end of the job before', async (name, ...report) => {
+  ['LR360', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
+  ['Fennow Max', 'STATUS_CONTROLLER', 'WORK_PAUSED', ended],
+  ['Gavro', '/v1/platform/device/process', '', { ...gavroEnded, action: 'pause' }],
+])('a %s is shown at work though it repeats a halt of the job before', async (name, ...report) => {
   const { ext, machine, shows, burn } = await connect(name);
   await burn('T1');
   machine.job.finish();

@@ -8,6 +8,8 @@ import type { DeviceReport } from './report-map';
 import type { ReportingExt } from './reporting-ext';
 
 const ENDS = ['WORK_FINISHED', 'WORK_STOPED', 'WORK_FAILED'];
+/** Behind these somebody may reach into the machine. */
+const HALTS = [...ENDS, 'WORK_PAUSED'];
 
 const taskOf = (info: unknown) =>
   isRecord(info) && typeof info.taskId === 'string' ? info.taskId.trim() : '';
@@ -15,23 +17,25 @@ const taskOf = (info: unknown) =>
 type DoubtingExt = Pick<DeviceExtBase, 'config' | 'deviceInfo' | 'emit'>;
 
 /**
- * Whether a job that has ended is not the one at work: told late or once more, its end would pass for that one's. The machine
- * is asked instead.
+ * Whether a job that has ended or paused is not the one at work: told late or once more, that would pass for that one's. The
+ * machine is asked instead.
  */
-export function isEndOfFormer(ext: DoubtingExt & Pick<ReportingExt, 'delivery'>, taskId: string): boolean {
+export function isHaltOfFormer(ext: DoubtingExt & Pick<ReportingExt, 'delivery'>, taskId: string): boolean {
   const isFormer = isProcessingState(ext) && ext.delivery.jobs.isFormer(taskId);
   if (isFormer) ext.emit('STATE_DOUBTED', 0);
   return isFormer;
 }
 
-export const tellsEndOfFormer = (
-  ext: Parameters<typeof isEndOfFormer>[0],
+export const tellsHaltOfFormer = (
+  ext: Parameters<typeof isHaltOfFormer>[0],
   { type = '', info }: DeviceReport,
-): boolean => ENDS.includes(type) && isEndOfFormer(ext, taskOf(info));
+): boolean => HALTS.includes(type) && isHaltOfFormer(ext, taskOf(info));
 
 /** A report of the machine's work names its task. An end says nothing of what the machine is at since. */
-export function noteTask(ext: ReportingExt, { type = '', info }: DeviceReport): void {
-  if (isRecord(info) && 'taskId' in info && !ENDS.includes(type)) ext.realtimeTaskId = info.taskId;
+export function noteTask(ext: ReportingExt, report: DeviceReport): void {
+  const { type = '', info } = report;
+  if (!isRecord(info) || !('taskId' in info) || ENDS.includes(type) || tellsHaltOfFormer(ext, report)) return;
+  ext.realtimeTaskId = info.taskId;
 }
 
 /** Whatever follows the state sees the new one and whether it is a job at the same time. */
@@ -46,8 +50,8 @@ function setStatus(ext: ReportingExt, currentStatus: MachineState): void {
 export function parseStatusControllerModule(ext: ReportingExt, report: DeviceReport): void {
   const { type = '', info } = report;
   if (Object.hasOwn(ext.config.workEvents, type)) emitReport(ext, type, { info });
-  if (tellsEndOfFormer(ext, report)) {
-    ext.logInfo('parseStatusControllerModule', 'the end of another task', report);
+  if (tellsHaltOfFormer(ext, report)) {
+    ext.logInfo('parseStatusControllerModule', 'the end or a pause of another task', report);
     return;
   }
   if (ENDS.includes(type)) {

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep, startLimit, withTimeout } from '@/common/timing';
 import { begunStages, endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { isEndOfFormer } from '@/ext-framework/core/reports/work-reports';
+import { isHaltOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
@@ -15,6 +15,8 @@ const RESEED_ATTEMPTS = 3;
 const RESEED_PAUSE_MS = 5000;
 /** So long the state waits to hear of its task. */
 const TASK_MS = 2000;
+/** Behind these somebody may reach into the machine. */
+const haltStages: readonly string[] = [...endStages, 'PAUSE_PROCESS'];
 
 /** What the machine is at, as it reports it: the stage of the job, and its task. */
 export class MachineStatus {
@@ -92,7 +94,7 @@ export class MachineStatus {
     const { processManager, frame } = this.ext;
     const { isLocalTask, taskId: ownTask } = processManager.state;
     const event: MachineState | undefined = stageOfAction(action);
-    if (endStages.includes(event ?? '') && isEndOfFormer(this.ext, taskId)) return;
+    if (haltStages.includes(event ?? '') && isHaltOfFormer(this.ext, taskId)) return;
     if (taskId) this.reportedTaskId = taskId;
     // Some firmware names no task at all: what it takes up behind an upload is this app's.
     else if (action === 'ready') this.reportedTaskId = isLocalTask ? ownTask : '';

@@ -2,7 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { isRecord, ownEntry } from '@/common/records';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
-import { tellsEndOfFormer } from '@/ext-framework/core/reports/work-reports';
+import { tellsHaltOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { type FennowInfo, normaliseConfig } from '../device/fennow-info';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { boardIds } from '../installation';
@@ -167,7 +167,7 @@ export class FennowMaxCmdHandler {
   private takeStatus(type: string, info: unknown): void {
     const { ext } = this;
     ext.logInfo('STATUS_CONTROLLER', type, info);
-    if (tellsEndOfFormer(ext, { type, info })) return;
+    if (tellsHaltOfFormer(ext, { type, info })) return;
     const record: { mode?: string; taskId?: string } = isRecord(info) ? info : {};
     if (type === 'MODE_CHANGE') ext.work.updateModeChange(record);
     else if (record.taskId) ext.work.noteTask(record.taskId);

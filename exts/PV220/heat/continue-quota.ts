@@ -1,4 +1,5 @@
 import { isRecord } from '@/common/records';
+import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { CONTINUE_PENDING_MS, OVERHEAT_CONTINUE_LIMIT } from '../model/open-constants';
 
 export interface QuotaRecord {
@@ -14,7 +15,8 @@ const NEXT_TASK = '<next>';
 
 /** How often a job that an overheated head has paused was continued. Survives a reload of the page. */
 export class OverheatContinueQuota {
-  private pending?: { taskId: string; at: number };
+  /** Also a phone that sleeps meanwhile hears that the job has gone on. */
+  private pending?: { taskId: string; age: AwakeTime };
 
   constructor(
     private readonly log: Log,
@@ -42,7 +44,8 @@ export class OverheatContinueQuota {
   /** Counts once the job prints again. */
   markPending(taskId: string): void {
     if (!taskId) return;
-    this.pending = { taskId, at: Date.now() };
+    this.dropPending();
+    this.pending = { taskId, age: measureAwake(CONTINUE_PENDING_MS) };
     this.log('quota.markPending', { taskId });
   }
 
@@ -52,14 +55,16 @@ export class OverheatContinueQuota {
 
   /** The job prints: answers whether that is one of the allowed times. */
   settlePending(taskId: string): boolean {
-    const { pending: mark } = this;
-    if (!mark || !taskId) return false;
-    this.pending = undefined;
-    if (mark.taskId !== taskId && mark.taskId !== NEXT_TASK) {
+    if (!this.pending || !taskId) return false;
+    const { taskId: marked, age } = this.pending;
+    const ageMs = age.elapsed;
+    const mark = { taskId: marked, ageMs };
+    this.dropPending();
+    if (marked !== taskId && marked !== NEXT_TASK) {
       this.log('quota.settle.skip', { why: 'taskMismatch', mark, taskId });
       return false;
     }
-    if (Date.now() - mark.at > CONTINUE_PENDING_MS) {
+    if (ageMs > CONTINUE_PENDING_MS) {
       this.log('quota.settle.skip', { why: 'pendingExpired', mark, taskId });
       return false;
     }
@@ -72,6 +77,11 @@ export class OverheatContinueQuota {
   clearPending(reason: string): void {
     if (!this.pending) return;
     this.log('quota.clearPending', { reason, taskId: this.pending.taskId });
+    this.dropPending();
+  }
+
+  private dropPending(): void {
+    this.pending?.age.end();
     this.pending = undefined;
   }
 

@@ -67,6 +67,19 @@ test('a job that a hot head has paused goes on once, and then only with cooler h
   expect(resume).toHaveBeenCalledTimes(2);
 });
 
+test('that counts, too, when the phone sleeps before it hears that the job goes on', async () => {
+  const { headTemp, work, alarm } = createHotPrinter();
+  work('START_PROCESS');
+  alarm();
+  work('PAUSE_PROCESS');
+  expect(await headTemp.continueProcess()).toEqual({ accepted: true });
+  sleepPhone(600);
+  work('START_PROCESS');
+  alarm();
+  work('PAUSE_PROCESS');
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
+});
+
 test('a lost link makes the alarm forgotten, not the heat', async () => {
   const { ext, headTemp, work, alarm } = createHotPrinter();
   work('START_PROCESS');

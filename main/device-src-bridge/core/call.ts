@@ -21,8 +21,8 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   response?: Response;
   /** What it does for a job of the active machine. */
   job?: keyof typeof jobSteps;
-  /** A machine begins to burn by it. What sends a job or a frame needs no mark. */
-  begins?: true;
+  /** A machine begins to burn, print or move by it. What sends a job or a frame is taken for such a call unless it says no. */
+  begins?: boolean;
   /** Whose own screens make the call; any model's when absent. */
   models?: readonly string[];
 }
@@ -111,7 +111,7 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
 ): BridgeEndpoint {
   const { url, description, throws, timeoutMs, request = z.void(), response = z.null(), job } = declaration;
   const follow = job ? jobSteps[job] : plainly;
-  const begins = declaration.begins || job === 'sends' || job === 'frames';
+  const begins = declaration.begins ?? (job === 'sends' || job === 'frames');
   return {
     url,
     description,

@@ -39,6 +39,16 @@ test('a start that was tapped before the phone slept begins nothing when it wake
   expect(start).toHaveBeenCalledTimes(2);
 });
 
+test('nor does a printer, though what was ordered of it before does not lapse', async () => {
+  const appContext = { formatMsg: (key: string) => key };
+  setExtGetter(() => ({ orders: new Orders(), start, appContext }) as unknown as Ext);
+  onTestFinished(watchForHeldCalls());
+  sleepPhone(60);
+  const text = expect.stringContaining('asleep');
+  await expect(starting.handler(undefined)).rejects.toMatchObject({ toast: { text } });
+  expect(start).not.toHaveBeenCalled();
+});
+
 test('the first tap in a hidden page, whose timers are late, is none of these', async () => {
   onTestFinished(watchForHeldCalls());
   vi.stubGlobal('document', { hidden: true });

@@ -18,13 +18,13 @@ export function watchForHeldCalls(): () => void {
 }
 
 /**
- * Belongs ahead of calls by which a machine begins to burn: fails when this one was made before the phone slept. By now
- * somebody may have a hand in the machine. The timers of a hidden page are late: there nobody can tell.
+ * Belongs ahead of calls by which a machine begins to burn, print or move: fails when this one was made before the phone
+ * slept. By now somebody may have a hand in the machine. The timers of a hidden page are late: there nobody can tell.
  */
 export function assertNotHeld(payload: unknown): void {
   check();
   if (hasPassed(ARRIVAL_MS, wokenAt) || globalThis.document?.hidden) return;
   const { snCode } = (payload ?? {}) as { snCode?: string };
   const ext = snCode ? findBySn(snCode) : findActiveExt();
-  ext?.orders.refuseLapsed();
+  ext?.orders.refuseLapsed(() => ext.appContext.formatMsg('device.message.order_lapsed_asleep'));
 }

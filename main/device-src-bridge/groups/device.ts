@@ -7,13 +7,12 @@ import { requireExtBySn, requireExtService } from '@/main/device-src-bridge/core
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
 import { nameRunningUpdate } from '../core/running-update';
-import { anyValue, bySerialOrNothing, freeFormAnswer, freeFormRecord } from '../core/schemas';
+import { anyValue, bySerialOrNothing, freeFormAnswer, freeFormRecord, optionalName } from '../core/schemas';
 import { asText, flag, list, text, textOrNull, wrapped } from '../core/shapes';
 import { currentExt } from './surface-ext';
 
 const target = requireExtService;
 const nullableText = z.string().nullable();
-const optionalText = z.string().optional();
 const nonEmptyText = z.string().min(1);
 
 const stateEndpoints: BridgeEndpoint[] = [
@@ -75,7 +74,7 @@ const connectionEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'connectExt',
     description: 'Connects a device of the list and makes it the current one',
-    request: z.object({ deviceItem: freeFormRecord, instanceId: optionalText }),
+    request: z.object({ deviceItem: freeFormRecord, instanceId: optionalName }),
     target,
     method: 'connectExt',
     args: ({ deviceItem, instanceId }) => [readDeviceItem(deviceItem), instanceId],
@@ -85,9 +84,9 @@ const connectionEndpoints: BridgeEndpoint[] = [
     description:
       'Connects a device by its address or cloud id. With `userInitiated` false it becomes the current one only when there is none.',
     request: z.object({
-      ip: optionalText,
-      id: optionalText,
-      instanceId: optionalText,
+      ip: optionalName,
+      id: optionalName,
+      instanceId: optionalName,
       userInitiated: z.boolean().default(true),
     }),
     target,
@@ -123,7 +122,7 @@ const connectionEndpoints: BridgeEndpoint[] = [
     url: 'disconnectLocalChannel',
     description:
       'Drops the LAN channel only, so that the latest information comes from the cloud after a change of network',
-    request: z.object({ instanceId: optionalText }),
+    request: z.object({ instanceId: optionalName }),
     target,
     method: 'disconnectLocalChannel',
     args: ({ instanceId }) => [instanceId],

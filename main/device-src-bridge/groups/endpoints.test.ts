@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
 import type { Ext } from '@/ext-framework/contract/ext';
@@ -243,6 +243,8 @@ describe('a command that moves a machine', () => {
 
   test.each([
     { named: undefined, current: 'ACT', moves: 'current' },
+    // As this surface tells what it doesn't know.
+    { named: null, current: 'ACT', moves: 'current' },
     { named: 'ABC', current: 'ACT', moves: 'other' },
     { named: 'abc', current: 'ACT', moves: 'other' },
     { named: 'act', current: 'ACT', moves: 'current' },
@@ -468,6 +470,36 @@ test('what a calibration still calls behind its user changes nothing on the lase
   await call('lr/calibCancelEngraving');
   const own = ['calibStartEngraving', 'calibSetOffset', 'calibCancelEngraving'];
   expect(other.called.mock.calls.flat()).toEqual(own);
+});
+
+function wakePhone(): void {
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+  onTestFinished(() => void clock.mockRestore());
+}
+
+test('a film print that was made when the phone fell asleep is sent, but not started', async () => {
+  const [startRipProcessForKws, startProcess] = [vi.fn(), vi.fn()];
+  const appContext = { formatMsg: (key: string) => key };
+  load(able({ appContext, processManager: { startRipProcessForKws, startProcess } }));
+  wakePhone();
+  expect((await call('pv/startRipProcessForKws', {})).code).toBe('SUCCESS');
+  expect((await call('pm/startProcess', {})).msg).toContain('asleep');
+  expect(startRipProcessForKws).toHaveBeenCalledOnce();
+  expect(startProcess).not.toHaveBeenCalled();
+});
+
+test('a tap that has waited for a sleeping phone ends the frame of focus marks, but begins none', async () => {
+  const frame = { isRunning: false };
+  const focusWalkBorder = vi.fn();
+  const appContext = { formatMsg: (key: string) => key };
+  load(able({ instanceId: 'A', appContext, frame, focusWalkBorder }));
+  await call('lr/focusReset');
+  wakePhone();
+  expect((await call('lr/focusWalkBorder')).msg).toContain('asleep');
+  expect(focusWalkBorder).not.toHaveBeenCalled();
+  frame.isRunning = true;
+  expect((await call('lr/focusWalkBorder')).code).toBe('SUCCESS');
+  expect(focusWalkBorder).toHaveBeenCalledOnce();
 });
 
 test('nothing of the calibration of one Fennow Max is left to another', async () => {
@@ -806,7 +838,7 @@ test.each([
 test("a machine is connected by the cloud's own record of it, too", async () => {
   const connectExt = vi.fn();
   access.setExtService({ connectExt } as never);
-  await call('connectExt', { deviceItem: { id: 7, sn: null, ip: '10.0.0.1' } });
+  await call('connectExt', { deviceItem: { id: 7, sn: null, ip: '10.0.0.1' }, instanceId: null });
   expect(connectExt).toHaveBeenCalledWith({ id: '7', ip: '10.0.0.1' }, undefined);
 });
 

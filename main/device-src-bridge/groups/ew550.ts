@@ -25,6 +25,7 @@ const fontSizeShape = { materialFontSize: optionalNumber, fontSizeLatched: optio
 export const ew550Endpoints: BridgeEndpoint[] = [
   pressEndpoint({
     url: 'ew/startVacuumCalibration',
+    begins: true,
     description: 'Begins to calibrate the distance; steps and result come as pushes',
     throws,
     request: z.object({ mode: z.enum(['manual', 'auto', 'auto+manual']) }),
@@ -34,12 +35,14 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/autoSetVacuumCalibration',
+    begins: true,
     description: 'The machine finds the distance by itself',
     target: toStore,
     method: 'autoSetVacuumCalibration',
   }),
   pressEndpoint({
     url: 'ew/setVacuumCalibrationDistance',
+    begins: true,
     description: 'Sets the distance, 0 to 10 mm',
     request: z.object({ distance: z.number() }),
     target: toStore,

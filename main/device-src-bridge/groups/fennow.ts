@@ -41,8 +41,8 @@ export function mapFennowMaxError(error: unknown, target: object): unknown {
 }
 
 /** A command without an answer. */
-const command = (url: string, method: string, description: string, mapError?: typeof mapFennowMaxError) =>
-  fennowEndpoint({ url, method, description, guard: 'none', mapError });
+const command = (url: string, method: string, description: string) =>
+  fennowEndpoint({ url, method, description, guard: 'none' });
 
 const setter = <T extends z.ZodType>(url: string, method: string, value: T, description: string) =>
   fennowEndpoint({
@@ -57,6 +57,7 @@ const setter = <T extends z.ZodType>(url: string, method: string, value: T, desc
 const headEndpoints: BridgeEndpoint[] = [
   fennowEndpoint({
     url: 'fennowm/autoFocus',
+    begins: true,
     description: 'Measures the material below the head and focuses on it; null when that is going on already',
     response: z.object({ thickness: z.number().nullable() }),
     method: 'autoFocus',
@@ -66,6 +67,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   fennowEndpoint({
     url: 'fennowm/handFocus',
+    begins: true,
     description: 'Focuses on material of this thickness, in mm',
     request: z.object({ thickness: z.number() }),
     response: z.object({ success: z.boolean() }),
@@ -88,6 +90,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   fennowEndpoint({
     url: 'fennowm/measure',
+    begins: true,
     description: 'Measures the material at a place, in mm',
     request: point,
     response: z.object({ value: z.number() }),
@@ -99,6 +102,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   fennowEndpoint({
     url: 'fennowm/moveGoTo',
+    begins: true,
     description: 'Moves the head, without checks',
     request: point,
     method: 'moveGoTo',
@@ -107,6 +111,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   fennowEndpoint({
     url: 'fennowm/moveGoToWithCheck',
+    begins: true,
     description: 'Moves the head when nothing stands in the way',
     request: point,
     method: 'moveGoToWithCheck',
@@ -222,7 +227,14 @@ const upkeepEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     shape: (accepted) => ({ accepted: typeof accepted === 'boolean' ? accepted : null }),
   }),
-  command('fennowm/resetHome', 'resetHome', 'Homes the head after an interruption', mapFennowMaxError),
+  fennowEndpoint({
+    url: 'fennowm/resetHome',
+    begins: true,
+    description: 'Homes the head after an interruption',
+    method: 'resetHome',
+    guard: 'none',
+    mapError: mapFennowMaxError,
+  }),
   command('fennowm/closeResetHomeModal', 'closeResetHomeModal', 'The user has seen that homing is needed'),
   workEndpoint({
     url: 'fennowm/isResetInterrupt',

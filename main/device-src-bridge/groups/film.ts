@@ -17,6 +17,7 @@ const calibratedPrinter = () =>
 const calibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/startAutoCalibration',
+    begins: true,
     description: 'Begins to align the print heads; how it goes comes as pushes',
     throws: connectionGuard,
     method: 'startAutoCalibration',
@@ -60,6 +61,8 @@ const jobEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/startRipProcessForKws',
     job: 'sends',
+    // The print waits there for its start.
+    begins: false,
     description:
       'Sends the prepared job, of which the printer makes its print; null when there is none, and when it fails',
     throws: connectionGuard,

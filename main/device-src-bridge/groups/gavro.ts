@@ -43,6 +43,7 @@ const distanceShape = record<z.input<typeof distanceResult>>({
 const measuringEndpoints: BridgeEndpoint[] = [
   gavroEndpoint({
     url: 'cm420/accurateMeasure',
+    begins: true,
     description: 'Measures how thick the material is, by default at (100, 100)',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ point: point.optional() }),
@@ -53,6 +54,7 @@ const measuringEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/selfRepairZAxis',
+    begins: true,
     description: 'Works the Z axis free, and measures whether it is',
     timeoutMs: LONG_WORK_MS,
     response: distanceResult,
@@ -109,6 +111,7 @@ const intrinsicsOf = record<Record<string, number>>({
 const cameraEndpoints: BridgeEndpoint[] = [
   wrapCameraCorrect({
     url: 'cm420/setBackGroundImg',
+    begins: true,
     description: 'Photographs the whole bed; answers where the corrected picture lies',
     request: z.object({ showToast: z.boolean().default(true) }),
     response: picture,
@@ -127,6 +130,7 @@ const cameraEndpoints: BridgeEndpoint[] = [
   }),
   wrapCameraCorrect({
     url: 'cm420/takeLocalPhoto',
+    begins: true,
     description:
       'Photographs 90 x 120 mm from near, with their top left at the point; null when there is none',
     request: z.object({ point: point.optional(), isRefresh: z.boolean().optional() }),
@@ -137,6 +141,7 @@ const cameraEndpoints: BridgeEndpoint[] = [
   }),
   wrapCameraCorrect({
     url: 'cm420/fetchMultiple',
+    begins: true,
     description: 'Photographs an area from near, in as many pictures as it takes; progress comes as pushes',
     request: z.object({ area: area.optional() }),
     response: photo,
@@ -173,6 +178,7 @@ const inkLow = z.object({ items: z.array(z.object({ color: z.string(), depleted:
 const inkjetEndpoints: BridgeEndpoint[] = [
   gavroEndpoint({
     url: 'cm420/prePrintHeadTest',
+    begins: true,
     description: 'Has the inkjet head spray; with little ink the user has to agree first',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ acknowledgeInkLow: z.boolean().default(false) }),
@@ -259,6 +265,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/gotoPosition',
+    begins: true,
     description: 'Moves the head; answers when it has arrived',
     request: position,
     method: 'gotoPosition',
@@ -266,6 +273,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/homeLaserHead',
+    begins: true,
     description: 'Finds the origin; answers when it is found',
     request: z.object({ axis: axis.default('ALL') }),
     method: 'homeLaserHead',
@@ -273,6 +281,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/startCalibrationVibration',
+    begins: true,
     description: 'Calibrates the vibration of one direction, which takes minutes',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ type: vibration }),

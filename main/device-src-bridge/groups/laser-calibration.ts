@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { CheckKey } from '@/common/business-error';
 import { callEndpoint } from '../core/call';
+import { assertNotHeld } from '../core/held-calls';
 import type { BridgeEndpoint } from '../core/registry';
 import { connectionGuard, laserMotionGuard } from '../core/schemas';
 import { flag, number, record, text, wrapped } from '../core/shapes';
@@ -40,6 +41,7 @@ const beamEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/calibResetToReady',
+    begins: true,
     description: 'Brings the machine into position for the calibration of the beams',
     throws: ['LR_CALIB_RESET_FAIL', 'LR_MD_ENABLED', 'COMMON_DISCONNECTED', ...motionGuard],
     target: toCalibrate,
@@ -101,6 +103,7 @@ const substep = z.object({ substep: z.enum(['uv', 'blue']) });
 const secondBeamEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/calibV2ResetToReady',
+    begins: true,
     description: 'Brings the machine into position for the calibration of the beams',
     throws: ['LR_CALIB_RESET_FAIL', 'LR_MD_ENABLED', 'COMMON_DISCONNECTED', ...motionGuard],
     target: toCalibrate,
@@ -181,6 +184,7 @@ function readPlan(answer: unknown) {
 const focusEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/focusReset',
+    begins: true,
     description: 'Homes the Z axis; `success` tells whether it worked',
     throws: ['COMMON_BUSY', 'LR_MD_ENABLED'],
     response: z.object({ success: z.boolean() }),
@@ -191,6 +195,7 @@ const focusEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/focusMoveZ',
+    begins: true,
     description: 'Moves the head to a height above the bed, in millimetres',
     throws: ['LR_FOCUS_FAIL', ...motionGuard],
     request: z.object({ distance: z.number() }),
@@ -202,7 +207,11 @@ const focusEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/focusWalkBorder',
     description: 'Starts framing the calibration program; the next call ends it',
-    target: toToggle,
+    target() {
+      const laser = toToggle();
+      if (!laser.frame?.isRunning) assertNotHeld(undefined);
+      return laser;
+    },
     method: 'focusWalkBorder',
     guard: 'none',
   }),
@@ -244,6 +253,7 @@ const focusEndpoints: BridgeEndpoint[] = [
 const consistencyEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'lr/consistencyZReset',
+    begins: true,
     description: 'Homes the Z axis; `success` tells whether it worked',
     throws: ['COMMON_OPERATION_FAIL'],
     response: z.object({ success: z.boolean() }),

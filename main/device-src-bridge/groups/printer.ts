@@ -30,6 +30,7 @@ function motionEndpoint<Request extends z.ZodType = z.ZodVoid>(
 ): BridgeEndpoint {
   return callEndpoint({
     url: `pv/${method}`,
+    begins: method !== 'deviceCtrlStopMove',
     description,
     request,
     response: motionResult,
@@ -133,6 +134,7 @@ const careResult = z.object({ success: z.boolean(), reason: z.string() });
 const headEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/cleanPrintHead',
+    begins: true,
     description: 'Cleans the heads; which actions there are depends on the model',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ action: z.string(), head }),
@@ -143,6 +145,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/switchMoisturizingInk',
+    begins: true,
     description: 'Sends heads to sleep (1) or wakes them (2); head 0 stands for both',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ head, switchStatus: z.int() }),
@@ -153,6 +156,7 @@ const headEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/nozzleInspection',
+    begins: true,
     description: 'Prints a pattern that shows blocked nozzles',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ head, plate: z.enum(['big', 'small', 'roll', 'dtg']), printNum: z.int() }),
@@ -184,6 +188,7 @@ const plateEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'pv/setBackgroundImg',
+    begins: true,
     description: 'Scans the plate and answers the full path of the picture',
     timeoutMs: LONG_WORK_MS,
     request: z.object({ processingMode: z.string(), snCode: z.string().optional() }),

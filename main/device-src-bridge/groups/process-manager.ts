@@ -8,7 +8,7 @@ import {
 } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
-import { bySerial, freeFormRecord, LONG_WORK_MS } from '../core/schemas';
+import { bySerial, freeFormRecord, LONG_WORK_MS, optionalName } from '../core/schemas';
 import { numberOr, record, text, textOrNull, wholeSeconds } from '../core/shapes';
 import {
   fetchDeviceTaskIdFallback,
@@ -134,7 +134,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     job: 'ends job',
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
-    request: bySerial.extend({ taskId: z.string().optional() }),
+    request: bySerial.extend({ taskId: optionalName }),
     target: stopped,
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],

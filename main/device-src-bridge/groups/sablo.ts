@@ -81,9 +81,16 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     guard: 'none',
     shape: wrapped('homed', Boolean),
   }),
-  commandEndpoint('lr310/initOrigin', 'focus.initOrigin', 'Begins homing; its end comes as a push'),
+  callEndpoint({
+    url: 'lr310/initOrigin',
+    begins: true,
+    description: 'Begins homing; its end comes as a push',
+    method: 'focus.initOrigin',
+    guard: 'none',
+  }),
   callEndpoint({
     url: 'lr310/setThickness',
+    begins: true,
     description: 'Focuses on material of this thickness, in mm; answers when the head has arrived',
     request: z.object({ thickness: z.number() }),
     method: 'focus.focusToThickness',

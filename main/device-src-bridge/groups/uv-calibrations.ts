@@ -34,6 +34,7 @@ const initialCalibrationEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'pv/initCali/parkPrintHead',
+    begins: true,
     description: 'Moves the head out of the way, so that the plate can be looked at',
     response: parking,
     async run() {
@@ -51,6 +52,7 @@ const initialCalibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...initialAck,
     url: 'pv/initCali/start',
+    begins: true,
     description: 'Begins the initial calibration',
     target: measuring.toBegin,
     method: 'startCalibration',
@@ -58,6 +60,7 @@ const initialCalibrationEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...initialAck,
     url: 'pv/initCali/retry',
+    begins: true,
     description: 'Takes the initial calibration up where it has failed',
     target: measuring.toGoOn,
     method: 'retryCalibration',
@@ -108,6 +111,7 @@ const alignmentEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...alignmentAck,
     url: 'pv/scanAlign/start',
+    begins: true,
     description: 'Begins to align the scanner with the heads',
     target: aligning.toBegin,
     method: 'startCalibration',
@@ -115,6 +119,7 @@ const alignmentEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...alignmentAck,
     url: 'pv/scanAlign/retry',
+    begins: true,
     description: 'Takes the alignment up where it has failed',
     target: aligning.toGoOn,
     method: 'retryCalibration',
@@ -155,6 +160,7 @@ const printCalibrationEndpoints: BridgeEndpoint[] = [
     callEndpoint({
       ...printAck,
       url: `pv/printCali/${name}`,
+      begins: true,
       description: 'Prints the scales from which the user reads how far the heads are apart',
       target: charts.toBegin,
       method: 'start',

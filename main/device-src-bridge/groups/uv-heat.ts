@@ -75,6 +75,7 @@ const coolingEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...ofPrinter,
     url: 'pv/headTempContinue',
+    begins: true,
     description: 'Goes on with a job that a hot head has paused; that it does so is told by the state',
     response: z.object({
       accepted: z.boolean(),

@@ -7,7 +7,7 @@ import {
 } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
-import { connectionGuard, LONG_WORK_MS } from '../core/schemas';
+import { connectionGuard, LONG_WORK_MS, optionalName } from '../core/schemas';
 import {
   asText,
   flag,
@@ -22,7 +22,7 @@ import {
 } from '../core/shapes';
 import { resumedService } from './uv-tasks';
 
-const named = z.object({ id: z.string().optional() });
+const named = z.object({ id: optionalName });
 const models = ['PV220'];
 const stopped = (taskId?: string) => requireExtOfTask(taskId, () => requireExtToStop(...models));
 
@@ -38,6 +38,7 @@ const commandEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/continueProcess',
+    begins: true,
     description: 'Goes on with a job; refused with "-2103" while the heads are too hot',
     throws: connectionGuard,
     request: named,
@@ -84,6 +85,7 @@ const resumeEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/startPowerDownResume',
+    begins: true,
     description: 'Goes on with it as a new job',
     timeoutMs: LONG_WORK_MS,
     response: z.object({ started: z.boolean(), reason: z.string(), taskId: z.string() }),

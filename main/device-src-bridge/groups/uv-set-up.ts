@@ -41,6 +41,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...inkGuide,
     url: 'pv/inkGuide/parkPrintHead',
+    begins: true,
     description: 'Moves the head out of the way of a hand',
     response: parking,
     method: 'parkPrintHead',
@@ -52,6 +53,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...guideAck,
     url: 'pv/inkGuide/startWhiteInkCycle',
+    begins: true,
     description: 'Pumps the white ink around, or goes on without',
     request: z.object({ skip: z.boolean() }),
     method: 'startWhiteInkCycle',
@@ -72,6 +74,7 @@ const inkGuideEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     ...guideAck,
     url: 'pv/inkGuide/startNeedleBreak',
+    begins: true,
     description: 'Fills the heads and prints the pattern that shows blocked nozzles',
     target: patterns.toBegin,
     method: 'startNeedleBreak',

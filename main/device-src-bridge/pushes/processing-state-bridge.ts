@@ -10,6 +10,8 @@ export class ProcessingStateBridge {
   private processingStateBridgeEnabled = false;
   private processingStateUnsub: (() => void) | undefined;
   private lastProcessingStage = '';
+  /** The task, and whether it is this app's. */
+  private lastJob = '';
 
   constructor(
     private readonly device: Pick<CurrentDeviceHolder, 'ext' | 'currentStatus' | 'deviceInfo' | 'connected'>,
@@ -43,8 +45,15 @@ export class ProcessingStateBridge {
   }
 
   private push(state: ProcessingStateSnapshot, failure: string): void {
-    if (state.stage === this.lastProcessingStage) return;
-    this.lastProcessingStage = state.stage;
+    const { stage, taskId, isLocalTask, isProcessing, uploadProgress } = state;
+    const job = `${taskId} ${isLocalTask}`;
+    // The stage may still be that of the job before.
+    const isSending = uploadProgress > 0 && uploadProgress < 100;
+    // Of a machine that is found again it is known only behind its stage whose job it has.
+    const isOtherJob = isProcessing && !isSending && job !== this.lastJob;
+    if (stage === this.lastProcessingStage && !isOtherJob) return;
+    this.lastProcessingStage = stage;
+    this.lastJob = job;
     void tellNative((to) => to.processingState({ ...state }), failure);
   }
 

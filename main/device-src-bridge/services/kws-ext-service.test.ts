@@ -151,6 +151,23 @@ test('the status word stands in for a process manager, and each state is told on
   expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
+test('whose job a machine has that is found again is told as soon as that is known', async () => {
+  const { service, connect } = await createService();
+  let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
+  const onStateChange = (listener: typeof follow) => {
+    follow = listener;
+  };
+  await connect(0, { processManager: { onStateChange } });
+  service.subscribeProcessingState();
+  const found = { stage: 'BEFORE_START', isProcessing: true, uploadProgress: 100 } as const;
+  follow({ ...found, isLocalTask: false });
+  // The user sends his own job, of which the machine has nothing yet.
+  follow({ ...found, isLocalTask: true, uploadProgress: 1 });
+  expect(await told('processingState')).toEqual([{ ...found, isLocalTask: false }]);
+  for (const isLocalTask of [true, true]) follow({ ...found, isLocalTask });
+  expect(await told('processingState')).toEqual([{ ...found, isLocalTask: true }]);
+});
+
 test('the job of another machine does not pass for that of the current one', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);
