@@ -47,12 +47,13 @@ export class Flames {
     const { ext, told } = this;
     const jobs = await BaseProcessManager.getTaskStore()
       .getAll()
-      .catch(() => []);
+      .catch(() => undefined);
     const { snCode, taskId } = ext.deviceInfo;
-    // By the machine's button one may also have begun since.
-    const isAtJob = jobs.some(
-      (job) => job.snCode === snCode && (begunStages.includes(job.stage) || job.taskId === taskId),
-    );
+    // By the machine's button one may also have begun since. Where nobody can tell, a flame is told rather than kept back.
+    const isAtJob =
+      jobs?.some(
+        (job) => job.snCode === snCode && (begunStages.includes(job.stage) || job.taskId === taskId),
+      ) ?? true;
     this.count ??= isAtJob ? ext.storage.get(userKeyOf('flamesTold', ext), told) : told;
   }
 

@@ -337,10 +337,10 @@ describe('alarms', () => {
     const getAll = vi.spyOn(ProcessingTaskStore.prototype, 'getAll');
     onTestFinished(() => getAll.mockRestore());
     const alarm = [flame('fatal')];
-    const toldAfterStart = async (stage: ReportedState, taskId?: string) => {
+    const toldAfterStart = async (stage?: ReportedState, taskId?: string) => {
       const noteJob = (at: ReportedState) =>
         getAll.mockResolvedValue([{ snCode: 'S1', taskId: 'T1', stage: at }] as never);
-      noteJob(stage);
+      if (stage) noteJob(stage);
       // Its record is brought up to date meanwhile.
       const getError = () => {
         noteJob('IDLE');
@@ -361,6 +361,10 @@ describe('alarms', () => {
     expect(await toldAfterStart('BEFORE_START', 'T2')).toBe(0);
     alarm.push(flame('fatal'));
     expect(await toldAfterStart('BEFORE_START', 'T1')).toBe(1);
+
+    alarm.push(flame('fatal'));
+    getAll.mockRejectedValueOnce(new Error('the database can not be opened'));
+    expect(await toldAfterStart()).toBe(1);
   });
 
   it.each([

@@ -29,7 +29,7 @@ const indexKey = (userId: string) => `deviceTokenIndex:${userId}`;
  * reads fall back to no token, writes to memory.
  */
 export class DeviceTokenStore {
-  /** `null` stands for a token that is known to be absent. */
+  /** `null` stands for a token that was removed. */
   private readonly cache = new Map<string, string | null>();
   private readonly cleanupTriggered = new Set<string>();
 
@@ -50,7 +50,8 @@ export class DeviceTokenStore {
       const record: StoredToken = text ? JSON.parse(String(text)) : {};
       // A token that was saved meanwhile is newer than the one read.
       const token = this.cache.get(key) ?? record.t ?? null;
-      this.cache.set(key, token);
+      // A locked phone may answer as if it had none.
+      if (token) this.cache.set(key, token);
       if (record.t) void this.touch(userId, key, record);
       return token;
     } catch (error) {

@@ -59,6 +59,12 @@ test('a failing storage means no token now, not for ever', async () => {
   expect(await store.getLocal('ann', '1')).toBeNull();
   expect(await store.getLocal('ann', '1')).toBe('token-1');
 
+  // A locked phone may answer as if it had none.
+  storage.items.set('deviceToken:ann:2', '{"t":"token-2"}');
+  storage.getItem.mockResolvedValueOnce(null);
+  expect(await store.getLocal('ann', '2')).toBeNull();
+  expect(await store.getLocal('ann', '2')).toBe('token-2');
+
   const inMemory = new DeviceTokenStore(() => undefined);
   await inMemory.save('ann', '1', 'token-2');
   expect(await inMemory.getLocal('ann', '1')).toBe('token-2');
