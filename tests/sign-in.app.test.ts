@@ -156,6 +156,9 @@ test('a sign-in of another web view counts at once', async () => {
 test('an expired login is reported to the phone once', async () => {
   // The device layer, which comes after the first page, leaves the login to the phone.
   await page.waitForFunction(() => 'KWS' in globalThis);
+  // The cloud knows nothing of the login before, and the page may have told that already.
+  const token = cloud.state.signIn(cloud.state.users[0]!);
+  await page.evaluate((login) => localStorage.setItem('uToken', login), token);
   cloud.state.switches.loginsExpired = true;
   phone.notices.length = 0;
   // As a text: the test runner would rewrite the import.
