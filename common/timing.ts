@@ -62,6 +62,9 @@ export const askUntilTold = <T>(ask: () => Promise<T | null | undefined>): Promi
     return answer;
   });
 
+/** The same where an empty answer may be true: one alone doesn't say that there is nothing. */
+export const askAgainIfEmpty = async <T>(ask: () => Promise<T>): Promise<T> => (await askTwice(ask)) ?? ask();
+
 /** For who needs neither the result nor the reason of a failure. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
   work.then(

@@ -1207,6 +1207,32 @@ describe('its cameras', () => {
     expect(ext.deviceInfo.thickness).toBe(8);
   });
 
+  test('measure the next piece anew, unless the user has told its thickness', async () => {
+    const { ext } = await connect();
+    const exchange = async (thickness: number) => {
+      switchTo({ lidOpen: true, thickness });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+      switchTo({ lidOpen: false });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(false));
+      await ext.takeLocalPhoto();
+      return ext.deviceInfo.thickness;
+    };
+    const { doMeasureDistance } = ext.motion;
+    vi.spyOn(ext.motion, 'doMeasureDistance').mockImplementationOnce(async (signal) => {
+      const distance = await doMeasureDistance.call(ext.motion, signal);
+      // The user sees meanwhile that it lies askew.
+      switchTo({ lidOpen: true });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+      return distance;
+    });
+    await expect(ext.takeLocalPhoto()).rejects.toThrow('lid');
+    expect(await exchange(20)).toBe(20);
+    // Nothing lies where it was measured.
+    expect(await exchange(0)).toBe(20);
+    ext.setProcessThickness(5);
+    expect(await exchange(8)).toBe(5);
+  });
+
   test.each([
     ['fails to correct', { code: -2, msg: 'blurred' }, 'code=-2'],
     ['has no room for', { code: 0 }, 'ENOENT'],

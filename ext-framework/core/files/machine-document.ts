@@ -1,5 +1,5 @@
 import { isRecord, type PlainRecord } from '@/common/records';
-import { askTwice } from '@/common/timing';
+import { askAgainIfEmpty } from '@/common/timing';
 
 /** By these codes machines say that they have no such file. */
 const NO_SUCH_FILE: readonly unknown[] = [404, -7];
@@ -9,26 +9,32 @@ export function isMissingFile(failure: unknown): boolean {
   return NO_SUCH_FILE.includes(code) || (isRecord(data) && NO_SUCH_FILE.includes(data.code));
 }
 
+/** The machine has lost its power while it stored the document. As long as that counted, nobody could calibrate it again. */
+export async function isCutShort(file: Blob): Promise<boolean> {
+  const text = (await file.text()).replace(/^[\s\0]+/, '');
+  const marks = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*("|$)/g, '');
+  return !text || (text.startsWith('{') && marks.split('{').length > marks.split('}').length);
+}
+
 /**
  * A document of the machine, for who is going to change it and to send it back: another phone may have written to it.
- * Nothing when the machine has none; one that can't be read must not be replaced, and fails.
+ * Nothing when the machine has no whole one; another that can't be read must not be replaced, and fails.
  */
 export async function readForChange(
   download: () => Promise<Blob | undefined>,
 ): Promise<PlainRecord | undefined> {
-  /** Null when the machine says that it has none. */
+  /** False when the machine says that it has none. */
   const ask = async () => {
     try {
       const file = await download();
-      return file?.size ? file : undefined;
+      return file && !(await isCutShort(file)) ? file : undefined;
     } catch (error) {
-      if (isMissingFile(error)) return null;
+      if (isMissingFile(error)) return false;
       throw error;
     }
   };
-  const answer = await askTwice(ask);
   // Of one empty answer the usual document would replace the machine's own.
-  const file = answer === undefined ? await ask() : answer;
+  const file = await askAgainIfEmpty(ask);
   if (!file) return undefined;
   const document: unknown = JSON.parse(await file.text());
   if (!isRecord(document)) throw new Error('the document of the machine is no record');

@@ -1,6 +1,7 @@
 import { escapeHtml } from '@/common/escape-html';
 import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
+import { isOtherCurrent } from '../state/current-machine';
 
 /** A machine may go on in spite of its stop. */
 export const NOT_STOPPED = 'device.common.not_stopped';
@@ -26,9 +27,8 @@ export function warnNotStopped(ext: DeviceExtBase): void {
 }
 
 /** Beside another current device, whose button the user may press, a warning says whose it is. */
-function otherNameOf({ appContext, instanceId, deviceInfo }: DeviceExtBase): string | undefined {
-  const isOther = appContext.instanceId && appContext.instanceId !== instanceId;
-  return isOther ? (deviceInfo.name ?? '') : undefined;
+function otherNameOf(ext: DeviceExtBase): string | undefined {
+  return isOtherCurrent(ext) ? (ext.deviceInfo.name ?? '') : undefined;
 }
 
 /** For the page's messages, which take markup. While the page is covered they wait, and the user may choose another device. */

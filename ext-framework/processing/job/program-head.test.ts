@@ -1,15 +1,20 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ProgramHead } from './program-head';
 
+const newStorage = () => ({ get: () => undefined, set() {} });
+
+function createHead(
+  statFile: () => Promise<unknown>,
+  { instanceId = '', appContext = {}, storage = newStorage() } = {},
+): ProgramHead<string> {
+  const fileHelper = { statFile };
+  return new ProgramHead({ id: 'Gavro', instanceId, appContext, storage, fileHelper } as never);
+}
+
 test('nobody who reads the new head takes the program for its own while the phone is slow', async () => {
   let answer = () => {};
   const statFile = () => new Promise((resolve) => (answer = () => resolve({ mtimeMs: 1 })));
-  const head = new ProgramHead<string>({
-    appContext: {},
-    deviceInfo: {},
-    fileHelper: { statFile },
-    storage: { get: () => undefined, set() {} },
-  } as never);
+  const head = createHead(statFile);
   await head.follow('10 W');
   const reads = [head.follow('20 W'), head.follow('20 W')];
   const asked = Promise.race(reads).then(() => head.isForAnother('20 W'));
@@ -23,12 +28,8 @@ test('nobody who reads the new head takes the program for its own while the phon
 test('a program is no other machine’s whose head has another power, until it is written anew', async () => {
   const appContext = { instanceId: '' };
   const file = { mtimeMs: 1 };
-  const storage = { get: () => undefined, set() {} };
-  const headOf = (instanceId: string) =>
-    new ProgramHead<string>({
-      ...{ id: 'Gavro', instanceId, appContext, storage },
-      fileHelper: { statFile: async () => file },
-    } as never);
+  const storage = newStorage();
+  const headOf = (instanceId: string) => createHead(async () => file, { instanceId, appContext, storage });
   const [a, b] = [headOf('a'), headOf('b')];
   const turnTo = (instanceId: string) => {
     appContext.instanceId = instanceId;
@@ -55,15 +56,10 @@ test.each([
 ])('a program that was written $written: is it for the head of before? $isForAnother', async (program) => {
   vi.useFakeTimers({ now: 1000 });
   onTestFinished(() => void vi.useRealTimers());
-  const head = new ProgramHead<string>({
-    ...{ id: 'Gavro', appContext: {}, storage: { get: () => undefined, set() {} } },
-    fileHelper: {
-      async statFile() {
-        vi.setSystemTime(1010);
-        return { mtimeMs: program.at };
-      },
-    },
-  } as never);
+  const head = createHead(async () => {
+    vi.setSystemTime(1010);
+    return { mtimeMs: program.at };
+  });
   await head.follow('10 W');
   await head.follow('40 W');
   expect(await head.isForAnother('40 W')).toBe(program.isForAnother);
@@ -71,10 +67,7 @@ test.each([
 
 test('a program is for the head of before though the phone tells nothing of it when the head is exchanged', async () => {
   const statFile = vi.fn(async () => ({ mtimeMs: 1 }));
-  const head = new ProgramHead<string>({
-    ...{ id: 'Gavro', appContext: {}, storage: { get: () => undefined, set() {} } },
-    fileHelper: { statFile },
-  } as never);
+  const head = createHead(statFile);
   await head.follow('10 W');
   const lost = new Error('timeout');
   statFile.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);

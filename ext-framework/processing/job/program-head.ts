@@ -1,5 +1,6 @@
 import { askTwice } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isOtherCurrent } from '../../core/state/current-machine';
 import { JobFile } from './prepared-job';
 
 type Ext = Pick<DeviceExtBase, 'appContext' | 'deviceInfo' | 'fileHelper' | 'id' | 'instanceId' | 'storage'>;
@@ -8,6 +9,13 @@ interface Known<Head> {
   mounted?: Head;
   /** The program that lay there when the head was exchanged, and the head of before. */
   last?: { writtenAt?: number; head: Head };
+}
+
+interface Options {
+  /** By another name it tells the same of something else that a program depends on. */
+  name?: string;
+  /** Pages keep the jobs of each machine by themselves, the native side has one program for all. */
+  scope?: 'machine' | 'model';
 }
 
 interface Notes {
@@ -24,17 +32,18 @@ const notesOf = new WeakMap<Ext['storage'], Map<string, Notes>>();
  * of another machine, to which the user has turned.
  */
 export class ProgramHead<Head extends string | number> {
-  /** By another name it tells the same of something else that a program depends on. */
   constructor(
     private readonly ext: Ext,
-    private readonly name = 'programHead',
-    /** Pages keep the jobs of each machine by themselves, the native side has one program for all. */
-    private readonly scope: 'machine' | 'model' = 'model',
+    private readonly options: Options = {},
   ) {}
 
+  private get isOfModel(): boolean {
+    return this.options.scope !== 'machine';
+  }
   private get key(): string {
     const { id, deviceInfo } = this.ext;
-    return `${this.name}:${this.scope === 'model' ? id : (deviceInfo.snCode ?? '')}`;
+    const { name = 'programHead' } = this.options;
+    return `${name}:${this.isOfModel ? id : (deviceInfo.snCode ?? '')}`;
   }
   private get notes(): Notes & { known: Known<Head> } {
     const { key } = this;
@@ -51,9 +60,7 @@ export class ProgramHead<Head extends string | number> {
 
   /** The native side knows the head of the current machine alone. */
   private get isUntold(): boolean {
-    const { appContext, instanceId } = this.ext;
-    const isOther = Boolean(appContext.instanceId) && appContext.instanceId !== instanceId;
-    return this.scope === 'model' && isOther;
+    return this.isOfModel && isOtherCurrent(this.ext);
   }
 
   /**

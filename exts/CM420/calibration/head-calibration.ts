@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
-import { askTwice } from '@/common/timing';
+import { askAgainIfEmpty } from '@/common/timing';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isRedHead } from '../heads';
 import { calibrationOf } from './calibration-state';
@@ -26,19 +26,19 @@ function codeOf(failure: unknown): unknown {
  * thicker or thinner than it is, and a print would lie beside its place.
  */
 async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise<unknown> {
+  /** False when the machine says that it has none. */
   const ask = async () => {
     try {
       const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
-      return codeOf(answer) === NO_SUCH_FILE ? null : answer;
+      // An empty file comes as an empty text.
+      return answer !== null && codeOf(answer) !== NO_SUCH_FILE && (answer || undefined);
     } catch (error) {
-      if (codeOf(error) === NO_SUCH_FILE) return null;
+      if (codeOf(error) === NO_SUCH_FILE) return false;
       throw error;
     }
   };
   try {
-    const answer = await askTwice(ask);
-    // An empty file comes as an empty text.
-    return (answer || answer === null ? answer : await ask()) ?? null;
+    return (await askAgainIfEmpty(ask)) || null;
   } catch (error) {
     ext.logWarn('[calibration] not fetched', file, failureText(error));
     return undefined;

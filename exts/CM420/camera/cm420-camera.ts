@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
@@ -63,8 +64,20 @@ interface MediaConnector {
 /** What the machine's cameras see, corrected so that it fits the design. */
 export class Cm420Camera {
   lastLocalPosition?: Point;
+  /** Behind each, somebody may have put in another piece. */
+  private outOfSight = 0;
+  /** The thickness that was measured for a photo. Whoever has told another one since knows better. */
+  private measured?: { thickness?: number; outOfSight: number };
 
-  constructor(readonly ext: Cm420Ext) {}
+  constructor(readonly ext: Cm420Ext) {
+    watch(
+      () => ext.deviceInfo.lidState === true || ext.deviceInfo.connected === false,
+      () => {
+        this.outOfSight++;
+      },
+      { flush: 'sync' },
+    );
+  }
 
   // The whole bed.
 
@@ -229,13 +242,17 @@ export class Cm420Camera {
 
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
-    if (this.hasProcessThickness()) return true;
-    const { ext } = this;
+    const { ext, measured: last, outOfSight } = this;
+    const isOld = last?.thickness === ext.deviceInfo.thickness && last?.outOfSight !== outOfSight;
+    if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {
       const measured = await accurateMeasure(ext, place, { manageMeasureMode: false, signal });
       if (measured.code === 0 && measured.distance > 0) {
+        // Beside the piece there is nothing to measure.
+        if (this.hasProcessThickness() && !measured.thickness) return true;
         ext.backfillProcessThickness(measured.thickness);
+        this.measured = { thickness: ext.deviceInfo.thickness, outOfSight };
         return true;
       }
     } catch (error) {

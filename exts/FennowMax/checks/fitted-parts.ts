@@ -26,8 +26,9 @@ export class FittedParts {
       'appContext' | 'device' | 'fileHelper' | 'id' | 'instanceId' | 'off' | 'on' | 'programs' | 'storage'
     >,
   ) {
-    this.program = new ProgramHead(ext, 'programSupport', 'machine');
-    this.nativeProgram = new ProgramHead(ext, 'programSupport');
+    const name = 'programSupport';
+    this.program = new ProgramHead(ext, { name, scope: 'machine' });
+    this.nativeProgram = new ProgramHead(ext, { name });
   }
 
   async updateConnectInfo(): Promise<void> {

@@ -1,4 +1,5 @@
-import { askTwice, askUntilTold } from '@/common/timing';
+import { askAgainIfEmpty, askUntilTold } from '@/common/timing';
+import { isCutShort } from '@/ext-framework/core/files/machine-document';
 import { DeviceResultCode } from '../model/hardware';
 import { motionSpeedLimits, motionWaits, Z_ZERO } from '../model/limits';
 import { DEFAULT_SCAN_DPI, SCAN_RESULT_TIMEOUT } from '../model/open-constants';
@@ -265,10 +266,12 @@ export class ScanControl {
     if (!calibDataManager) return false;
     try {
       // By the usual one a picture of the plate lies beside its place.
-      const ask = async () => ext.apis?.getCISCaliFile?.<Blob | undefined>();
-      const answer = await askTwice(ask);
-      const blob = answer?.size ? answer : await ask();
-      if (blob?.size) {
+      const ask = async () => {
+        const file = await ext.apis?.getCISCaliFile?.<Blob | undefined>();
+        return file && !(await isCutShort(file)) ? file : undefined;
+      };
+      const blob = await askAgainIfEmpty(ask);
+      if (blob) {
         await calibDataManager.loadFromBlob(blob);
         return true;
       }

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
-import { askPatiently, askTwice, askUntilTold, singleFlight } from '@/common/timing';
+import { askAgainIfEmpty, askPatiently, askUntilTold, singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
 import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { headTypeOf } from '../checks/checked-printer';
@@ -54,19 +55,13 @@ export class PowerDownResume {
     private readonly queue: TaskQueue,
   ) {}
 
-  private get isOtherActive(): boolean {
-    const { appContext, instanceId } = this.ext;
-    return Boolean(appContext.instanceId) && appContext.instanceId !== instanceId;
-  }
-
   private sourceOf({ id = '' }: PowerDownRecord): string {
     return taskFolder(this.ext, 'resume', id);
   }
 
-  private async ask(): Promise<PowerDownRecord | undefined> {
-    const ask = () => this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>();
-    // An empty answer says nothing, and the next print makes the printer forget the job.
-    return (await askTwice(ask)) ?? ask();
+  /** Of one empty answer the job would not be offered, and the next print makes the printer forget it. */
+  private ask(): Promise<PowerDownRecord | undefined> {
+    return askAgainIfEmpty(() => this.ext.apis!.powerDownInfo<PowerDownRecord | undefined>());
   }
 
   private async findTask(id: string | undefined): Promise<UvTask | undefined> {
@@ -81,7 +76,7 @@ export class PowerDownResume {
     const { ext } = this;
     const trace = traceResume(ext, 'phase:checkResume');
     trace('step:enter', { instanceId: ext.instanceId, active: ext.appContext.instanceId });
-    if (this.isOtherActive) return trace('step:skip', 'reason:otherActiveInstance');
+    if (isOtherCurrent(ext)) return trace('step:skip', 'reason:otherActiveInstance');
     // Until the next connection nobody asks again. A printer that has only just got its power may refuse at first.
     const asked = askPatiently(
       () => this.ask(),
@@ -94,7 +89,7 @@ export class PowerDownResume {
     const task = await this.findResumable(record, trace);
     if (!task) return;
     // The user may have left it meanwhile. When he is back it is asked again.
-    if (this.isOtherActive || ext.isDeviceDisconnected()) return trace('step:skip', 'reason:left');
+    if (isOtherCurrent(ext) || ext.isDeviceDisconnected()) return trace('step:skip', 'reason:left');
     // It may be this one that goes on.
     this.isPutOff = this.queue.isBringingPrint;
     if (this.isPutOff) return trace('step:skip', 'reason:printOnItsWay');

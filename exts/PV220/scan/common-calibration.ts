@@ -1,8 +1,8 @@
 import { formatTime } from '@/common/local-time';
 import { isFilled, isRecord, type PlainRecord } from '@/common/records';
-import { askTwice } from '@/common/timing';
+import { askAgainIfEmpty, askTwice } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
-import { readForChange } from '@/ext-framework/core/files/machine-document';
+import { isCutShort, readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { CanvasOffsets } from '../job/prn-param';
 import { COM_CALIB_VERSION } from '../model/sensor-calibration';
@@ -80,11 +80,12 @@ export class CommonCalibration {
     const { ext } = this;
     try {
       // A phone that has no copy yet would print by the usual place.
-      const doc: unknown = await askTwice(async () => {
+      const ask = async (): Promise<unknown> => {
         const blob = await ext.apis?.getComCaliFile?.<Blob | undefined>();
         if (!blob?.size) throw new Error('empty blob from device');
-        return JSON.parse(await blob.text());
-      });
+        return (await isCutShort(blob)) ? undefined : JSON.parse(await blob.text());
+      };
+      const doc = (await askAgainIfEmpty(ask)) ?? {};
       if (isRecord(doc)) {
         if (isFilled(doc)) await this.keepComCopy(doc);
         return this.fillFromCopy(doc);

@@ -1,3 +1,4 @@
+import { askAgainIfEmpty } from '@/common/timing';
 import type { KeyValueStorage } from '@/ext-framework/contract/app-context';
 import type { CalibratedPrinter } from './calibrated-printer';
 import { STORAGE_KEYS } from './calibration-terms';
@@ -37,7 +38,7 @@ export async function checkFirstCalibration(calibration: FilmCalibrationControll
     return configs?.firstCalibrationCompleted;
   };
   // A printer whose answer got lost is no new one.
-  const isDone = Boolean((await ask()) ?? (await ask()));
+  const isDone = Boolean(await askAgainIfEmpty(ask));
   if (ext.isKwsService) {
     const isDue = !isDone && !isMarked(ext);
     if (isDone || isDue) markCalibrated(ext);

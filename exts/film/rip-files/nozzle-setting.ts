@@ -1,3 +1,4 @@
+import { askAgainIfEmpty } from '@/common/timing';
 import { replaceWhole } from '@/common/whole-file';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -7,7 +8,7 @@ type Printer = Pick<FilmPrinter, 'deviceInfo' | 'fileHelper' | 'getDeviceConfig'
 /** Another phone may have measured the nozzles, and over the LAN a printer doesn't tell of it by itself. */
 export async function readNozzleSetting(ext: Printer): Promise<void> {
   const ask = () => ext.getDeviceConfig({ kv: 'isNozzleCompensate' });
-  const { isNozzleCompensate } = (await ask()) ?? (await ask()) ?? {};
+  const { isNozzleCompensate } = (await askAgainIfEmpty(ask)) ?? {};
   if (typeof isNozzleCompensate === 'boolean') ext.updateDeviceInfo({ isNozzleCompensate });
 }
 

@@ -11,9 +11,11 @@ export const freeFormAnswer = z.custom<Record<string, unknown>>(
 
 export const anyValue = z.any();
 
+const serial = z.string().optional();
+
 /**
  * Names a machine or its task. Of what isn't known this surface itself tells null, which screens may hand on: neither a
- * stop nor a connection may fail by that.
+ * stop nor a connection may fail by that. What begins something refuses it: the current machine may be another one.
  */
 export const optionalName = z
   .string()
@@ -24,10 +26,10 @@ export const optionalName = z
  * The device that owns the accessory. With several devices connected it must be given, or the call reads
  * and changes the accessory of the active one.
  */
-export const accessoryHostSn = optionalName;
+export const accessoryHostSn = serial;
 
 /** The device that is meant; the active one without. */
-export const bySerial = z.object({ snCode: optionalName });
+export const bySerial = z.object({ snCode: serial });
 
 /** The same for endpoints that are also called with nothing at all. */
 export const bySerialOrNothing = z.preprocess((payload) => payload ?? {}, bySerial);

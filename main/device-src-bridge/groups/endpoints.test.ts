@@ -243,8 +243,8 @@ describe('a command that moves a machine', () => {
 
   test.each([
     { named: undefined, current: 'ACT', moves: 'current' },
-    // As this surface tells what it doesn't know.
-    { named: null, current: 'ACT', moves: 'current' },
+    // As this surface tells what it doesn't know. The current machine may be another one.
+    { named: null, current: 'ACT', moves: 'current', only: stops, fails: 'INVALID_PAYLOAD' },
     { named: 'ABC', current: 'ACT', moves: 'other' },
     { named: 'abc', current: 'ACT', moves: 'other' },
     { named: 'act', current: 'ACT', moves: 'current' },

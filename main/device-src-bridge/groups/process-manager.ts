@@ -101,6 +101,8 @@ const queryEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
+const toStop = z.object({ snCode: optionalName });
+
 // These move a machine. With several machines connected the caller names the one that is meant.
 const commandEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -116,7 +118,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pm/pauseProcessing',
     description: 'Pauses the job',
     throws: ['COMMON_DISCONNECTED'],
-    request: bySerial,
+    request: toStop,
     target: stopped,
     method: 'pauseProcessing',
   }),
@@ -134,7 +136,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     job: 'ends job',
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
-    request: bySerial.extend({ taskId: optionalName }),
+    request: toStop.extend({ taskId: optionalName }),
     target: stopped,
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],

@@ -22,7 +22,7 @@ import {
 } from '../core/shapes';
 import { resumedService } from './uv-tasks';
 
-const named = z.object({ id: optionalName });
+const toStop = z.object({ id: optionalName });
 const models = ['PV220'];
 const stopped = (taskId?: string) => requireExtOfTask(taskId, () => requireExtToStop(...models));
 
@@ -31,7 +31,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pv/pauseProcessing',
     description: 'Pauses a job, by default the one that the printer is at',
     throws: connectionGuard,
-    request: named,
+    request: toStop,
     target: ({ id }) => stopped(id),
     method: 'pauseProcessing',
     args: ({ id }) => [id],
@@ -41,7 +41,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     begins: true,
     description: 'Goes on with a job; refused with "-2103" while the heads are too hot',
     throws: connectionGuard,
-    request: named,
+    request: z.object({ id: z.string().optional() }),
     target: ({ id }) => requireExtOfTask(id),
     method: 'continueProcess',
     args: ({ id }) => [id],
@@ -52,7 +52,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     models,
     description: 'Cancels a job, by default the one that the printer is at and any that is being started',
     throws: connectionGuard,
-    request: named,
+    request: toStop,
     target: ({ id }) => stopped(id),
     method: 'cancelProcessing',
     args: ({ id }) => [id],

@@ -132,6 +132,19 @@ test("an alignment changes the printer's own document, and only where it has mea
   expect(await read(name)).toMatchObject({ publicPerspectiveMatrix, getImgList, note });
 });
 
+test('calibrations replace documents that a loss of power has cut short in the printer', async () => {
+  const names = ['cisCalibData.json', 'comCalibData.json', 'printerCali.json'];
+  for (const name of names) await writeFile(pathOf(name), '{"updateTime": "2026-0');
+  const { ext, next } = await connect(openDoors);
+  const aligned = next('ext:scanAlign:result');
+  await ext.scanAlign.startCalibration();
+  expect(await aligned).toEqual({ success: true });
+  const applied = next('ext:printCali:result');
+  await ext.printCali.apply(1, 1);
+  expect(await applied).toMatchObject({ success: true });
+  for (const name of names) expect(await read(name)).toBeTypeOf('object');
+});
+
 test('a calibration whose end the printer refuses is not told as ended, and ends later', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const told = vi.spyOn(ext, 'showMessage');
