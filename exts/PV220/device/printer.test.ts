@@ -197,6 +197,6 @@ test('a canvas to which the user has turned meanwhile stays the open one', async
   await ext.getInkModeFromVyx({ vyxPath: '/a.vyx', canvasId: 'a' });
   ext.onCanvasIdUpdate({ nextId: 'b' });
   finish();
-  await ext.processing.runExclusive('idle', async () => undefined);
+  await ext.processing.runExclusive('project', async () => undefined);
   expect(ext.canvasId).toBe('b');
 });

@@ -40,6 +40,16 @@ export class DesignPlaces {
     return place;
   };
 
+  /** How large elements are together. */
+  async sizeOf(ids: readonly string[]): Promise<Pick<Place, 'width' | 'height'>> {
+    const places: Place[] = [];
+    for (const id of ids) places.push(await this.placeOf(id));
+    const reach = (edge: 'x' | 'y', size: 'width' | 'height') =>
+      Math.max(...places.map((place) => place[edge] + place[size])) -
+      Math.min(...places.map((place) => place[edge]));
+    return { width: reach('x', 'width'), height: reach('y', 'height') };
+  }
+
   /** The design is turned over about its own middle, and stays where it lies. */
   async mirror(ids: readonly string[]): Promise<void> {
     const places: Place[] = [];

@@ -348,6 +348,52 @@ test('a look at one element leaves the prepared print alone', async () => {
   expect(ext.vyxFilePath).toBe('/app/design.vyx');
 });
 
+test('a print does not wait for the looks at its design, and who looks again sees it as it is now', async () => {
+  const elements = [box('a'), box('b', { y: 90, zOrder: 1 }), box('c', { y: 160, zOrder: 2 })];
+  const { ext, files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements });
+  const preview = new Preview3dService(ext);
+  const drawn: string[] = [];
+  const draw = ext.canvasHelper.exportColorAndDepthImgs.bind(ext.canvasHelper);
+  const begun = new Promise<void>((resolve) => {
+    vi.spyOn(ext.canvasHelper, 'exportColorAndDepthImgs').mockImplementation(async (request) => {
+      drawn.push(`${ext.vyxFilePath} ${request.id}`);
+      resolve();
+      return draw(request);
+    });
+  });
+  const look = (name: string) => preview.prepare({ vyxPath: name, canvasId: ext.canvasId });
+  const left = look('old');
+  await begun;
+  const again = look('new');
+  await processing.parseData(parse);
+  expect(drawn).toEqual(['old a', ...['a', 'b', 'c'].map((id) => `/app/design.vyx ${id}`)]);
+  const printed = files.readdirSync(`${ext.previewPath}/uv`);
+  expect(await printed).toEqual(['0_a', '1_b', '2_c']);
+
+  const shown = await again;
+  expect(shown).toMatchObject({ ok: true, data: { baseDir: '/app/PV220/preview3d/0' } });
+  expect(await left).toBe(shown);
+  expect(drawn.slice(4)).toEqual(['new a', 'new b', 'new c']);
+
+  const late = look('late');
+  await processing.runExclusive('print', async () => undefined);
+  expect(await late).toMatchObject({ ok: false });
+  expect(drawn).toHaveLength(7);
+});
+
+test('the phone draws a large design no larger than it is looked at', async () => {
+  const size = { width: 300, height: 190 };
+  const { ext, kit } = await openOnPrinter({
+    mode: 'UV_PRINT',
+    elements: [box('a', size), box('b', { ...size, y: 215 })],
+  });
+  const draw = vi.spyOn(kit, 'renderVyxCanvases');
+  await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
+  const { elementIds, scale } = draw.mock.lastCall![0];
+  expect(elementIds).toEqual(['a', 'b']);
+  expect(300 * 385 * scale ** 2).toBeLessThan(2049 ** 2);
+});
+
 test('only flat prints can be looked at', async () => {
   const { ext } = await openOnPrinter({ mode: 'ROTATE_ATTACHMENT', elements: [box('a')] });
   const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
@@ -425,6 +471,21 @@ test('a large element with layers of its own fits into the memory that a phone h
   await processing.parseData(parse);
   // At 600 dots an inch.
   expect(memory.most() / (236 * 118)).toBeLessThan(5);
+});
+
+test('a print that is cancelled while it is drawn leaves none of its pictures in memory', async () => {
+  const { files, processing } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+  const order = new AbortController();
+  const { write } = files;
+  files.write = (path, content) => {
+    if (path.endsWith('/source.png')) order.abort();
+    return write(path, content);
+  };
+  const memory = watchCanvases();
+  const { signal } = order;
+  await expect(processing.parseData({ ...parse, signal })).rejects.toMatchObject({ name: 'AbortError' });
+  // But for the phone's own.
+  expect(memory.held() / (236 * 118)).toBeLessThan(2);
 });
 
 describe('pictures', () => {

@@ -11,7 +11,7 @@ import type { CreatedTask, UvTask } from '../queue/uv-task';
 import { areSamePlaces, storedPlaces } from './design-places';
 import type { DesignChoice } from './element-context';
 import type { UvElementRecord } from './element-record';
-import { runExclusive } from './exclusive-runs';
+import { runExclusive, runPreview, type Turn } from './exclusive-runs';
 import type { FilmElement } from './film-checks';
 import { createParseDataError } from './parse-data-error';
 import { type MeasuredPrinter, type Outcome, PreparedJob } from './prepared-job';
@@ -82,8 +82,13 @@ export class Processing extends ProcessController {
   }
 
   /** Everything that writes into the folder of the prepared job, one after another. */
-  runExclusive<T>(label: string, task: () => Promise<T>): Promise<T> {
-    return runExclusive(label, task, this.flow);
+  runExclusive<T>(turn: Turn, task: () => Promise<T>): Promise<T> {
+    return runExclusive(turn, task, this.flow);
+  }
+
+  /** The same for a preview, which makes room for a print. */
+  runPreview<T>(task: () => Promise<T>, run: AbortController): Promise<T> {
+    return runPreview(task, { run, logger: this.flow });
   }
 
   // The estimate.
@@ -323,7 +328,7 @@ export class Processing extends ProcessController {
   /** Draws the elements for a look at them, and leaves the prepared job alone. Belongs into an exclusive run. */
   async preparationBefore3DPreview(
     folder = this.printer.nextPreview3dSlotPath(),
-    { ids }: { ids?: string[] } = {},
+    { ids, signal }: { ids?: string[]; signal?: AbortSignal } = {},
   ): Promise<{ code: 0; data: UvElementRecord[] } | { code: -1; msg: string }> {
     await this.job.clearPreviewDir(folder, 'preview-3d');
     const chosen = await chooseDesign(this.printer, { ids });
@@ -334,6 +339,7 @@ export class Processing extends ProcessController {
     const drawn = await getUVParam(this.printer, chosen.design, folder, {
       shotMaxArea: PREVIEW_AREA,
       trimImg: false,
+      signal,
     });
     return drawn.code < 0
       ? { code: -1, msg: drawn.msg || 'getUVParam failed' }

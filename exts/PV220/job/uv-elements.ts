@@ -98,7 +98,11 @@ class ElementExport {
     this.logger = ext.createLogger('[PV220][processing-flow]');
     const { frameWidth: width, frameHeight: height } = this.job.settings;
     this.frame = options.trimImg === false ? {} : { width, height };
-    this.places = new DesignPlaces(ext.canvasHelper, this.frame);
+    const getObjPlace = async (id: string) => {
+      options.signal?.throwIfAborted();
+      return ext.canvasHelper.getObjPlace(id);
+    };
+    this.places = new DesignPlaces({ getObjPlace }, this.frame);
   }
 
   async run(): Promise<UvParamResult> {
@@ -185,9 +189,10 @@ class ElementExport {
     if (!shown) return undefined;
     const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;
-    const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown });
-    // Those of a whole plate take half a gigabyte.
-    releaseCanvas(pictures.colorImg);
+    const ownImages = await this.writePictures(context, folder, { ...pictures, ...shown }).finally(() => {
+      // Those of a whole plate take half a gigabyte.
+      [pictures.colorImg, pictures.depthImg].forEach(releaseCanvas);
+    });
     const { sliceParam, layerCount } = await this.orderSlices(context, folder, {
       ...ownImages,
       mmToPx: scaleNum / (worldScale || 1),
@@ -210,6 +215,8 @@ class ElementExport {
     folder: string,
     { colorImg, depthImg, rect: size, cut }: Pictures,
   ): Promise<Pick<SliceRequest, 'reliefWhiteBaseImg' | 'customLayeredImgs'>> {
+    const { signal } = this.options;
+    signal?.throwIfAborted();
     const write = (name: string, content: Blob | string) => this.write(folder, name, content);
     // Cut last: masks are stretched over the whole picture.
     const toPng = async (picture: HTMLCanvasElement) => {
@@ -221,6 +228,7 @@ class ElementExport {
     await write('source.png', await toPng(colorImg));
     await write('depth.png', await toPng(depthImg));
     releaseCanvas(depthImg);
+    signal?.throwIfAborted();
     if (settings.inkMode === SPOT_COLOR_MODE) {
       const { inkLayers: layers } = settings.customLayered!;
       const picture = { colorImg, flipEach: this.flipEach, size };
@@ -262,7 +270,21 @@ class ElementExport {
     return { sliceParam, layerCount: layerDesItems.length };
   }
 
-  private draw({ representativeCtx: context, idsToExport }: ExportItem, scaleNum: number) {
+  /** The kit draws a picture no larger than it is wanted: to shrink it would hold up the page. */
+  private async scaleWithin(
+    { representativeCtx: { canvasData }, idsToExport: ids }: ExportItem,
+    scale: number,
+  ): Promise<number> {
+    const { shotMaxArea } = this.options;
+    if (!shotMaxArea) return scale;
+    const { width = 0, height = 0 } = ids.length > 1 ? await this.places.sizeOf(ids) : canvasData;
+    const area = width * height;
+    return area > 0 ? Math.min(scale, Math.sqrt(shotMaxArea / area)) : scale;
+  }
+
+  private async draw(item: ExportItem, scale: number) {
+    const { representativeCtx: context, idsToExport } = item;
+    const scaleNum = await this.scaleWithin(item, scale);
     const { key, uvCustomize, printType, canvasData } = context;
     const isRelief = printType === 'RELIEF_PRINT';
     const depthImgItem = isRelief ? getReliefDepthMap(canvasData, uvCustomize) : undefined;

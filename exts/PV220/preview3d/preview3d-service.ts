@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { PREVIEWS_END } from '../job/exclusive-runs';
 import type { Processing } from '../job/processing';
 import type { UvPrinter } from '../uv-printer';
 import { buildReliefPreviewElements, type PreviewElement } from './preview-elements';
@@ -29,45 +30,83 @@ const failed = (code: Preview3dErrorCode, msg?: string): Preview3dAnswer => ({
   ...(msg && { msg }),
 });
 
+/** One that is being made, for all who have asked for it. */
+interface Look {
+  /** The last one: the project may have changed since. */
+  request: Preview3dRequest;
+  run: AbortController;
+  /** Its own until its end: the other one is still shown. */
+  folder?: string;
+  answer?: Promise<Preview3dAnswer>;
+}
+
 /** Draws what a flat print will look like. The native screens read the pictures from the disk. */
 export class Preview3dService {
+  private readonly looks = new Map<string, Look>();
+
   constructor(private readonly ext: PreviewedPrinter) {}
 
-  async prepare({ vyxPath, canvasId, elementIds: ids }: Preview3dRequest): Promise<Preview3dAnswer> {
+  /** Nobody tells when its user has left. So it makes room for a print, and is made once for who comes back. */
+  prepare(request: Preview3dRequest): Promise<Preview3dAnswer> {
+    const { vyxPath, canvasId, elementIds = [] } = request;
     if (!vyxPath || !canvasId) {
       const msg = 'vyxPath / canvasId 必填：原生须先 exportProcessVYX 再调本端点';
-      return failed(Preview3dErrorCode.EXPORT_FAILED, msg);
+      return Promise.resolve(failed(Preview3dErrorCode.EXPORT_FAILED, msg));
     }
-    const { ext } = this;
-    try {
-      return await ext.processing.runExclusive('preview3d', async () => {
-        const prepared = { vyxFilePath: ext.vyxFilePath, canvasId: ext.canvasId };
-        const { currentModeData } = ext;
-        try {
-          Object.assign(ext, { vyxFilePath: vyxPath, canvasId });
-          await ext.updateCurrentModeData();
-          return await this.draw(ids);
-        } finally {
-          // A print that starts next is still the one that was prepared.
-          if (prepared.vyxFilePath) {
-            const isLeft = ext.canvasId !== canvasId;
-            Object.assign(ext, { ...prepared, currentModeData, ...(isLeft && { canvasId: ext.canvasId }) });
-          }
-        }
-      });
-    } catch (error) {
-      return failed(Preview3dErrorCode.EXPORT_FAILED, failureText(error));
+    const name = JSON.stringify([canvasId, elementIds]);
+    const begun = this.looks.get(name);
+    if (begun?.answer) {
+      begun.request = request;
+      begun.run.abort();
+      return begun.answer;
+    }
+    const look: Look = { request, run: new AbortController() };
+    this.looks.set(name, look);
+    look.answer = this.make(look).finally(() => this.looks.delete(name));
+    return look.answer;
+  }
+
+  private async make(look: Look): Promise<Preview3dAnswer> {
+    for (;;) {
+      const run = new AbortController();
+      const { request } = look;
+      look.run = run;
+      const answer = await this.ext.processing
+        .runPreview(() => this.drawApart(look, request), run)
+        .catch((error) => failed(Preview3dErrorCode.EXPORT_FAILED, failureText(error)));
+      const { aborted, reason } = run.signal;
+      const isOver = answer.ok || !aborted || reason === PREVIEWS_END;
+      if (isOver && look.request === request) return answer;
     }
   }
 
-  private async draw(ids?: string[]): Promise<Preview3dAnswer> {
+  private async drawApart(look: Look, { vyxPath, canvasId, elementIds }: Preview3dRequest) {
+    const { ext } = this;
+    look.run.signal.throwIfAborted();
+    const prepared = { vyxFilePath: ext.vyxFilePath, canvasId: ext.canvasId };
+    const { currentModeData } = ext;
+    try {
+      Object.assign(ext, { vyxFilePath: vyxPath, canvasId });
+      await ext.updateCurrentModeData();
+      return await this.draw(look, elementIds);
+    } finally {
+      // A print that starts next is still the one that was prepared.
+      if (prepared.vyxFilePath) {
+        const isLeft = ext.canvasId !== canvasId;
+        Object.assign(ext, { ...prepared, currentModeData, ...(isLeft && { canvasId: ext.canvasId }) });
+      }
+    }
+  }
+
+  private async draw(look: Look, ids?: string[]): Promise<Preview3dAnswer> {
     const { ext } = this;
     const { mode } = ext.currentModeData;
     if (mode && mode !== 'UV_PRINT') {
       return failed(Preview3dErrorCode.MODE_UNSUPPORTED, `unsupported processing mode: ${mode}`);
     }
-    const baseDir = ext.nextPreview3dSlotPath();
-    const drawn = await ext.processing.preparationBefore3DPreview(baseDir, { ids });
+    look.folder ??= ext.nextPreview3dSlotPath();
+    const { folder: baseDir, run } = look;
+    const drawn = await ext.processing.preparationBefore3DPreview(baseDir, { ids, signal: run.signal });
     if (drawn.code < 0)
       return failed(Preview3dErrorCode.EXPORT_FAILED, 'msg' in drawn ? drawn.msg : undefined);
     const elements = buildReliefPreviewElements('data' in drawn ? drawn.data : []);

@@ -30,7 +30,7 @@ test.each<[Resume, string]>([
   await vi.advanceTimersByTimeAsync(5000);
   expect(silent).toHaveBeenCalled();
   const next = vi.fn(async () => undefined);
-  void ext.processing.runExclusive('next', next);
+  void ext.processing.runExclusive('project', next);
   ext.processManager.cancel().catch(() => undefined);
   await vi.advanceTimersByTimeAsync(660_000);
   expect(next).toHaveBeenCalled();

@@ -69,7 +69,7 @@ describe('a cancel wins', () => {
     await ext.processManager.cancelProcessing();
     release();
     await start;
-    await ext.processing.runExclusive('idle', async () => undefined);
+    await ext.processing.runExclusive('project', async () => undefined);
     await vi.waitFor(() => expect(tasks).toEqual([]));
     expect(steps.slice(steps.indexOf(moment) + 1)).not.toContain('notifyTaskInfo');
     ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS', taskId: 'T1' });
