@@ -26,6 +26,8 @@ export async function assertGivenUp(failure: unknown, hasIgnored: () => Promise<
   const answer = await withTimeout(hasIgnored, SOON_MS).catch(() => undefined);
   // It has refused only because it knew of no print just then.
   const isTooEarly = answer === 'hidden' && isRefusal(failure);
+  // The same may be so where it doesn't tell.
+  if (answer === undefined && isRefusal(failure)) throw new UnansweredError(failure);
   if (answer !== false && !isTooEarly) throw failure;
   return isRefusal(failure) ? 'own' : 'cloud';
 }

@@ -11,6 +11,8 @@ export interface Work<E> {
   stops: Readonly<Record<string, (ext: E) => unknown>>;
   /** Requests that may follow a stop, such as the way home. */
   afterwards?: readonly string[];
+  /** Those of its own requests that a slow machine may carry out behind a stop: they only put it in order. */
+  tidying?: readonly string[];
   /** Of one that repeats itself for minutes only each so-manieth request is tried. */
   every?: number;
 }

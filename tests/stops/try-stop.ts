@@ -209,7 +209,8 @@ export async function tryStop<E extends DeviceExtBase>(
     if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench) };
     const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
-    const activity = line.activityOf(bench.machine, stop);
+    const isTidying = isBegunLate && request && work.tidying?.includes(request);
+    const activity = isTidying ? undefined : line.activityOf(bench.machine, stop);
     // There is nothing to pause yet. What begins later is held all the same.
     const isTooEarly = isBegunLate && stop === 'pause';
     const faults = [

@@ -44,6 +44,11 @@ await testUvStops('uv', ({ turn }) => ({
     begin: toItsEnd(({ inkGuide }) => inkGuide.startWhiteInkCycle(false)),
     stops: guide,
   },
-  'the first pattern': { begin: toItsEnd(({ inkGuide }) => inkGuide.startNeedleBreak()), stops: guide },
+  'the first pattern': {
+    begin: toItsEnd(({ inkGuide }) => inkGuide.startNeedleBreak()),
+    stops: guide,
+    // Its heads would dry up.
+    tidying: ['inkStackHeadCover'],
+  },
   'a way aside': { begin: ({ inkGuide }) => inkGuide.parkPrintHead(), stops: guide },
 }));

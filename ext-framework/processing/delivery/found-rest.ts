@@ -1,14 +1,20 @@
+import { hasPassed } from '@/common/timing';
+import { LONGEST_REST_MS } from '../../contract/job-stages';
 import { StepRest } from '../../core/runs/step-rest';
 
 /** A machine that is idle as it is found may only rest between two steps of a job of which this app knows nothing. */
 export class FoundRest {
   private readonly rest = new StepRest();
+  private since = 0;
   /** The user has cancelled, and has ordered nothing since. */
   private isMeant?: () => boolean;
+  /** The machine has been given a job since, or takes up an old one. */
+  private hasWaited = false;
 
   /** The next step of a cancelled job may follow. */
   get isCancelled(): boolean {
-    return this.rest.isOpen && this.isMeant?.() === true;
+    // Behind a sleep of the phone the machine may be at somebody else's by now.
+    return this.rest.isOpen && !hasPassed(LONGEST_REST_MS, this.since) && this.isMeant?.() === true;
   }
 
   /** The machine is connected. */
@@ -16,6 +22,7 @@ export class FoundRest {
     // A short loss of the link takes no cancel back.
     if (this.isCancelled) return;
     this.end();
+    this.since = Date.now();
     this.rest.begin(() => {});
   }
 
@@ -25,10 +32,18 @@ export class FoundRest {
     return this.isCancelled;
   }
 
-  /** Answers whether the machine goes on with what was cancelled: with a new job it waits before it begins. */
+  /**
+   * Answers whether the machine goes on with what was cancelled: with a new job it waits before it begins, and only an old one
+   * is paused ahead of that.
+   */
   follow(state: string): boolean {
     if (['', 'IDLE', 'DISCONNECT'].includes(state)) return false;
-    const goesOn = state === 'START_PROCESS' && this.isCancelled;
+    if (state === 'BEFORE_START' && this.isCancelled) {
+      this.hasWaited = true;
+      return false;
+    }
+    const isOld = state === 'PAUSE_PROCESS' || (state === 'START_PROCESS' && !this.hasWaited);
+    const goesOn = isOld && this.isCancelled;
     this.end();
     return goesOn;
   }
@@ -36,5 +51,6 @@ export class FoundRest {
   end(): void {
     this.rest.end();
     this.isMeant = undefined;
+    this.hasWaited = false;
   }
 }

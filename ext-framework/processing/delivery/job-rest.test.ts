@@ -13,9 +13,10 @@ async function cancelAtRest({ isFound = false } = {}) {
       if (state !== 'START_PROCESS') throw refusal;
       state = 'CANCEL_PROCESS';
     },
-    askState: async () => tell(),
+    askState: async () => (isSilent ? Promise.reject(new Error('timeout')) : tell()),
   });
   const { ext, delivery, report, pass } = machine;
+  let isSilent = false;
   let state = 'START_PROCESS';
   let taskId = 'T1';
   const tell = () => report(state, state === 'IDLE' ? '' : taskId);
@@ -31,7 +32,10 @@ async function cancelAtRest({ isFound = false } = {}) {
     state = 'START_PROCESS';
     taskId = name;
   };
-  return { ...machine, goOn, getState: () => state };
+  const setSilent = (isSo: boolean) => {
+    isSilent = isSo;
+  };
+  return { ...machine, goOn, setSilent, getState: () => state };
 }
 
 test('a cancelled job is stopped at its next step, though a screen has ended its frame since', async () => {
@@ -64,6 +68,16 @@ test('who leaves a machine that rests behind a cancel is told when it can’t go
   expect([await left, delivery.whenRestOver()]).toEqual(['CANCEL_PROCESS', undefined]);
 });
 
+test('a cancel that has met a rest too short to be heard of is sent again', async () => {
+  const answers = [() => Promise.reject(refusal)];
+  const { delivery, heard, report } = createMachine({
+    stop: async () => answers.shift()?.(),
+    tellsState: true,
+  });
+  report('START_PROCESS', 'T1');
+  expect([await settled(delivery.cancel()), heard]).toEqual(['done', ['stop', 'stop']]);
+});
+
 test('a cancelled job that goes on while its machine is lost is stopped as soon as that is found', async () => {
   const { ext, pass, report, goOn, getState } = await cancelAtRest();
   report('DISCONNECT', 'T1');
@@ -75,6 +89,32 @@ test('a cancelled job that goes on while its machine is lost is stopped as soon 
   await pass(1000);
   expect(getState()).toBe('CANCEL_PROCESS');
 });
+
+test.each([
+  ['T1', false, 'CANCEL_PROCESS'],
+  ['T1', true, 'CANCEL_PROCESS'],
+  ['', true, 'START_PROCESS'],
+])(
+  'behind a sleep of the phone a machine that rested at the cancel is at task "%s", its link lost: %s',
+  async (taskId, isLost, expected) => {
+    const { ext, pass, report, goOn, getState, setSilent } = await cancelAtRest();
+    goOn(taskId);
+    setSilent(isLost);
+    sleepPhone(600);
+    await pass(5000);
+    if (isLost) {
+      // Only now the page notices that.
+      ext.connected = false;
+      report('DISCONNECT', taskId);
+      await pass(3000);
+      setSilent(false);
+      ext.connected = true;
+      report(getState(), taskId);
+    }
+    await pass(2000);
+    expect(getState()).toBe(expected);
+  },
+);
 
 test('a cancelled job is stopped at its next step, though its machine was lost until it rested', async () => {
   const { pass, goOn, getState } = await cancelAtRest({ isFound: true });
@@ -120,9 +160,16 @@ test.each([
   expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
 });
 
-test('who has cancelled a job that rests may have the machine do something else', async () => {
-  const { ext } = await cancelAtRest();
+test('who has cancelled a job that rests may have the machine do something else, until his next job rests', async () => {
+  const { ext, order, report, pass } = await cancelAtRest();
   expect(ext.isHeadAtJob).toBe(false);
+  const next = order('T2');
+  await pass(100);
+  next.answer();
+  report('START_PROCESS', 'T2');
+  await next.ended;
+  report('IDLE');
+  expect(ext.isHeadAtJob).toBe(true);
 });
 
 test.each([
@@ -139,3 +186,21 @@ test.each([
   await pass(5000);
   expect(heard[0]).toBe(halt);
 });
+
+test.each([
+  ['is stopped', 0, ['BEFORE_START', 'PAUSE_PROCESS'], ['stop']],
+  ['is not told from somebody else’s behind a sleep of the phone', 600, ['START_PROCESS'], []],
+])(
+  'a job that goes on behind a loss of power, and was cancelled before the machine took it up, %s',
+  async (_, asleep, states, expected) => {
+    const { delivery, heard, report, pass } = createMachine({ tellsState: true });
+    report('IDLE');
+    await delivery.start(async () => undefined, '');
+    await delivery.cancel();
+    await pass(4000);
+    heard.length = 0;
+    if (asleep) sleepPhone(asleep);
+    for (const state of states) report(state, 'T1');
+    expect(heard).toEqual(expected);
+  },
+);

@@ -49,6 +49,7 @@ export class MachineLine extends MachineHalts {
     // At rest the machine may have named no task.
     if (order.undo && !order.taskId) this.tasks.allowNextStep();
     this.newest = order;
+    if (order.undo) this.tasks.noteStartAtRest();
     // A machine that is still being paused tells what it was at before.
     const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
     this.tasks.hasWorked = wasAtWork;

@@ -3,7 +3,7 @@ import type { OrderKind } from '../../contract/orders';
 import { isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
-import { isRefusedAtRest } from './ask-state';
+import { isRefusedAtRest, isStateTold } from './ask-state';
 import type { Order, Work } from './job-requests';
 import { MachinePauses } from './machine-pauses';
 import type { OpenOrder } from './open-order';
@@ -78,7 +78,8 @@ export abstract class MachineStops extends MachinePauses {
       return;
     }
     // It may have begun, or gone on, only behind the stop that it has refused.
-    if (!wasAtRest || !isRefused || !this.isMeantByNow(stop)) throw error;
+    const isMeant = wasAtRest ? this.isMeantByNow(stop) : isRefused && (await this.isStillAtIt(stop));
+    if (!isRefused || !isMeant) throw error;
     await this.ask('stop', kind);
   }
 
@@ -87,6 +88,14 @@ export abstract class MachineStops extends MachinePauses {
     const { tasks } = this;
     const isNextStep = nextStep !== undefined && (kind === 'job' || tasks.isFraming);
     return newest === this.newest && (isNextStep || (!this.isJobWanted && tasks.isOwn));
+  }
+
+  /** The machine has gone on behind a rest that was too short to be heard of. */
+  private async isStillAtIt({ kind, newest, taskId }: RunningStop): Promise<boolean> {
+    const { ext, requests, tasks } = this;
+    if (kind !== 'job' || !taskId || !(await isStateTold(ext, requests.askState))) return false;
+    const isAtIt = workingStages.includes(tasks.lastState) && requests.taskAtWork() === taskId;
+    return isAtIt && newest === this.newest;
   }
 
   /** A cancel ends frames, too. At rest the machine may name no task. */

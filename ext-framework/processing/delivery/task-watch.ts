@@ -1,8 +1,9 @@
-import { pause, startLimit, succeeds } from '@/common/timing';
+import { HEARD_MS, hasPassed, pause, startLimit, succeeds } from '@/common/timing';
 import { begunStages, dueStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState } from '../../core/job/processing-state';
+import { isStateTold } from './ask-state';
 import { FoundRest } from './found-rest';
 import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
@@ -38,7 +39,7 @@ export class TaskWatch {
 
   constructor(
     private readonly ext: DeviceExtBase,
-    private readonly requests: Pick<JobRequests, 'taskAtWork' | 'isFraming' | 'isResting'>,
+    private readonly requests: Pick<JobRequests, 'askState' | 'taskAtWork' | 'isFraming' | 'isResting'>,
     private readonly end: (work: Work & { undo: Halt }) => Promise<unknown>,
   ) {
     this.jobs = new JobWatch(() => requests.taskAtWork());
@@ -152,11 +153,17 @@ export class TaskWatch {
   haltNextStep(work: Work): void {
     this.haltWhenSeen(work, { isAtWork: true });
     const added = this.unwanted.get(work);
+    const since = Date.now();
     startLimit(LONGEST_REST_MS, () => {
       // Another rest has a limit of its own.
       if (added && this.ext.connected && this.lastState === 'IDLE' && !this.rest.isBehindWork)
-        this.noteStop([added]);
+        void this.noteLongRest([added], since);
     });
+  }
+
+  /** An idle machine is told to go on, as behind a loss of power: which job that is shows only then. */
+  noteStartAtRest(): void {
+    if (this.lastState === 'IDLE') this.found.begin();
   }
 
   /** The same for a job that was never seen at work. Answers whether there may be one. */
@@ -227,10 +234,22 @@ export class TaskWatch {
   private followRest(state: string): void {
     // What a stop has missed since may have begun unheard.
     const { all } = this.unwanted;
-    this.rest.follow(state, this.isFraming, () => this.noteStop(all));
+    const since = Date.now();
+    this.rest.follow(state, this.isFraming, () => void this.noteLongRest(all, since));
     if (state !== 'IDLE' && endStages.includes(state)) this.noteStop();
     // A pause has held it: what begins behind that is wanted.
     if (state === 'PAUSE_PROCESS') this.allowNextStep();
+  }
+
+  /** What was cancelled has mostly ended untold. A phone that has slept meanwhile may only have missed the next step. */
+  private async noteLongRest(works: readonly UnwantedWork[], since: number): Promise<void> {
+    const hasSlept = hasPassed(LONGEST_REST_MS + HEARD_MS, since);
+    const open = hasSlept ? works.filter(({ isAtWork }) => isAtWork) : [];
+    this.noteStop(open.length > 0 ? [] : works);
+    // What the machine has no name for may be somebody else's by now.
+    for (const work of open) work.isReplaced = true;
+    if (open.length > 0 && (await isStateTold(this.ext, this.requests.askState)) && this.lastState === 'IDLE')
+      this.noteStop(open);
   }
 
   /** It was to be held as soon as it began, and is wanted by now. */
@@ -244,9 +263,11 @@ export class TaskWatch {
 
   /** The next step of a named job may follow, and nobody has cancelled that. */
   get isJobAtRest(): boolean {
-    return (
-      this.rest.isBehindJob && !this.unwanted.all.some(({ kind, isAtWork }) => kind === 'job' && isAtWork)
-    );
+    const { jobs, rest, unwanted } = this;
+    // What was cancelled before may still be known, and has nothing to do with the job at rest.
+    const isCancelled = (work: UnwantedWork) =>
+      work.kind === 'job' && work.isAtWork && unwanted.isMeant(work, jobs.lastTask);
+    return rest.isBehindJob && !unwanted.all.some(isCancelled);
   }
 
   /** He has, and may have the machine do something else at once. */

@@ -1,5 +1,6 @@
 import { hasPassed } from '@/common/timing';
 import { isFirmwareUpgradingState } from '@/ext-framework/accessories/firmware-upgrading';
+import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { findBlockingState } from '../../printer-core/busy-check';
 import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
 import { busyStatesOf } from '../film-info';
@@ -13,7 +14,7 @@ import {
 import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
 import { FilmMaterial } from '../tables/print-defaults';
-import { toMachineState } from '../task-list/device-status';
+import { isUnpaused } from '../task-list/printer-queue';
 
 /** In the order in which the printer tells their states. */
 const lidNameKeys = [
@@ -48,19 +49,16 @@ type CheckedPrinter = Pick<
   | 'taskController'
 >;
 
-const isAtWork = (stage?: string) => stage === 'START_PROCESS' || stage === 'CUTTING';
-
 /** Whoever's print that is. Through the cloud the printer tells no queue, and what is known of it grows old. */
 const hasBegunTask = ({ isCloudOnly, taskController }: Pick<FilmPrinter, 'isCloudOnly' | 'taskController'>) =>
-  !isCloudOnly &&
-  taskController.deviceTasks.some(({ currentStatus = '' }) => isAtWork(toMachineState(currentStatus)));
+  !isCloudOnly && taskController.deviceTasks.some(isUnpaused);
 
 /** Between two steps of a print it calls itself idle. By its queue it goes on. */
 export const isResting = (
   ext: Pick<FilmPrinter, 'deviceInfo' | 'isCloudOnly' | 'modeSince' | 'taskController'>,
 ) =>
   ext.deviceInfo.curStatus === FilmDeviceStatus.P_IDLE &&
-  (isAtWork(ext.deviceInfo.currentStatus) || hasBegunTask(ext)) &&
+  (unpausedStages.includes(ext.deviceInfo.currentStatus ?? '') || hasBegunTask(ext)) &&
   !hasPassed(LONGEST_PRINT_REST_MS, ext.modeSince);
 
 /** Whether a film printer can take an order now. */

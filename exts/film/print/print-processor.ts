@@ -48,6 +48,8 @@ export class FilmPrintProcessor {
   private readonly cancelled = new Set<string>();
   /** Those of them that he was told of as cancelled. */
   private readonly givenUp = new Set<string>();
+  /** The one whose cancel the printer has refused last. */
+  private refusedCancel = '';
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[打印]');
@@ -55,7 +57,7 @@ export class FilmPrintProcessor {
     this.phonePrint = new PhonePrint(ext, this.runs, this.logger);
     this.unconfirmed = new UnconfirmedPrints(ext, () => this.shownTaskId, {
       pause: (taskId) => this.halt('pausePrint', taskId),
-      cancel: (taskId) => this.cancelPVProcessing(taskId, 'processing'),
+      cancel: (taskId) => this.cancelSeen(taskId),
     });
   }
 
@@ -137,19 +139,31 @@ export class FilmPrintProcessor {
     return road;
   }
 
+  /** A refused one may have ended before: only the queue tells whose print the printer is at by now. */
+  private async cancelSeen(taskId: string): Promise<void> {
+    if (this.refusedCancel === taskId && !(await askQueue(this.ext))) refuseUntold();
+    return this.cancelPVProcessing(taskId, 'processing');
+  }
+
   /** Without an answer the printer may still go on, and so it may behind one. */
   private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
     const { ext } = this;
     let wasHidden = false;
+    let isRefused = false;
     const look = async () => {
-      const answer = await hasIgnored(ext, name, taskId);
+      const answer = await hasIgnored(ext, name, taskId, isRefused);
       // It knows of its print again, and not of the order.
       if (answer === true && wasHidden) askByEveryRoad(ext, name).catch(() => undefined);
       wasHidden = answer === 'hidden';
       return answer;
     };
     const road = await askByEveryRoad(ext, name)
-      .catch((error) => (name === 'cancelPrint' ? assertGivenUp(error, look) : Promise.reject(error)))
+      .catch((error) => {
+        if (name === 'pausePrint') throw error;
+        isRefused = isRefusal(error);
+        if (isRefused) this.refusedCancel = taskId;
+        return assertGivenUp(error, look);
+      })
       .catch((error) => Promise.reject(orderFailure(error)));
     await assertLeftOff(look);
     return road;
@@ -256,6 +270,7 @@ export class FilmPrintProcessor {
         return task.currentStatus === 'CANCEL_PROCESS' ? this.closeTask(taskId) : undefined;
       }
       trackProcessingResult({ result: 'cancel', taskId });
+      this.refusedCancel = '';
       const isOfPrinter = task.snCode === ext.deviceInfo.snCode;
       if (!ext.connected || !isOfPrinter) {
         // What the phone still sends can end all the same.

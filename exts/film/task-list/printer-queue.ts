@@ -41,11 +41,13 @@ export async function hasIgnored(
   ext: FilmPrinter,
   order: 'pausePrint' | 'cancelPrint' | 'cancelTask',
   taskId: string,
+  isRefused = false,
 ): Promise<Ignored> {
   const isCancel = order !== 'pausePrint';
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
   const task = queue?.tasks.find(({ id }) => id === taskId);
-  if (task) return isCancel ? !isEnded(task) : isUnpaused(task);
+  if (task && !isCancel) return isUnpaused(task);
+  if (task) return !isEnded(task) && (isRefused && isAtRest(ext, task) ? 'hidden' : true);
   if (queue) {
     if (order === 'cancelTask' || queue.tasks.some(isBegun)) return false;
     if (queue.historyTasks.some(({ id }) => id === taskId)) return false;
@@ -61,6 +63,8 @@ export async function hasIgnored(
   // One that waits shows in no mode.
   if (order === 'cancelTask') return undefined;
   const { mode, subMode } = (await askMode(ext)) ?? {};
+  // It may only rest.
+  if (isRefused && mode === FilmDeviceStatus.P_IDLE) return undefined;
   return mode && mode === FilmDeviceStatus.P_WORK && (isCancel || subMode !== 'workPause');
 }
 
@@ -73,7 +77,11 @@ async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {
   return (await ask<Partial<CloudCopy>>('getAllDeviceInfo'))?.statusInfo?.curMode;
 }
 
-const isUnpaused = ({ currentStatus = '' }: FilmTaskRecord) =>
+/** It may refuse to be stopped there, and then it goes on. With an open lid it has another reason. */
+const isAtRest = (ext: FilmPrinter, task: FilmTaskRecord) =>
+  isUnpaused(task) && ext.deviceInfo.curStatus === FilmDeviceStatus.P_IDLE && !ext.gapOpenCheck();
+
+export const isUnpaused = ({ currentStatus = '' }: FilmTaskRecord) =>
   unpausedStages.includes(toMachineState(currentStatus));
 
 export function refuseUntold(): never {

@@ -59,6 +59,54 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
+test.each([true, false])(
+  'a cancel that the printer refuses at a rest ends the print at its next step; it tells its queue: %s',
+  async (isTold) => {
+    const ext = await printUntilRest(15);
+    const calls = machine.ways.calls!.new!;
+    onTestFinished(() => void Object.assign(calls, { 'POST /processing/stop': stop }));
+    calls['POST /processing/stop'] = (...request) => {
+      const { curMode } = machine.ways.status!() as { curMode: { mode: string } };
+      if (curMode.mode === 'P_IDLE') throw new MachineRefusal(404, 'nothing is printed');
+      return stop!(...request);
+    };
+    const queue = vi.spyOn(ext.apis!, 'getDeviceTasks');
+    if (!isTold) queue.mockRejectedValue(new Error('timeout'));
+    await expect(ext.processManager.cancel()).rejects.toThrow('may still start or go on');
+    queue.mockRestore();
+    await vi.waitFor(async () => expect(await states()).toEqual([]));
+  },
+);
+
+test('a cancel that a resting printer carries out late is sent only once: a second one would end the next print', async () => {
+  const ext = await printUntilRest(2);
+  const calls = machine.ways.calls!.new!;
+  const stopped = vi.fn(stop!);
+  onTestFinished(() => {
+    calls['POST /processing/stop'] = stop!;
+    machine.setSwitches({ haltDelay: 0 });
+  });
+  calls['POST /processing/stop'] = stopped;
+  machine.setSwitches({ haltDelay: 5000 });
+  await ext.processManager.cancel();
+  expect(stopped).toHaveBeenCalledOnce();
+});
+
+test('a cancel that was refused because its print had just ended ends none of another phone, though no queue is told', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockRejectedValue(new Error('timeout'));
+  vi.spyOn(ext.socketHandler, 'takeNotice').mockReturnValue();
+  // An answer that was under way would tell of the end.
+  await after(1000);
+  await stop!(machine, {} as never);
+  await ext.processManager.cancel().catch(() => undefined);
+  onTestFinished(() => machine.setSwitches({ otherPhonePrints: false } as object));
+  machine.setSwitches({ otherPhonePrints: true } as object);
+  await after(10_000);
+  expect(await states()).toEqual(['PRINTING']);
+});
+
 test('nobody cleans the head while the printer rests between two steps of a print', async () => {
   const ext = await printUntilRest(600);
   expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);

@@ -266,7 +266,10 @@ test('a printer that never goes on with a print, though its queue keeps that, ca
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
 });
 
-test('a cancel that the printer refuses at such a rest ends the print all the same', async () => {
+test.each([
+  ['all the same', true],
+  ['though it doesn’t tell its queue then', false],
+])('a cancel that the printer refuses at such a rest ends the print %s', async (_, isTold) => {
   turn({ rest: 5 });
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
@@ -280,7 +283,13 @@ test('a cancel that the printer refuses at such a rest ends the print all the sa
     if (machine.ways.phase!() === 'idle') throw new MachineRefusal(404, 'nothing is printed');
     return cancel!(...request);
   };
-  await ext.processManager.cancel();
+  const queue = vi.spyOn(ext.apis!, 'getDeviceTasks');
+  if (!isTold) queue.mockRejectedValue(new Error('timeout'));
+  const cancelled = ext.processManager.cancel();
+  if (isTold) await cancelled;
+  else await expect(cancelled).rejects.toThrow('may still start or go on');
+  queue.mockRestore();
+  if (!isTold) await vi.waitFor(async () => expect(await states()).toHaveLength(0));
   expect(await states()).toEqual([]);
 });
 
