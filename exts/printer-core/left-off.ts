@@ -13,38 +13,42 @@ export const LOOK_LIMIT_MS = 5000;
 export const LONGEST_PRINT_REST_MS = 180_000;
 
 /**
- * Whether a printer goes on with a print behind an order. "hidden" is one that its queue lacks, as it may between two steps.
- * Nothing when it does not tell.
+ * What a printer has made of a cancel or a pause. One that is "resting" between two steps may not have known which print was
+ * meant, and go on with it.
  */
-export type Ignored = boolean | 'hidden' | undefined;
+export type HaltOutcome = 'obeyed' | 'ignored' | 'resting' | 'untold';
 
 /**
  * For a cancel that has failed: the print may have ended just then, or only the answer is late or lost. Answers by which
  * road that is known, and fails as the cancel did when the printer still has the task or does not tell soon.
  */
-export async function assertGivenUp(failure: unknown, hasIgnored: () => Promise<Ignored>): Promise<Road> {
-  const answer = await withTimeout(hasIgnored, SOON_MS).catch(() => undefined);
-  // It has refused only because it knew of no print just then.
-  const isTooEarly = answer === 'hidden' && isRefusal(failure);
-  // The same may be so where it doesn't tell.
-  if (answer === undefined && isRefusal(failure)) throw new UnansweredError(failure);
-  if (answer !== false && !isTooEarly) throw failure;
-  return isRefusal(failure) ? 'own' : 'cloud';
+export async function assertGivenUp(
+  failure: unknown,
+  findOutcome: () => Promise<HaltOutcome>,
+): Promise<Road> {
+  const outcome = await withTimeout(findOutcome, SOON_MS).catch((): HaltOutcome => 'untold');
+  const isRefused = isRefusal(failure);
+  // It may have refused only because it knew of no print just then.
+  if (isRefused && outcome === 'untold') throw new UnansweredError(failure);
+  if (outcome !== 'obeyed' && !(isRefused && outcome === 'resting')) throw failure;
+  return isRefused ? 'own' : 'cloud';
 }
 
 /**
  * For a printer that has answered a stop or a pause: fails when it goes on all the same, and when it does not tell.
  * Somebody may reach into it.
  */
-export async function assertLeftOff(hasIgnored: () => Promise<Ignored>): Promise<void> {
+export async function assertLeftOff(findOutcome: () => Promise<HaltOutcome>): Promise<void> {
   let isLate = false;
   const endLimit = startLimit(PASS_MS, () => {
     isLate = true;
   });
   try {
-    for (let answer = await hasIgnored(); answer !== false; answer = await hasIgnored()) {
+    for (let outcome = await findOutcome(); outcome !== 'obeyed'; outcome = await findOutcome()) {
       if (isLate)
-        throw new UnansweredError(answer ? 'it has not done it' : 'it does not tell whether it prints');
+        throw new UnansweredError(
+          outcome === 'untold' ? 'it does not tell whether it prints' : 'it has not done it',
+        );
       await sleep(LOOK_MS);
     }
   } finally {

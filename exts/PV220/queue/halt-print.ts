@@ -4,7 +4,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { answerByEveryRoad, askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
-import { assertGivenUp, assertLeftOff, type Ignored, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { assertGivenUp, assertLeftOff, type HaltOutcome, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { readHistory, tellsTasks, type UvTaskList } from '../api/task-answers';
 import { UvDeviceState } from '../model/device-states';
 import { askState } from '../state/ask-state';
@@ -38,12 +38,12 @@ export const isKept = ({ status }: UvTask) => {
 export const isUnderWay = (task: UvTask) =>
   isKept(task) && (task.index === PROCESSING_INDEX || ['PRINTING', 'DRYING'].includes(task.status ?? ''));
 
-/** Of a printer that does not tell its queue, what it reports of itself behind the order. Nothing when it does not tell. */
-async function hasIgnored(
+/** Of a printer that does not tell its queue, by what it reports of itself behind the order. */
+async function findOutcome(
   ext: UvPrinter,
   { taskId, becomes, isUndone, undoneModes }: Halt,
   reportsBefore: number,
-): Promise<Ignored> {
+): Promise<HaltOutcome> {
   const asking = answerByEveryRoad<UvTaskList | undefined>(ext, 'getDeviceTasks');
   const queue = await withTimeout(asking, LOOK_LIMIT_MS).catch(() => undefined);
   const tasks = queue && tellsTasks(queue) && (queue.deviceProTasks as UvTask[]);
@@ -57,20 +57,22 @@ async function hasIgnored(
       tasks.some(({ index }) => index === PROCESSING_INDEX);
     // At a rest it may refuse to be stopped, and then it goes on.
     const isResting = task && currentDeviceMode === UvDeviceState.IDLE && isUnderWay(task);
-    if (task || isOver) return task !== undefined && isUndone(task) && (isResting ? 'hidden' : true);
+    if (task && isUndone(task)) return isResting ? 'resting' : 'ignored';
+    if (task || isOver) return 'obeyed';
     const isPrinting = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
     // A paused one stays in the queue.
     const isHidden =
       becomes === 'PAUSE_PROCESS' ? currentDeviceMode !== UvDeviceState.WORK_PAUSE : isPrinting;
     if (isHidden) askState(ext);
-    return isHidden && 'hidden';
+    return isHidden ? 'resting' : 'obeyed';
   }
   // A lost printer is at nothing that anybody knows, whatever it has told before.
   if (currentDeviceMode && ext.modeWatch.reports > reportsBefore) {
-    return undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
+    const isUndoneYet = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
+    return isUndoneYet ? 'ignored' : 'obeyed';
   }
   askState(ext);
-  return undefined;
+  return 'untold';
 }
 
 /** Also through the cloud while the LAN keeps silent: who stands beside the printer can't wait for that to show. */
@@ -79,14 +81,14 @@ async function halt(ext: UvPrinter, order: Halt): Promise<void> {
   const { reports } = ext.modeWatch;
   try {
     const ask = () => askByEveryRoad(ext, name, request);
-    const cancel = () => ask().catch((error) => assertGivenUp(error, () => hasIgnored(ext, order, reports)));
+    const cancel = () => ask().catch((error) => assertGivenUp(error, () => findOutcome(ext, order, reports)));
     // A pause names no task: sent again, it could hold the next one.
     const road = await (becomes === 'CANCEL_PROCESS' ? tellUntilAnswered(cancel) : ask());
     await assertLeftOff(async () => {
-      const answer = await hasIgnored(ext, order, reports);
+      const outcome = await findOutcome(ext, order, reports);
       // While it makes ready it takes no notice of a pause.
-      if (answer) ask().catch(() => undefined);
-      return answer;
+      if (outcome === 'ignored' || outcome === 'resting') ask().catch(() => undefined);
+      return outcome;
     });
     // Its own report comes by the silent one.
     if (road === 'cloud') ext.shownPrint.halted(taskId, becomes);

@@ -109,7 +109,8 @@ export class CalibrationRequests {
         await askByEveryRoad(ext, 'completePrintCalib', { data: { action: 'stop', result } });
         // It may have answered a cancel and go on all the same.
         const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
-        if (result === 'failed') await assertLeftOff(() => isOn().catch(() => false));
+        if (result === 'failed')
+          await assertLeftOff(async () => ((await isOn().catch(() => false)) ? 'ignored' : 'obeyed'));
         return;
       } catch (error) {
         ext.logError('completePrintCalib', error);

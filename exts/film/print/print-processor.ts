@@ -2,16 +2,16 @@ import type { Logger } from '@/common/log';
 import { hasPassed, singleFlightByKey, sleep } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isNotSent, isRefusal, orderFailure } from '@/ext-framework/core/errors/order-failures';
+import { isNotSent, isRefusal, mayBeRefusal, orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import type { LastWord, Send } from '../../printer-core/last-word';
-import { assertGivenUp, assertLeftOff, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { assertGivenUp, assertLeftOff, type HaltOutcome, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
 import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
-import { askQueue, askQueueFor, hasIgnored, refuseBehind, refuseUntold } from '../task-list/printer-queue';
+import { askQueue, askQueueFor, findOutcome, refuseBehind, refuseUntold } from '../task-list/printer-queue';
 import { isAtPrinter, isBegun } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
@@ -148,23 +148,27 @@ export class FilmPrintProcessor {
   /** Without an answer the printer may still go on, and so it may behind one. */
   private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
     const { ext } = this;
-    let wasHidden = false;
-    let isRefused = false;
+    let outcome: HaltOutcome = 'untold';
+    let hasFailed = false;
     const look = async () => {
-      const answer = await hasIgnored(ext, name, taskId, isRefused);
+      const before = outcome;
+      outcome = await findOutcome(ext, name, taskId, { hasFailed });
       // It knows of its print again, and not of the order.
-      if (answer === true && wasHidden) askByEveryRoad(ext, name).catch(() => undefined);
-      wasHidden = answer === 'hidden';
-      return answer;
+      if (before === 'resting' && outcome === 'ignored') askByEveryRoad(ext, name).catch(() => undefined);
+      return outcome;
     };
     const road = await askByEveryRoad(ext, name)
       .catch((error) => {
         if (name === 'pausePrint') throw error;
-        isRefused = isRefusal(error);
-        if (isRefused) this.refusedCancel = taskId;
+        hasFailed = true;
+        if (mayBeRefusal(error)) this.refusedCancel = taskId;
         return assertGivenUp(error, look);
       })
-      .catch((error) => Promise.reject(orderFailure(error)));
+      .catch((error) => {
+        // It is at a print: it may be told again, though it hides its queue.
+        if (outcome === 'ignored') this.refusedCancel = '';
+        throw orderFailure(error);
+      });
     await assertLeftOff(look);
     return road;
   }
@@ -345,7 +349,7 @@ export class FilmPrintProcessor {
     this.runs.stop(id);
     try {
       await this.ext.taskController.cancelTask(id);
-      await assertLeftOff(async () => !hasBegun() && hasIgnored(this.ext, 'cancelTask', id));
+      await assertLeftOff(async () => (hasBegun() ? 'obeyed' : findOutcome(this.ext, 'cancelTask', id)));
       return !hasBegun();
     } catch (error) {
       if (hasBegun() || isRefusedAsBegun(error)) return false;

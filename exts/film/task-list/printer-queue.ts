@@ -1,9 +1,9 @@
-import { withTimeout } from '@/common/timing';
+import { hasPassed, withTimeout } from '@/common/timing';
 import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { askWholeQueue } from '../../printer-core/ask-queue';
-import { type Ignored, LOOK_LIMIT_MS } from '../../printer-core/left-off';
+import { type HaltOutcome, LONGEST_PRINT_REST_MS, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { offerToEndWaiting } from '../../printer-core/left-waiting';
 import type { Command } from '../../printer-core/print-job';
 import type { CloudCopy, PrinterStatus } from '../api/answers';
@@ -33,40 +33,44 @@ export const askQueueFor = (ext: FilmPrinter, taskId: string): Promise<PrinterTa
     (queue) => queue !== undefined && !queue.tasks.some(({ id }) => id === taskId),
   );
 
-/**
- * Whether the printer goes on with the task behind an order that it has answered. A paused one still lies there after a
- * cancel. One that hides its queue still tells whether it prints at all. Nothing when it tells neither.
- */
-export async function hasIgnored(
+/** Of a printer that hides its queue, by whether it prints at all. */
+export async function findOutcome(
   ext: FilmPrinter,
   order: 'pausePrint' | 'cancelPrint' | 'cancelTask',
   taskId: string,
-  isRefused = false,
-): Promise<Ignored> {
+  { hasFailed = false } = {},
+): Promise<HaltOutcome> {
   const isCancel = order !== 'pausePrint';
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
   const task = queue?.tasks.find(({ id }) => id === taskId);
-  if (task && !isCancel) return isUnpaused(task);
-  if (task) return !isEnded(task) && (isRefused && isAtRest(ext, task) ? 'hidden' : true);
+  if (task) {
+    // A paused one still lies there after a cancel.
+    if (isCancel ? isEnded(task) : !isUnpaused(task)) return 'obeyed';
+    return hasFailed && isAtRest(ext, task) ? 'resting' : 'ignored';
+  }
   if (queue) {
-    if (order === 'cancelTask' || queue.tasks.some(isBegun)) return false;
-    if (queue.historyTasks.some(({ id }) => id === taskId)) return false;
+    if (order === 'cancelTask' || queue.tasks.some(isBegun)) return 'obeyed';
+    if (queue.historyTasks.some(({ id }) => id === taskId)) return 'obeyed';
     const isPrinting = await ext.taskController.hidesPrint(queue.tasks, [{ id: taskId }]);
     const { deviceInfo } = ext;
     // A paused one stays in the queue.
     const isHidden = isCancel ? isPrinting && !isBakingOnly(deviceInfo) : deviceInfo.subMode !== 'workPause';
-    return isHidden && 'hidden';
+    return isHidden ? 'resting' : 'obeyed';
   }
   const known = isCancel ? await ext.taskController.getTaskDetail(taskId) : undefined;
   // The printer has told so by itself.
-  if (known && isEnded(known)) return false;
+  if (known && isEnded(known)) return 'obeyed';
   // One that waits shows in no mode.
-  if (order === 'cancelTask') return undefined;
+  if (order === 'cancelTask') return 'untold';
   const { mode, subMode } = (await askMode(ext)) ?? {};
-  // It may only rest.
-  if (isRefused && mode === FilmDeviceStatus.P_IDLE) return undefined;
-  return mode && mode === FilmDeviceStatus.P_WORK && (isCancel || subMode !== 'workPause');
+  if (!mode || (hasFailed && mode === FilmDeviceStatus.P_IDLE && mayRest(ext))) return 'untold';
+  const isPrinting = mode === FilmDeviceStatus.P_WORK && (isCancel || subMode !== 'workPause');
+  return isPrinting ? 'ignored' : 'obeyed';
 }
+
+/** For an idle printer, which may not have reported that yet. */
+const mayRest = ({ deviceInfo, modeSince }: FilmPrinter) =>
+  deviceInfo.curStatus !== FilmDeviceStatus.P_IDLE || !hasPassed(LONGEST_PRINT_REST_MS, modeSince);
 
 /** Through the cloud a printer takes commands, but few questions: what it tells by itself is kept there. */
 async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {

@@ -6,6 +6,7 @@ import { followWork } from '@/exts/film/reports/job-notices';
 import { startFastClock } from '../fast-clock';
 import { leaveLan, type Passage } from '../join-extension';
 import { machineInfo } from '../operations';
+import { MachineRefusal } from '../request';
 import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
 
@@ -365,6 +366,35 @@ test('through the cloud alone a print that waits is cancelled only when the prin
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
 });
+
+test.each([
+  ['refuses', () => Promise.reject(new MachineRefusal(404, 'no task'))],
+  ['does not answer', () => new Promise<never>(() => undefined)],
+])(
+  'through the cloud alone a cancel that an idle printer %s is done only when that can be no rest',
+  async (_, answer) => {
+    const { ext, stage } = await startPrint();
+    takeCloud(ext);
+    const path = 'POST /processing/stop';
+    const { [path]: carryOut } = calls;
+    const { status } = machine.ways;
+    const told = vi.spyOn(machine.ways, 'status');
+    onTestFinished(async () => {
+      told.mockRestore();
+      calls[path] = carryOut!;
+      await carryOut!(machine, {} as never);
+    });
+    told.mockImplementation(() => ({ ...(status!() as object), curMode: { mode: 'P_IDLE' } }));
+    machine.notice('PERIPHERALS', 'VALUE_CHANGE', machine.ways.status!());
+    calls[path] = answer;
+    await expect(cancel(ext)).rejects.toThrow('it may still start or go on');
+    expect(stage()).toBe('START_PROCESS');
+    await sleep(190_000);
+    // One without an answer has been told again.
+    await cancel(ext).catch(() => undefined);
+    expect(stage()).toBe('CANCEL_PROCESS');
+  },
+);
 
 test('a cancel also ends a print of whose beginning the cloud has not told yet', async () => {
   const { ext } = await startPrint(false);
