@@ -4,6 +4,10 @@ import type { Machine } from '@/sim/machines/machine';
 
 const activities = ['move', 'make', 'care', 'feed', 'update', 'reset'] as const;
 
+/** The offsets of the lights are told by other words once they have been written. */
+const plain = (setting: unknown) =>
+  typeof setting === 'string' ? setting.replace(/^M531(.*)[RB]$/, '$1') : setting;
+
 /**
  * Nothing once the app lets its user do anything, and the machine has back what was borrowed of it. `before` are its
  * settings from before the first order.
@@ -15,7 +19,7 @@ export function leftoverOf(
 ): string {
   const busy = activities.filter((activity) => turns.isAt(activity));
   const changed = Object.keys(before)
-    .filter((name) => name !== 'taskId' && !isSameData(configs[name], before[name]))
+    .filter((name) => name !== 'taskId' && !isSameData(plain(configs[name]), plain(before[name])))
     .map((name) => `${name} ${JSON.stringify(configs[name])}`);
   const left = [
     busy.length > 0 && `the app is still at ${busy}`,

@@ -1,11 +1,9 @@
 import { hasPassed } from '@/common/timing';
 import { LONGEST_REST_MS } from '../../contract/job-stages';
-import { StepRest } from '../../core/runs/step-rest';
 
 /** A machine that is idle as it is found may only rest between two steps of a job of which this app knows nothing. */
 export class FoundRest {
-  private readonly rest = new StepRest();
-  private since = 0;
+  private foundAt?: number;
   /** The user has cancelled, and has ordered nothing since. */
   private isMeant?: () => boolean;
   /** The machine has been given a job since, or takes up an old one. */
@@ -13,8 +11,12 @@ export class FoundRest {
 
   /** The next step of a cancelled job may follow. */
   get isCancelled(): boolean {
-    // Behind a sleep of the phone the machine may be at somebody else's by now.
-    return this.rest.isOpen && !hasPassed(LONGEST_REST_MS, this.since) && this.isMeant?.() === true;
+    return this.isOpen && this.isMeant?.() === true;
+  }
+
+  /** By the clock: behind a sleep of the phone the machine may be at somebody else's by now. */
+  private get isOpen(): boolean {
+    return this.foundAt !== undefined && !hasPassed(LONGEST_REST_MS, this.foundAt);
   }
 
   /** The machine is connected. */
@@ -22,13 +24,12 @@ export class FoundRest {
     // A short loss of the link takes no cancel back.
     if (this.isCancelled) return;
     this.end();
-    this.since = Date.now();
-    this.rest.begin(() => {});
+    this.foundAt = Date.now();
   }
 
   /** Answers whether the cancel may have met a rest. */
   cancel(isMeant: () => boolean): boolean {
-    if (this.rest.isOpen) this.isMeant = isMeant;
+    if (this.isOpen) this.isMeant = isMeant;
     return this.isCancelled;
   }
 
@@ -49,7 +50,7 @@ export class FoundRest {
   }
 
   end(): void {
-    this.rest.end();
+    this.foundAt = undefined;
     this.isMeant = undefined;
     this.hasWaited = false;
   }

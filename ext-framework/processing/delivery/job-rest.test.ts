@@ -172,6 +172,18 @@ test('who has cancelled a job that rests may have the machine do something else,
   expect(ext.isHeadAtJob).toBe(true);
 });
 
+test('a job that is paused as it rests gives way to nothing else, until it is cancelled', async () => {
+  const { ext, delivery, report, pass } = createMachine({ tellsState: true });
+  report('START_PROCESS', 'T1');
+  report('IDLE');
+  void delivery.pause();
+  await pass(2000);
+  const wasKept = ext.isHeadAtJob;
+  void delivery.cancel();
+  await pass(2000);
+  expect([wasKept, ext.isHeadAtJob]).toEqual([true, false]);
+});
+
 test.each([
   ['goes on with a job', ['START_PROCESS'], 'stop'],
   ['is given one by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],

@@ -266,7 +266,7 @@ export class TaskWatch {
     const { jobs, rest, unwanted } = this;
     // What was cancelled before may still be known, and has nothing to do with the job at rest.
     const isCancelled = (work: UnwantedWork) =>
-      work.kind === 'job' && work.isAtWork && unwanted.isMeant(work, jobs.lastTask);
+      work.kind === 'job' && work.isAtWork && work.undo === 'stop' && unwanted.isMeant(work, jobs.lastTask);
     return rest.isBehindJob && !unwanted.all.some(isCancelled);
   }
 
