@@ -154,11 +154,15 @@ test('a sign-in of another web view counts at once', async () => {
 });
 
 test('an expired login is reported to the phone once', async () => {
-  // The device layer, which comes after the first page, leaves the login to the phone.
-  await page.waitForFunction(() => 'KWS' in globalThis);
-  // The cloud knows nothing of the login before, and the page may have told that already.
+  // The cloud knows nothing of the login before.
   const token = cloud.state.signIn(cloud.state.users[0]!);
   await page.evaluate((login) => localStorage.setItem('uToken', login), token);
+  // The device layer, which comes after the first page, leaves the login to the phone. It may have asked by the one before.
+  await page.waitForFunction(() => 'KWS' in globalThis);
+  const isBusy = `import('/main/shell/session/module-bridge.ts').then(
+    ({ ModuleBridge }) => ModuleBridge.tokenExpiredHandling,
+  )`;
+  await expect.poll(() => page.evaluate(isBusy)).toBe(false);
   cloud.state.switches.loginsExpired = true;
   phone.notices.length = 0;
   // As a text: the test runner would rewrite the import.
