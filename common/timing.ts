@@ -51,7 +51,10 @@ export function withTimeout<T>(
   });
 }
 
-/** For a question that must not fail, or leave an old value in place, because one answer got lost. */
+/**
+ * For a question that must not fail, or leave an old value in place, because one answer got lost. Each caller decides for
+ * itself: others ask the same while a machine connects, or within a limit that a second try would use up.
+ */
 export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 
 /** The same where an empty answer counts as a lost one. */
