@@ -154,8 +154,9 @@ test('a sign-in of another web view counts at once', async () => {
 });
 
 test('an expired login is reported to the phone once', async () => {
-  // The cloud knows nothing of the login before.
+  // The cloud knows nothing of the login before, and the page would first try another one of the phone.
   const token = cloud.state.signIn(cloud.state.users[0]!);
+  phone.login.token = token;
   await page.evaluate((login) => localStorage.setItem('uToken', login), token);
   // The device layer, which comes after the first page, leaves the login to the phone. It may have asked by the one before.
   await page.waitForFunction(() => 'KWS' in globalThis);
@@ -173,5 +174,7 @@ test('an expired login is reported to the phone once', async () => {
       await new Promise((resolve) => setTimeout(resolve, 50));
     }
   })()`);
-  await expect.poll(() => phone.notices.map(({ method }) => method)).toEqual(['notifyUTokenExpired']);
+  // The device layer tells the phone other things while it starts.
+  const reports = () => phone.notices.filter(({ method }) => method === 'notifyUTokenExpired').length;
+  await expect.poll(reports).toBe(1);
 });

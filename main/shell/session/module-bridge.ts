@@ -71,6 +71,8 @@ export const ModuleBridge = {
       if (token && token !== expired && !userManager.hasLeft(token)) {
         logger.log('[ModuleBridge] 20101：原生 token 有效，刷新 web 侧登录态');
         userManager.updateUToken(token);
+        // The phone may offer again what it was told had ended: it is told once more if that still holds.
+        this.reportedToken = '';
       } else if (this.expiredReported) {
         logger.log('[ModuleBridge] 20101：本轮已上抛过 uToken 过期，跳过重复上抛');
       } else {

@@ -178,6 +178,15 @@ test('the end of each login is reported once', async () => {
   expect(phone.reports).toBe(2);
 });
 
+test('a phone that goes on offering a login hears of its end anew when the page has taken it again', async () => {
+  phone.token = 'A';
+  for (const token of ['A', 'B']) {
+    userManager.updateUToken(token);
+    for (let refusal = 0; refusal < 3; refusal++) await ModuleBridge.handleUTokenExpired();
+  }
+  expect([userManager.token, phone.reports]).toEqual(['A', 2]);
+});
+
 test('the phone’s late answer to the end of a login replaces no newer one', async () => {
   userManager.updateUToken('A');
   phone.token = 'A2';
