@@ -31,7 +31,7 @@ const taskManager = {
 const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
 
 /** What the host gives an extension on this phone. */
-function contextsOn(phone: TestPlatform, { mask }: LaserDesign) {
+function contextsOn(phone: TestPlatform, { mask }: Pick<LaserDesign, 'mask'>) {
   const { zqm } = phone;
   const deviceContext = {
     ...{ appDataPath: '/AppData', version: '1.0', fileHelper: fileHelperOn(phone), zqm },
@@ -40,8 +40,10 @@ function contextsOn(phone: TestPlatform, { mask }: LaserDesign) {
   return { deviceContext, appContext: { utils } };
 }
 
-export const connectLaser = (phone: TestPlatform, design: LaserDesign): SabloMaxDevice =>
-  createFakeLaser(LASERS[design.laser]!, contextsOn(phone, design));
+export const connectLaser = (
+  phone: TestPlatform,
+  design: Pick<LaserDesign, 'laser' | 'mask'>,
+): SabloMaxDevice => createFakeLaser(LASERS[design.laser]!, contextsOn(phone, design));
 
 /** In mm: how far a Fennow Max burns beside the usual place, at two heights. Between them the distance changes evenly. */
 const CALIBRATION: Record<string, Record<'X' | 'Y' | 'Z', number>> = {

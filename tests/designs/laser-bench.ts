@@ -1,4 +1,5 @@
 import { parseOpenProject } from '@/exts/FennowMax/debug/open-project';
+import type { CanvasDeviceData, CanvasElement } from '@/gcode/job/types';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { assertInReach } from '@/sim/machines/laser-reach';
 import { type PlacedMove, placedMoves } from '@/sim/machines/workpiece';
@@ -6,7 +7,7 @@ import { startTestPlatform, type TestPlatform } from '@/sim/phone/kit/test-platf
 import { connectFennow, connectLaser, maskInfoOf, shiftAt } from './connect-laser';
 import type { LaserDesign, LaserPen } from './laser-design';
 import { place, shift } from './plane';
-import { drawProject, openProject, PROJECT } from './project-file';
+import { drawProject, openProject, PROJECT, writeProject } from './project-file';
 
 export interface LaserJob {
   burnt: PlacedMove[];
@@ -54,10 +55,21 @@ export class LaserBench {
     }
   }
 
+  /** The same for what a canvas has told of its displays. Answers all moves of the laser. */
+  async burnDisplays(displays: readonly CanvasElement[], device: CanvasDeviceData): Promise<PlacedMove[]> {
+    await writeProject(this.phone.files, displays, device);
+    const { program } = await this.makeOpenProject({ laser: 'SabloMax' });
+    return [...placedMoves(program)];
+  }
+
   private async makeFromProject(design: LaserDesign): Promise<Programs> {
+    await openProject(this.phone.files, design, valuesFor);
+    return this.makeOpenProject(design);
+  }
+
+  private async makeOpenProject(design: Pick<LaserDesign, 'laser' | 'mask' | 'chosen'>): Promise<Programs> {
     const { laser: deviceType, mask } = design;
     const laser = connectLaser(this.phone, design);
-    await openProject(this.phone.files, design, valuesFor);
     const canvasInfo = { activeCanvasId: PROJECT.canvasId, ...(mask && { maskInfo: maskInfoOf(mask) }) };
     const processingOptions = { deviceInfo: {}, canvasInfo };
     const generator = new GcodeGeneratorService(this.phone);

@@ -43,9 +43,18 @@ export async function openProject<P extends Pen & { type: string }>(
   files: PhoneFiles,
   design: Project<P>,
   valuesFor: (pen: P) => ParameterSet,
-  shownCanvas = 'another',
+  shownCanvas?: string,
 ): Promise<void> {
   const { displays, device } = await drawProject(files, design, valuesFor);
+  await writeProject(files, displays, device, shownCanvas);
+}
+
+export async function writeProject(
+  files: PhoneFiles,
+  displays: readonly CanvasElement[],
+  device: CanvasDeviceData,
+  shownCanvas = 'another',
+): Promise<void> {
   const { canvasId } = PROJECT;
   const stored = { ...device, displays: asMap([...device.displays]) };
   const project = {

@@ -470,6 +470,18 @@ test('a gradient is as strong in print as on the canvas', async () => {
   }
 });
 
+test('a faint photo has no outline, and so no stroke, in print as on the canvas', async () => {
+  canvas.removeElements('all');
+  canvas.updateDisplayConfig({ viewType: 'print' });
+  const stops = [0, 1].map((offset) => ({ offset, color: 0xff0000, alpha: 1 }));
+  const gradient = { type: 'linear', stops } as const;
+  const stroke = { visible: true, paintType: 'gradient', gradient, width: 12, cap: 'square' } as const;
+  const base64 = plainPhoto('rgb(0 0 255 / 0.2)', 40, 20);
+  canvas.addDisplayToContainerByJSON([{ type: 'BITMAP', base64, x: 40, y: 40, stroke }]);
+  for (const mode of ['pixi', 'svg-canvas'] as const)
+    expect(inkOf((await print({ objShot: { mode } })).canvas), mode).toBeCloseTo(0.2 * 40 * 20, 0);
+});
+
 function plainPhoto(color: string, width: number, height: number): string {
   const photo = Object.assign(document.createElement('canvas'), { width, height });
   const painter = photo.getContext('2d')!;

@@ -32,8 +32,9 @@ const picture: KindOfElement = {
   print(display: Drawn, options) {
     const image = pictureElement(display, options);
     if (!display.isFillStyleVisible() && !display.isStrokeStyleVisible()) return group([image]);
-    const outlined = display as Drawn & { getOutlinePathData(): PathData };
-    return group([image, paintedPaths(display, options, outlined.getOutlinePathData())]);
+    const outline = (display as Drawn & { getOutlinePathData(): PathData }).getOutlinePathData();
+    // A faint picture has none. Its stroke would be a dot.
+    return group([image, outline.commands.length > 0 ? paintedPaths(display, options, outline) : undefined]);
   },
 };
 

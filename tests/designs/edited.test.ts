@@ -1,0 +1,36 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
+import { createTestFonts } from '@/canvas/testing/fonts';
+import { useFakePage } from '@/exts/laser/fake-laser';
+import { bringOntoBed, editAtRandom, readForJob, whatIsSeen } from './edited-canvas';
+import { differencesFromScreen, settingsFor } from './edited-differences';
+import { LaserBench } from './laser-bench';
+import { seeds } from './seeds';
+
+useFakePage();
+beforeEach(() => {
+  vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
+});
+await loadPathGeometryKit();
+const fonts = createTestFonts();
+fonts.install();
+fonts.letGo();
+await fonts.load('HELO ');
+const bench = await LaserBench.start();
+afterAll(() => bench.close());
+
+/** In mm, of a Sablo Max. */
+const BED = 220;
+
+test.each(seeds(12))(
+  'what is left after the edits of user %i is burnt as the screen shows it',
+  async (seed) => {
+    const { driver, done } = editAtRandom(seed);
+    if (await bringOntoBed(driver, BED)) {
+      const displays = await readForJob(driver);
+      const burnt = await bench.burnDisplays(displays, settingsFor(displays));
+      expect(differencesFromScreen(whatIsSeen(driver), burnt), done.join(', ')).toEqual([]);
+    }
+    driver.destroy();
+  },
+);
