@@ -12,6 +12,13 @@ export function taskFilesOf({ taskManager }: Pick<ProcessingExt, 'taskManager'>,
   return task;
 }
 
+/** Its program would leave the bed of another model, or burn with the power of another laser. */
+function assertSameModel({ id }: Pick<ProcessingExt, 'id'>, taskId: string): void {
+  // The app names its tasks by their model and time. Others may come from the machine.
+  const isNamedByApp = /_\d{13}$/.test(taskId);
+  if (isNamedByApp && !taskId.split('_').includes(id)) throw new Error(`${taskId} is not for ${id}`);
+}
+
 /**
  * Brings a task's files back as those of the prepared job, and deletes the task's folder. Without an id the
  * prepared job's files become a new task.
@@ -24,7 +31,10 @@ export async function copyProcessSource(ext: ProcessingExt, taskId?: string): Pr
       : ext.taskManager.createTask(ext.id, ext.deviceInfo.snCode ?? '');
     const [source, target] = taskId ? [task, prepared] : [prepared, task];
     const copy = async () => {
-      if (taskId) await ext.assertSameParts?.(taskId);
+      if (taskId) {
+        assertSameModel(ext, taskId);
+        await ext.assertSameParts?.(taskId);
+      }
       await copyFilesIfPresent(ext.fileHelper, JOB_FILES, source.gcodeRootPath, target.gcodeRootPath);
     };
     if (taskId) {

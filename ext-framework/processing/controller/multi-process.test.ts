@@ -193,15 +193,17 @@ describe('a cancelled upload', () => {
 });
 
 it.each([
-  ['with its own head', undefined, 'earlier program'],
-  ['with another head', new Error('another head'), undefined],
-])('an earlier job that is brought back %s', async (_, refusal, sent) => {
+  ['with its own head', 'T0', undefined, 'earlier program'],
+  ['with another head', 'T0', new Error('another head'), undefined],
+  ['on its own model', 'SabloMax_A1_1700000000000', undefined, 'earlier program'],
+  ['on another model', 'LR330_B1_1700000000000', undefined, undefined],
+])('an earlier job that is brought back %s', async (_, taskId, refusal, sent) => {
   const assertSameParts = async () => {
     if (refusal) throw refusal;
   };
-  const files = { ...prepared, '/app/task/T0/gcode.txt': 'earlier program' };
+  const files = { ...prepared, [`/app/task/${taskId}/gcode.txt`]: 'earlier program' };
   const { ext, controller, disk } = createFakeMachine({ files, machine: { assertSameParts } });
-  expect(await controller.copyProcessSource('T0')).toBe(sent && 'T0');
+  expect(await controller.copyProcessSource(taskId)).toBe(sent && taskId);
   await ext.genTaskIdApp().catch(() => undefined);
   expect(disk.get('/app/task/T1/gcode.txt')).toBe(sent);
 });

@@ -30,6 +30,8 @@ interface EntityFields {
   inPaperSpace?: boolean;
   /** RGB as one number. */
   color?: number;
+  /** 0 for the colour of the insertion around it. */
+  colorIndex?: number;
   lineType?: string;
 }
 

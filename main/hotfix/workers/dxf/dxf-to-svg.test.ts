@@ -355,6 +355,26 @@ test('colours and dashes come from the entity, its layer or its line type', () =
   ]);
 });
 
+test('the lines of a block take the colour of its insertion, unless they have their own', () => {
+  const on = (layer: string, ...colour: SampleEntity): SampleEntity => [
+    ...['LINE', 8, layer, ...colour, 10, 0, 20, 0, 11, 1, 21, 0],
+  ];
+  const insert = (layer: string, name: string, ...colour: SampleEntity): SampleEntity => [
+    ...['INSERT', 8, layer, ...colour, 2, name, 10, 0, 20, 0],
+  ];
+  const svg = toSvg({
+    layers: { cut: 1, mark: 5 },
+    blocks: {
+      hole: { entities: [on('0'), on('mark'), on('mark', 62, 0)] },
+      plate: { entities: [insert('0', 'hole')] },
+    },
+    entities: [insert('cut', 'plate'), insert('cut', 'hole', 62, 3), on('0')],
+  });
+  const [red, green, blue, black] = ['#ff0000', '#00ff00', '#0000ff', '#000000'];
+  const colours = Array.from(svg.matchAll(/stroke:(.*?);/g), ([, colour]) => colour);
+  expect(colours).toEqual([red, blue, red, red, blue, green, black]);
+});
+
 test('what its program does not show is left out', () => {
   const [off, frozen, frozenInNewViews] = [-5, [5, 1], [5, 2]] as const;
   const on = (layer: string, length: number, ...more: SampleEntity): SampleEntity => [
@@ -382,6 +402,28 @@ test('a label with a separator of lines does not make a drawing damaged', () => 
 test('a drawing that was made on its sheet of paper alone comes in', () => {
   const svg = toSvg({ entities: [['LINE', 8, '0', 67, 1, 10, 0, 20, 0, 11, 4, 21, 0]] });
   expect(pathsOf(svg)).toHaveLength(1);
+});
+
+test('a hatch keeps its hole, which is drawn the same way round', () => {
+  const square = (from: number, to: number): SampleEntity => {
+    const corners = [from, from, to, from, to, to, from, to];
+    const points = corners.flatMap((place, at) => [at % 2 ? 20 : 10, place]);
+    return [...[92, 2, 72, 0, 73, 1, 93, 4], ...points, 97, 0];
+  };
+  const ring: SampleEntity = ['HATCH', 8, '0', 10, 0, 20, 0, 91, 2, ...square(0, 30), ...square(10, 20)];
+  expect(toSvg({ entities: [ring] })).toMatch(/<path d='[^']*M[^']*M[^']*'[^>]* fill-rule='evenodd'/);
+});
+
+test('blocks of an old drawing whose names differ in a foreign letter stay apart', async () => {
+  const text = dxfText({
+    blocks: { Höhe: { entities: [line(0, 0, 4, 0)] }, Hühe: { entities: [line(0, 0, 0, 3)] } },
+    entities: [
+      ['INSERT', 8, '0', 2, 'Höhe', 10, 0, 20, 0],
+      ['INSERT', 8, '0', 2, 'Hühe', 10, 0, 20, 0],
+    ],
+  });
+  const { svg } = await preprocess({ text: new Blob([Buffer.from(text, 'latin1')]) });
+  expect(frameOf(svg).slice(0, 2)).toEqual([4, 3]);
 });
 
 test('loose lines of a colour become one closed outline', async () => {

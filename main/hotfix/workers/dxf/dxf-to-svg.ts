@@ -71,6 +71,7 @@ export class DxfToSvgConverter {
   private matrix: Matrix = IDENTITY;
   /** That of its insertion, on which the layer "0" of a block lies. */
   private layerAround = '0';
+  private colorAround: number | undefined;
 
   /** The empty text for a text that is no drawing. */
   parse(text: string): string {
@@ -279,7 +280,8 @@ export class DxfToSvgConverter {
 
   private hatch(entity: HatchEntity): string {
     const data = hatchPathData(entity, (point) => this.checkLimits(point));
-    return data && `<path d='${data}' fill='${this.colorOf(entity)}'/>`;
+    // Its holes may run the same way round as its edge.
+    return data && `<path d='${data}' fill='${this.colorOf(entity)}' fill-rule='evenodd'/>`;
   }
 
   parseInsert(entity: InsertEntity): string {
@@ -298,7 +300,8 @@ export class DxfToSvgConverter {
     // A file may leave out either scale; a scale of 0 would leave nothing to see.
     const [sx, sy] = [xScale || 1, yScale || 1];
     const steps: string[] = [];
-    const { matrix: around, layerAround } = this;
+    const { matrix: around, layerAround, colorAround } = this;
+    this.colorAround = this.colorNumberOf(entity);
     this.layerAround = this.layerOf(entity);
     if (position) {
       steps.push(`translate(${fixed(position.x)}, ${fixed(position.y)})`);
@@ -321,6 +324,7 @@ export class DxfToSvgConverter {
     const inside = entities.map((inner) => this.parseEntitle(inner)).join('');
     this.matrix = around;
     this.layerAround = layerAround;
+    this.colorAround = colorAround;
     return `<g${steps.length > 0 ? ` transform="${steps.join(' ')}"` : ''}>${inside}</g>`;
   }
 
@@ -354,10 +358,17 @@ export class DxfToSvgConverter {
     return `style='stroke:${this.colorOf(entity)};stroke-width:${width.toPrecision(5)}px;${this.dashesOf(entity)}'`;
   }
 
-  private colorOf({ color, layer }: Entity): string {
-    const layers = this.drawing.tables?.layer?.layers ?? {};
-    const shown = color || (layer !== undefined && Object.hasOwn(layers, layer) && layers[layer]!.color);
+  private colorOf(entity: Entity): string {
+    const shown = this.colorNumberOf(entity);
     return shown ? this.toRGB(shown) : BLACK;
+  }
+
+  private colorNumberOf(entity: Entity): number | undefined {
+    const { color, colorIndex } = entity;
+    if (!color && colorIndex === 0 && this.colorAround) return this.colorAround;
+    const layers = this.drawing.tables?.layer?.layers ?? {};
+    const name = this.layerOf(entity);
+    return color || (Object.hasOwn(layers, name) ? layers[name]!.color : undefined);
   }
 
   /** White lines are meant for a black screen. */

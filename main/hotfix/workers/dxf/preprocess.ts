@@ -31,11 +31,22 @@ export interface DxfResult {
 export async function preprocess(request: string | DxfRequest): Promise<DxfResult> {
   const { text: source, options = {} }: DxfRequest =
     typeof request === 'string' ? { text: request } : request;
-  const text = source instanceof Blob ? await source.text() : source;
+  const text = source instanceof Blob ? await textOf(source) : source;
   if (typeof text !== 'string') throw new Error('There is no drawing to read');
   const { svg, unitScale } = options.parser === DxfReader.NEW ? renderByReader(text) : convert(text);
   const res = processPath(svg, options.precision || 0);
   return { svg: options.isFrameOnly ? svg.replace(/<g[ >].*<\/g>/s, '') : svg, res, unitScale };
+}
+
+/** Old drawings have names in the code page of their computer. As UTF-8 different ones would become the same. */
+async function textOf(file: Blob): Promise<string> {
+  const bytes = await file.arrayBuffer();
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
+  } catch {
+    // Nobody sees the names, and here each byte has a sign of its own.
+    return new TextDecoder('windows-1252').decode(bytes);
+  }
 }
 
 function convert(text: string) {
