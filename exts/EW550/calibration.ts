@@ -87,7 +87,7 @@ export class VacuumCalibration {
   private wasCancelled = false;
   /** While the press calibrates, it refuses everything else. */
   private run?: MachineRun;
-  private readonly late = new LateWork(() => this.ext.deviceInfo.status?.workStatus === 'P_TESTING', {
+  private readonly late = new LateWork(() => this.isUnderWay, {
     countOrders: () => this.ext.turns.count,
     hasSteps: true,
   });
@@ -177,7 +177,7 @@ export class VacuumCalibration {
   }
 
   async cancel(): Promise<void> {
-    this.wasCancelled = this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
+    this.wasCancelled = this.isUnderWay;
     try {
       await this.orders.cancel(() => this.tellEnd());
     } catch (error) {
@@ -191,15 +191,19 @@ export class VacuumCalibration {
     return this.orders.stop(() => this.tellEnd());
   }
 
+  private get isUnderWay(): boolean {
+    return this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
+  }
+
   private tellEnd(): Promise<void> {
-    const isUnderWay = () => this.ext.deviceInfo.status?.workStatus === 'P_TESTING';
-    return tellUntilNextOrder(this.ext, () => this.tell({ action: 'cancel' }), isUnderWay);
+    const tell = () => this.tell({ action: 'cancel' });
+    return tellUntilNextOrder(this.ext, tell, () => this.isUnderWay);
   }
 
   /** Each step has the press move: a cancel may overtake it. By now its user may have ended the calibration there, and press. */
   async send(data: VacuumCalibrationRequest): Promise<void> {
     const order = () => this.orders.send(() => this.tell(data));
-    if (this.ext.deviceInfo.status?.workStatus === 'P_TESTING') {
+    if (this.isUnderWay) {
       const isEnding = this.wasCancelled || (this.isConfirmed && data.action !== 'confirm');
       if (isEnding) raiseCommonError(CommonError.BUSY);
       return order();
@@ -229,6 +233,8 @@ export class VacuumCalibration {
     info.value = step;
     this.isConfirmed = step.state === 'CONFIRMED';
     ext.emitExtMsg('ext:vacuumCalib:stateChanged', step);
+    // Its beginning was lost, and its end would pass unnoticed.
+    if (!this.isUnderWay) void ext.statusNews.renew();
     if (this.session === 'ended') return;
     const { state, distance = 0 } = step;
     if (state === 'CONFIRMED') this.end({ data: 0, distance, reason: null });

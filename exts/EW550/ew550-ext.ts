@@ -35,6 +35,8 @@ import type { ConfigWrite, Ew550Mode, Material, ModeConfig, ModeConfigs } from '
 import { ProcessConfigs } from './process-configs';
 import { type Ew550Report, ew550ReportTraits, routeReport } from './reports';
 import type { Ew550Apis } from './requests';
+import { StatusNews } from './status-news';
+import { UntoldError } from './untold-error';
 import type { Ew550Status } from './work-status';
 
 /** What the machine shows on its own screen, and in which form. */
@@ -76,6 +78,8 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   };
   readonly calibration = new VacuumCalibration(this);
   readonly configs = new ProcessConfigs(this);
+  readonly statusNews = new StatusNews(this);
+  private readonly untoldError = new UntoldError(this);
   readonly fontSupplement = new FontSupplementManager(
     buildFontHost(this),
     new FontPackageBackend({
@@ -85,7 +89,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   );
   /** The firmware can take glyphs that its own font lacks. */
   fontSupportDeclared = false;
-  /** What was known when the cloud was asked for the last reports. */
+  /** What was known when the cloud was asked for everything. */
   private knownBefore: PlainRecord = {};
 
   constructor(
@@ -111,16 +115,22 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   override async initDeviceInfo(): Promise<Ew550Info> {
     const { device } = this;
-    this.hasNewerStatus = false;
     this.knownBefore = { ...this.deviceInfo };
-    await this.apis!.getAllDeviceInfo!();
-    this.firmware.endLostUpdate();
+    await this.renewStatus();
     // Nothing else tells that the connection is back, unless it was lost meanwhile.
     const isBack = this.device === device && this.deviceInfo.currentStatus === 'DISCONNECT';
     if (isBack) this.updateDeviceInfo({ currentStatus: undefined });
     const { instanceId, deviceInfo } = this;
     this.emit('UPDATE_DEVICE_INFO', { instanceId, currentStatus: deviceInfo.currentStatus });
     return deviceInfo;
+  }
+
+  /** Whatever else has changed since the last `initDeviceInfo` stays: the cloud may know only what was before. */
+  async renewStatus(): Promise<void> {
+    this.hasNewerStatus = this.statusNews.isNewest;
+    await this.apis!.getAllDeviceInfo!();
+    this.firmware.endLostUpdate();
+    if (!this.hasNewerStatus) this.followStatus();
   }
 
   override updateMqttDeviceInfo({ deviceInfo, configInfo, statusInfo }: CloudFrames): void {
@@ -149,12 +159,22 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   }
 
   takeStatus(told?: Ew550Status): void {
-    this.hasNewerStatus = true;
+    if (told?.workStatus) {
+      this.hasNewerStatus = true;
+      this.statusNews.noteReport();
+    }
     const status = this.withKnownState(told);
     if (status.workStatus === 'P_UPGRADE') this.handleOtaUpgrade(status);
     this.updateDeviceInfo({ status });
     this.firmware.endLostUpdate();
-    this.calibration.maybeCloseVacuumCalibrationSession(status.workStatus);
+    this.followStatus();
+  }
+
+  private followStatus(): void {
+    const { workStatus } = this.deviceInfo.status ?? {};
+    this.calibration.maybeCloseVacuumCalibrationSession(workStatus);
+    this.untoldError.follow(workStatus);
+    this.statusNews.awaitNext();
   }
 
   /** Without a state a press counts as free: one that tells none is still at what it was. */
@@ -184,8 +204,12 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     const error = { code: String(code ?? 'ALARM'), msg: 'device.ew550.alarm', isShowCode: true };
     const { id: extId, deviceInfo, formatMsg: t } = this;
     this.emitExtMsg('ext:device:alarm', { ...toDeviceAlarm(error, { extId, deviceInfo, t }), ...alarm });
-    if (isRaised === false) this.deviceErrorManager.withdrawError(error.code);
-    else this.onReceiveError(error);
+    if (isRaised === false) {
+      this.deviceErrorManager.withdrawError(error.code);
+    } else {
+      this.untoldError.noteAlarm();
+      this.onReceiveError(error);
+    }
   }
 
   // Whether it is free.
@@ -198,8 +222,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     raiseCommonError(CommonError.BUSY);
   }
 
-  async ensureIdle(): Promise<void> {
-    this.checkIdle();
+  /** For what nobody can take back: a press that has left the account heats on unseen. */
+  async ensureIdle(options?: IdleOptions): Promise<void> {
+    await this.statusNews.renew();
+    this.checkIdle(options);
   }
 
   isCanUpgradeFirmware(): boolean {
@@ -302,7 +328,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   /** Ends when the machine has accepted it; its status reports tell the rest. */
   async updateFirmware(update?: Pick<FirmwareCheckResult, 'files' | 'latestVersion'>): Promise<void> {
-    this.checkIdle({ allowUpgrading: true });
+    await this.ensureIdle({ allowUpgrading: true });
     await this.firmware.order(update);
   }
   startFirmwareUpdate(update?: FirmwareCheckResult): Promise<void> {
@@ -321,7 +347,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   /** False when the machine has not forgotten everything. */
   async clearDeviceData(): Promise<boolean> {
-    this.checkIdle();
+    await this.ensureIdle();
     try {
       return infoRecord(await this.apis!.clearDeviceData!())?.result === 'success';
     } catch (error) {

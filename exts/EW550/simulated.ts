@@ -27,7 +27,10 @@ function pressWays(machine: Machine): MachineWays {
     status = next;
     machine.notice('PRESS', 'STATUS', status);
   };
-  const rest = () => setStatus({ workStatus: switches.pressing ? 'P_WORKING' : 'P_IDLE' });
+  const rest = () => {
+    const workStatus = switches.pressing ? 'P_WORKING' : 'P_IDLE';
+    setStatus({ workStatus: switches.overheated ? 'P_ERROR' : workStatus });
+  };
   /** It takes nothing new then, whatever it is asked. */
   function assertFree(): void {
     if (status.workStatus !== 'P_IDLE') throw new MachineRefusal(503, `the press is at ${status.workStatus}`);
@@ -94,6 +97,7 @@ function pressWays(machine: Machine): MachineWays {
       if (name !== 'overheated') return;
       const info = { code: 'P_OVERHEAT', isRaised: switches.overheated };
       machine.report({ level: 'error', module: 'PRESS_ALARM', type: 'ALARM', info });
+      rest();
     },
     topics: {
       PRESS: '/device/status',

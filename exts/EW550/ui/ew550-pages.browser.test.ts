@@ -64,6 +64,21 @@ test('the settings page writes what is valid, and says what is not', async () =>
   page.unmount();
 });
 
+test('a process whose values the press refuses does not change the chosen material either', async () => {
+  const { ext, apis, said } = createPress();
+  apis.setConfigs.mockImplementation(async ({ data }) => {
+    if (data.hotpress?.autoStart !== undefined) throw { code: 500, message: 'refused' };
+  });
+  const page = mountForTest(DeviceSettings, { ext });
+  press('设置流程配置');
+  await type('configs', '{ "autoStart": true }');
+  await type('hotpressSelect', '2');
+  press('确定');
+  await vi.waitFor(() => expect(said.at(-1)).toContain('refused'));
+  expect(apis.setConfigs.mock.calls).toEqual([[{ data: { hotpress: { select: 2, autoStart: true } } }]]);
+  page.unmount();
+});
+
 test('the settings page tells how an update has ended', () => {
   const { ext, said } = createPress();
   const page = mountForTest(DeviceSettings, { ext });

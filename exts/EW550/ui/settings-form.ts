@@ -1,5 +1,6 @@
+import { isRecord } from '@/common/records';
 import type { MachineSettings } from '../ew550-ext';
-import { type Ew550Mode, ew550Modes, isMode, type ModeConfig } from '../modes';
+import { type ConfigWrite, ew550Modes, isMode, type ModeConfigs } from '../modes';
 
 /** What a person has typed; a complaint is a text. */
 type Checked<T> = T | string;
@@ -50,27 +51,19 @@ export const machineFields: Field<typeof machineForm>[] = [
   },
 ];
 
-export interface ProcessOrder {
-  mode: Ew550Mode;
-  configs: ModeConfig;
-  selects: [Ew550Mode, number][];
-}
-
-export function readProcessForm(form: typeof processForm): Checked<ProcessOrder> {
+/** All in one write: of several the press could take the choice of a material alone, and its user hear of a failure. */
+export function readProcessForm(form: typeof processForm): Checked<ConfigWrite> {
   const { parType, configs } = form;
   if (!isMode(parType)) return `参数类型无效，请输入: ${MODES}`;
   if (!configs.trim()) return '请填写 configs 参数';
-  const selects: [Ew550Mode, string][] = [
-    ['hotpress', form.hotpressSelect],
-    ['vacuum', form.vacuumSelect],
-  ];
-  const filled = selects.filter(([, slot]) => String(slot).trim());
+  const selects = { hotpress: form.hotpressSelect, vacuum: form.vacuumSelect };
+  const filled = Object.entries(selects).filter(([, slot]) => String(slot).trim());
+  const chosen: ModeConfigs = Object.fromEntries(
+    filled.map(([mode, slot]) => [mode, { select: Number(slot) }]),
+  );
   try {
-    return {
-      mode: parType,
-      configs: JSON.parse(configs),
-      selects: filled.map(([mode, slot]) => [mode, Number(slot)]),
-    };
+    const values = JSON.parse(configs);
+    return { ...chosen, [parType]: isRecord(values) ? { ...chosen[parType], ...values } : values };
   } catch {
     return 'configs 格式错误，请输入有效的JSON格式';
   }

@@ -89,6 +89,50 @@ test('a press at work is not free because a report leaves out its state', async 
   await ext.ensureIdle();
 });
 
+test.each([
+  { lost: 'begins', workStatus: 'P_WORKING', code: 'COMMON_BUSY' },
+  { lost: 'ends', workStatus: 'P_IDLE', code: undefined },
+])(
+  'a press can be removed only while it is free, though the report that its work $lost was lost',
+  async (end) => {
+    const { ext, machine } = await connect();
+    onTestFinished(startFastClock());
+    machine.setSwitches({ pressing: end.lost === 'ends' } as object);
+    await sleep(5000);
+    const reports = vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+    machine.setSwitches({ pressing: end.lost === 'begins' } as object);
+    await sleep(5000);
+    reports.mockRestore();
+    const refusal = await ext.ensureIdle().catch((error) => error);
+    expect(refusal?.code).toBe(end.code);
+    expect(ext.deviceInfo.status).toEqual({ workStatus: end.workStatus });
+  },
+);
+
+test('the cloud may still know the state before the one that a press has only just told', async () => {
+  const { ext, machine } = await connect();
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  const before = structuredClone(device.describe());
+  machine.setSwitches({ pressing: true } as object);
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_WORKING'));
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementation(
+    async () => ext.takeLastReports(before) as never,
+  );
+  await expect(ext.ensureIdle()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+});
+
+test('who asks whether a press is free gets no older settings with the answer', async () => {
+  const { ext, machine } = await connect();
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  const before = structuredClone(device.describe());
+  await ext.setSelect('hotpress', 2);
+  vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockImplementation(
+    async () => ext.takeLastReports(before) as never,
+  );
+  await ext.ensureIdle();
+  expect(ext.getProcessConfigs('hotpress').select).toBe(2);
+});
+
 test('a press that is lost while it is asked stays lost', async () => {
   const { ext } = await connect();
   const asked = ext.initDeviceInfo();
@@ -383,6 +427,38 @@ test('an alarm is told with the name of the press and a sentence, until it is ov
   await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
 });
 
+test('an error of the press is told though its alarm was lost, and only once otherwise', async () => {
+  const { ext, machine, payloads } = await connect();
+  onTestFinished(startFastClock());
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined as never);
+  const handleAlarm = vi.spyOn(ext, 'handleDeviceAlarm').mockReturnValueOnce();
+  machine.setSwitches({ overheated: true } as object);
+  await vi.waitFor(() => expect(ext.deviceErrorManager.uiState.headerMsg).toBe('device.ew550.alarm.title'));
+  expect(payloads('ext:device:alarm')).toMatchObject([{ deviceName: 'EW550', code: 'P_ERROR' }]);
+  handleAlarm.mockReturnValueOnce();
+  machine.setSwitches({ overheated: false } as object);
+  await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
+
+  machine.setSwitches({ overheated: true } as object);
+  await sleep(20_000);
+  expect(payloads('ext:device:alarm')).toMatchObject([{}, { code: 'P_OVERHEAT' }]);
+});
+
+test('an untold error of a press that is lost meanwhile is told when it is back', async () => {
+  const { ext, payloads } = await connect();
+  onTestFinished(startFastClock());
+  const alarms = () => payloads('ext:device:alarm');
+  const status = { url: '/device/status', data: { info: { workStatus: 'P_ERROR' } } };
+  ext.deviceMqttMsgParsing(status);
+  ext.onDisconnect();
+  await sleep(10_000);
+  expect(alarms()).toEqual([]);
+  ext.connected = true;
+  ext.deviceMqttMsgParsing(status);
+  await vi.waitFor(() => expect(alarms()).toMatchObject([{ code: 'P_ERROR' }]));
+});
+
 test('names without a glyph in the world are written, and the user is told', async () => {
   const { ext, namesOf, payloads } = await connect();
   await ext.setSelectAndConfig('hotbake', 11, [{ index: 11, id: 'x', name: '\ue000' }]);
@@ -539,6 +615,23 @@ test('a cancel whose answer is lost is not told again behind a new start', async
   await sleep(5000);
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
 });
+
+test.each(['P_TESTING', 'P_IDLE'])(
+  'a cancelled calibration has its result, and the next one can begin, though the report of %s was lost',
+  async (lost) => {
+    onTestFinished(startFastClock());
+    const { ext, payloads } = await connect();
+    const { takeStatus } = ext;
+    vi.spyOn(ext, 'takeStatus').mockImplementation((status) => {
+      if (status?.workStatus !== lost) takeStatus.call(ext, status);
+    });
+    await ext.startVacuumCalibration('manual');
+    await sleep(5000);
+    await ext.cancelVacuumCalibration();
+    await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toMatchObject([{ data: 1 }]));
+    await ext.startVacuumCalibration('manual');
+  },
+);
 
 test('a cancel that overtakes a measurement ends that, too', async () => {
   const { ext, payloads } = await connect();

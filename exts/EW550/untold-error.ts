@@ -1,0 +1,33 @@
+import { hasPassed, startLimit } from '@/common/timing';
+import type { Ew550Ext } from './ew550-ext';
+import type { Ew550WorkStatus } from './work-status';
+
+/** So long its alarm may come behind the state, and so long ahead of it. */
+const ALARM_MS = 5000;
+const ERROR: Ew550WorkStatus = 'P_ERROR';
+
+/** A press in its error state whose alarm was lost, or came before the phone did: somebody has to look after it all the same. */
+export class UntoldError {
+  private alarmAt = Number.NEGATIVE_INFINITY;
+  private isThere = false;
+
+  constructor(private readonly ext: Ew550Ext) {}
+
+  noteAlarm(): void {
+    this.alarmAt = Date.now();
+  }
+
+  follow(workStatus?: Ew550WorkStatus): void {
+    const wasThere = this.isThere;
+    this.isThere = workStatus === ERROR;
+    if (wasThere && !this.isThere) this.ext.deviceErrorManager.withdrawError(ERROR);
+    if (wasThere || !this.isThere) return;
+    startLimit(ALARM_MS, () => {
+      const isTold = !hasPassed(2 * ALARM_MS, this.alarmAt);
+      if (!this.isThere || isTold) return;
+      if (this.ext.connected) this.ext.handleDeviceAlarm({ level: 'error', type: ERROR });
+      // The next connection tells it, if it is still true.
+      else this.isThere = false;
+    });
+  }
+}
