@@ -173,22 +173,24 @@ export class FirmwareService extends FirmwareChecks {
    * installs or restarts it does not tell.
    */
   private async isInstalledByOthers(hasToldSo: () => boolean): Promise<boolean> {
-    const { clock, ext, logger, way } = this;
-    const time = measureAwake(RESTART_MS);
+    const { clock, ext, logger, run, way } = this;
+    const time = measureAwake(way.limitMs);
     let isInstalling = false;
+    // What a lost machine is at it has told before.
+    const isLost = () => ext.deviceInfo.connected === false;
+    const wasInstalling = () => isInstalling || hasToldSo();
     try {
       for (;;) {
         try {
           if (await this.checkFirmwareVersion()) return true;
-          isInstalling = await this.run.isInstalling();
+          isInstalling = (await run.isInstalling()) || (isLost() && wasInstalling());
           if (!isInstalling) return false;
         } catch (error) {
           logger.error('fm:no version after a failed upload', error);
           // One that has gone without a word has lost its power or its link.
-          const isLost = ext.deviceInfo.connected === false && !isInstalling && !hasToldSo();
-          if (isVerifyDataMissing(error) || isLost) return false;
+          if (isVerifyDataMissing(error) || (isLost() && !wasInstalling())) return false;
         }
-        if (time.elapsed >= RESTART_MS) return false;
+        if (time.elapsed >= (wasInstalling() ? way.limitMs : RESTART_MS)) return false;
         await clock.sleep(way.pauseMs);
       }
     } finally {
@@ -200,8 +202,8 @@ export class FirmwareService extends FirmwareChecks {
   protected async assertNoJob(): Promise<void> {
     // The phone may have slept over the transfer.
     await hearWhatWaits();
-    const { isInProcessing, hasUntoldJob } = this.ext;
-    if (isInProcessing || hasUntoldJob) raiseCommonError(CommonError.BUSY);
+    const { isInProcessing, isJobAtRest, hasUntoldJob } = this.ext;
+    if (isInProcessing || isJobAtRest || hasUntoldJob) raiseCommonError(CommonError.BUSY);
   }
 
   /** The machine may be gone before it answers: its version tells whether it has burnt the file. */

@@ -239,6 +239,14 @@ describe('an update', () => {
     expect(firmware.lock.isHeld).toBe(false);
   });
 
+  test('does not reach a machine that rests between two steps of a job', async () => {
+    const update = createMachine({ versions: ['40.52.020.00.ht0'] });
+    offered = [mainPackage()];
+    vi.spyOn(update.ext, 'isJobAtRest', 'get').mockReturnValue(true);
+    expect(await install(update)).toMatchObject({ step: 'failed' });
+    expect(update.machine.updateFirmwareBurn).not.toHaveBeenCalled();
+  });
+
   test('ends well once the machine tells the new version', async () => {
     offered = [mainPackage()];
     const made = createMachine({ versions: [undefined, undefined, '40.52.021.00.ht0'] });
@@ -347,6 +355,25 @@ describe('an update', () => {
     const made: ReturnType<typeof createMachine> = createMachine({ versions, apis: { updateFirmwareBurn } });
     made.ext.connected = true;
     expect(await install(made)).toMatchObject({ step: end });
+  });
+
+  test('does not fail as its time ends in the restart of the machine', async () => {
+    offered = [mainPackage()];
+    const updateFirmwareBurn = async () => made.ext.updateDeviceInfo({ currentStatus: 'UPGRADE' });
+    const made: ReturnType<typeof createMachine> = createMachine({
+      versions: [OLD],
+      apis: { updateFirmwareBurn },
+    });
+    made.ext.connected = true;
+    const ended = made.firmware.run.start();
+    await vi.advanceTimersByTimeAsync(560_000);
+    made.ext.onDisconnect();
+    made.firmwareOf.mockRejectedValue(new Error('no answer'));
+    await vi.advanceTimersByTimeAsync(60_000);
+    made.firmwareOf.mockResolvedValue({ version: NEW });
+    await vi.runAllTimersAsync();
+    await ended;
+    expect(made.firmware.run.status.step).toBe('success');
   });
 
   test.each([

@@ -25,6 +25,9 @@ const MORE_ROUNDS = 2;
 export class UpdateRun {
   readonly status: UpdateStatus = shallowReactive({ step: CHANGE_LOG, progress: 0, error: '' });
 
+  /** What the machine was at when it was last asked, before it restarted or its link was lost. */
+  private wasInstalling = false;
+
   constructor(private readonly firmware: FirmwareService) {}
 
   /** Fails at once while another update runs. The result resolves when this one is over, however it ends. */
@@ -34,6 +37,7 @@ export class UpdateRun {
     firmware.isUpdatingFirmware = true;
     firmware.installedVersion = undefined;
     firmware.isBurnAckMissing = false;
+    this.wasInstalling = false;
     this.show({ step: CHANGE_LOG, progress: 0, error: '' });
     return this.install()
       .catch((error) => {
@@ -58,6 +62,14 @@ export class UpdateRun {
 
   async isInstalling(): Promise<boolean> {
     return this.isToldToInstall || this.firmware.ext.isDeviceFirmwareUpgrading();
+  }
+
+  /** Of a machine that is away only its last word tells, and that counts once: it may never come back. */
+  private async mayStillInstall(): Promise<boolean> {
+    if (this.firmware.ext.connected) return this.isInstalling();
+    const { wasInstalling } = this;
+    this.wasInstalling = false;
+    return wasInstalling;
   }
 
   private async install(): Promise<void> {
@@ -116,7 +128,7 @@ export class UpdateRun {
       const { connected } = firmware.ext;
       // By now its boards are through as well.
       if (!connected && (await firmware.isToldByCloud())) return;
-      if (!connected || !moreRounds || !(await this.isInstalling())) throw error;
+      if (!moreRounds || !(await this.mayStillInstall())) throw error;
       await this.verify(moreRounds - 1);
     } finally {
       time.end();
@@ -140,8 +152,11 @@ export class UpdateRun {
         continue;
       }
       const isDue = !firmware.isBurnAckMissing || attempt * way.pauseMs >= way.settleMs;
-      // Told of a failure, people switch the machine off.
-      oldAnswers = !isDue || (await this.isInstalling()) ? 0 : oldAnswers + 1;
+      const isInstalling = await this.isInstalling();
+      const isLost = firmware.ext.deviceInfo.connected === false;
+      if (!isLost) this.wasInstalling = isInstalling;
+      // Told of a failure, people switch the machine off. A lost one can't tell whether it still installs.
+      oldAnswers = !isDue || isLost || isInstalling ? 0 : oldAnswers + 1;
       if (oldAnswers >= way.oldAnswers) throw new Error('固件版本比对失败');
     }
     throw failure;

@@ -4,6 +4,7 @@ import { startFastClock } from './fast-clock';
 import { laserLines } from './laser-lines';
 import { createExtension, linkForTest } from './linked-extension';
 import { offerUpdate } from './offer-update';
+import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
 const machines = await startTestMachines();
@@ -28,7 +29,16 @@ async function connect(name: string) {
   onTestFinished(() => {
     machine.off('switched', followPower);
   });
-  return { ext, machine };
+  return { ext, machine, link };
+}
+
+/** Another phone has it installed. */
+async function installElsewhere({ files, firmware }: SimulatedMachine, version: string): Promise<void> {
+  const arriving = await files.receive(firmware.packagePath);
+  await arriving.file.appendFile(`${JSON.stringify({ version })}\n`);
+  await files.settle(arriving, true);
+  firmware.prepare();
+  await firmware.burn();
 }
 
 test.each(['Sablo', 'Fennow Max', 'Gavro'])(
@@ -37,14 +47,30 @@ test.each(['Sablo', 'Fennow Max', 'Gavro'])(
     const { ext, machine } = await connect(name);
     const { firmware } = machine;
     const version = firmware.version.replace(/\d+/, '99');
-    const arriving = await machine.files.receive(firmware.packagePath);
-    await arriving.file.appendFile(`${JSON.stringify({ version })}\n`);
-    await machine.files.settle(arriving, true);
-    firmware.prepare();
-    await firmware.burn();
+    await installElsewhere(machine, version);
     await sleep(1000);
     offerUpdate(ext as never, version);
     await ext.firmware!.run.start();
+    expect([ext.firmware!.run.status.step, firmware.version]).toEqual(['success', version]);
+  },
+);
+
+test.each(['this phone', 'another phone'])(
+  'a laser whose link is lost while it installs for %s has not failed',
+  async (phone) => {
+    const { ext, machine, link } = await connect('LR360');
+    const { firmware } = machine;
+    firmware.times = { burn: 150_000, restart: 5000 };
+    const version = firmware.version.replace(/\d+/, (maker) => String(Number(maker) + 1));
+    if (phone === 'another phone') await installElsewhere(machine, version);
+    offerUpdate(ext as never, version);
+    const update = ext.firmware!.run.start();
+    await vi.waitFor(() => expect(firmware.isBurning).toBe(true));
+    await sleep(70_000);
+    link.loseLink();
+    await sleep(20_000);
+    await link.findLink();
+    await update;
     expect([ext.firmware!.run.status.step, firmware.version]).toEqual(['success', version]);
   },
 );

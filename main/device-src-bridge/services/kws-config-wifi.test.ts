@@ -1,6 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { BleConfigWifiViewModel } from '../../device/provisioning/ble-config-wifi-view-model';
+import { BoundDeviceNotices } from '../../device/provisioning/run/bound-device-notices';
+import { setNotificationRoutes } from '../core/notifications';
 import { KwsConfigWifi } from './kws-config-wifi';
 
 test('of two machines that are removed at once the one goes that the cloud has let go', async () => {
@@ -54,4 +56,32 @@ test('a machine that is tapped while the phone still asks for a permission is co
   service.connectDevice('A', 'Tarvo');
   await vi.advanceTimersByTimeAsync(7000);
   expect(connectBlueToothDevice).toHaveBeenCalledOnce();
+});
+
+test('the native screens hear which machine has joined, also when its own word of that is lost', async () => {
+  vi.useFakeTimers();
+  const pushed: unknown[] = [];
+  setNotificationRoutes({
+    client: () => ({ bridgeNotify: ({ name, payload }) => pushed.push([name, payload]) }),
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    setNotificationRoutes({});
+  });
+  const http = { send: async () => ({ data: { code: 0, data: { bindCode: 'code' } } }) };
+  const cloud = { http, getToken: () => 'token', getHost: () => 'host' };
+  const notices = new BoundDeviceNotices();
+  const services = { cloud, notices, getUserId: () => 'user', link: { sendBlueToothData: async () => {} } };
+  const createViewModel = () => new BleConfigWifiViewModel(services as never, true);
+  const service = new KwsConfigWifi({ createViewModel, notices } as never);
+  service.bindDevice();
+  await vi.advanceTimersByTimeAsync(1000);
+  notices.record({ deviceId: '7' });
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(pushed).toEqual(
+    expect.arrayContaining([
+      ['bleBoundDevice', { deviceId: '7' }],
+      ['bleBindSuccess', {}],
+    ]),
+  );
 });

@@ -13,7 +13,7 @@ import { effectPushes, publishBindSuccess, publishBoundDevice, statePushes } fro
 
 const logger = createLogger('[KwsConfigWifi]');
 
-/** How old the cloud's word on the new machine may be, and how long a late one is waited for. */
+/** So long the cloud's word on the new machine is waited for. */
 const IDENTITY_LIMIT = 30_000;
 
 export interface ConfigWifiParts {
@@ -177,7 +177,7 @@ export class KwsConfigWifi implements ConfigWifiService {
   /** The cloud tells which machine it is, as a rule a little earlier than the machine that it is bound. */
   private async onBindSuccess(): Promise<void> {
     const { notices } = this.parts;
-    const identity = notices.get(IDENTITY_LIMIT);
+    const identity = notices.get();
     logger.log('bindSuccess identity', identity ?? '(未取到)');
     if (identity) void publishBoundDevice({ ...identity });
     void publishBindSuccess({});

@@ -27,7 +27,7 @@ async function beginBinding() {
     protocolVersion: () => 1,
   } as unknown as BinderParts);
   await binder.bind();
-  return { binder, run, told, join: () => notices.record({ deviceId: '7' }) };
+  return { binder, run, told, join: (sn?: string) => notices.record({ deviceId: '7', sn }) };
 }
 type Binding = Awaited<ReturnType<typeof beginBinding>>;
 
@@ -90,6 +90,15 @@ test.each<[string, (binding: Binding) => void, string[]]>([
     [],
   ],
   ['not at all', ({ binder }) => void binder.onLinkLost(), ['bindFailed']],
+  ['and its word of it is lost', ({ join }) => join(), ADDED],
+  [
+    'not at all, while another phone adds one',
+    ({ run, join }) => {
+      Object.assign(run.uiState, { isOldDevice: true, connectedDeviceSn: 'A' });
+      join('B');
+    },
+    ['bindFailed'],
+  ],
   [
     'and says so itself',
     ({ binder, join }) => {

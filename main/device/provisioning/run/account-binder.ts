@@ -1,4 +1,5 @@
 import { failureRecord } from '@/common/failure-text';
+import { isOtherMachine } from '@/common/ids';
 import { createLogger } from '@/main/bridge/logger';
 import type { AccountDevices } from './account-devices';
 import type { BleTokenInitializer } from './ble-token-initializer';
@@ -111,6 +112,20 @@ export class AccountBinder {
     }
   }
 
+  /**
+   * The machine's word may be lost, and once it has joined it refuses every other code. It gives no key on this evidence: the
+   * cloud may have told of a machine that another phone has added.
+   */
+  private onNoReply(): void {
+    const { services, uiState } = this.run;
+    const { notices } = services;
+    const sn = uiState.isOldDevice ? uiState.connectedDeviceSn : undefined;
+    const hasJoined = notices.onlyId && !isOtherMachine(sn, notices.get()?.sn);
+    if (!hasJoined) return void this.fail(BindErrorCode.TIMEOUT);
+    this.endWait();
+    this.succeed(WITHOUT_TOKEN);
+  }
+
   /** Older firmware is bound; the cloud may take a while to know where the machine is. */
   async onLegacyBound(): Promise<void> {
     this.endWait();
@@ -143,7 +158,7 @@ export class AccountBinder {
     if (!code) return this.fail(BindErrorCode.C2);
     run.currentConfigWifiStep = ConfigWifiStep.BIND_ACCOUNT;
     (isOld ? parts.legacy : parts.current).sendBindCode(code);
-    this.bindDeviceTimer.start(BIND_TIMEOUT, () => this.fail(BindErrorCode.TIMEOUT));
+    this.bindDeviceTimer.start(BIND_TIMEOUT, () => this.onNoReply());
   }
 
   /** Older firmware wants the cloud's address first, and tells its id. */

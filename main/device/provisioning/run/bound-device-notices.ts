@@ -5,13 +5,13 @@ type Listener = (device: BoundDevice) => void;
 
 /** The machine that came into the account last, as the cloud has told it. */
 export class BoundDeviceNotices {
-  private latest: { device: BoundDevice; time: number } | undefined;
+  private latest: BoundDevice | undefined;
   /** Since the binding began. */
   private readonly ids = new Set<string>();
   private readonly listeners = new Set<Listener>();
 
   record(device: BoundDevice): void {
-    this.latest = { device, time: Date.now() };
+    this.latest = device;
     this.ids.add(device.deviceId);
     for (const listener of this.listeners) listener(device);
     this.listeners.clear();
@@ -25,11 +25,11 @@ export class BoundDeviceNotices {
 
   /** Nothing when another phone has added a machine at the same time: nobody can tell which of them is this one's. */
   get onlyId(): string | undefined {
-    return this.ids.size === 1 ? this.latest?.device.deviceId : undefined;
+    return this.ids.size === 1 ? this.latest?.deviceId : undefined;
   }
 
-  get(maxAge = Number.POSITIVE_INFINITY): BoundDevice | undefined {
-    return this.latest && Date.now() - this.latest.time <= maxAge ? this.latest.device : undefined;
+  get(): BoundDevice | undefined {
+    return this.latest;
   }
 
   /** The next one, or nothing when none comes in time. */
