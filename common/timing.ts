@@ -12,6 +12,9 @@ export function sleep(ms: number): Promise<void> {
 export const hasPassed = (ms: number, since: number, now = Date.now()): boolean =>
   Math.abs(now - since) >= ms;
 
+/** Of a time that began then. As with `hasPassed` it is over when somebody has set the clock since. */
+export const timeLeft = (ms: number, since: number): number => Math.max(ms - Math.abs(Date.now() - since), 0);
+
 /** A timer that is so late may have slept with the phone. */
 const LATE_MS = 100;
 /** What has happened during a sleep is heard within this, the answers that wait included. */
@@ -136,6 +139,25 @@ export async function askPatiently<T>(ask: () => Promise<T>, isWanted = () => tr
       if (!isWanted()) throw error;
     }
   }
+}
+
+/**
+ * Runs at once, and then once in each interval for all calls that came meanwhile. Nobody waits for longer when somebody has
+ * set the clock back, nor in a hidden page, whose timers are late.
+ */
+export function throttle(run: () => unknown, intervalMs: number): () => Promise<void> {
+  let ranAt = Number.NEGATIVE_INFINITY;
+  let next: Promise<void> | undefined;
+  const runNow = async () => {
+    next = undefined;
+    ranAt = Date.now();
+    await run();
+  };
+  return () => {
+    if (hasPassed(intervalMs, ranAt)) return runNow();
+    next ??= sleep(timeLeft(intervalMs, ranAt)).then(runNow);
+    return next;
+  };
 }
 
 /** Callers that come while a run is under way share its outcome. */

@@ -1,5 +1,6 @@
+import { X509Certificate } from 'node:crypto';
 import { createSecureContext } from 'node:tls';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeCertificate } from './certificate';
 
 test('a certificate of any length can be used', () => {
@@ -9,4 +10,11 @@ test('a certificate of any length can be used', () => {
     for (let round = 0; round < 20; round++)
       expect(() => createSecureContext(makeCertificate(addresses))).not.toThrow();
   }
+});
+
+test('a certificate of New Year is valid where it is still the old year', () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 1) });
+  const { validFrom } = new X509Certificate(makeCertificate([]).cert);
+  vi.useRealTimers();
+  expect(new Date(validFrom).getTime()).toBeLessThan(new Date(2026, 11, 31).getTime());
 });

@@ -54,7 +54,8 @@ export function makeCertificate(addresses: readonly string[]): Certificate {
     der(TAG.integer, Buffer.from([1]), randomBytes(8)),
     ECDSA_WITH_SHA256,
     name,
-    der(TAG.sequence, time(year), time(year + 10)),
+    // On New Year's Day it is still the old year elsewhere, and on a phone whose clock is behind.
+    der(TAG.sequence, time(year - 1), time(year + 10)),
     name,
     publicKey.export({ type: 'spki', format: 'der' }),
     der(

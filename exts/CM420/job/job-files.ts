@@ -1,6 +1,7 @@
 import { laserProcessingTypes, type ProcessingType } from '@/ext-framework/contract/processing';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { isAheadOfClock } from '@/ext-framework/processing/job/fixed-files';
 import { JobFile as CommonFile } from '@/ext-framework/processing/job/prepared-job';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isLaserHead } from '../heads';
@@ -43,5 +44,6 @@ export function refuseOtherHead(): never {
 /** The types may still be those of the job before a print. */
 async function isPrintLatest({ fileHelper }: Cm420Ext): Promise<boolean> {
   const timeOf = async (name: string) => (await fileHelper.statFile(`task/${name}`))?.mtimeMs ?? 0;
-  return (await timeOf(JobFile.print)) >= (await timeOf(JobFile.program));
+  const [print, program] = [await timeOf(JobFile.print), await timeOf(JobFile.program)];
+  return print >= program || (isAheadOfClock(program) && !isAheadOfClock(print));
 }

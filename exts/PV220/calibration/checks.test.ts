@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { createFakeUvPrinter } from '../fake-printer';
 import { isAtRest } from './checks';
 
@@ -20,5 +21,17 @@ test.each([
   await vi.advanceTimersByTimeAsync(15_000);
   clearInterval(steps);
   expect(await answer).toBe(isFree);
+  vi.useRealTimers();
+});
+
+test('a printer that rests is free at once when the clock was set back meanwhile', async () => {
+  vi.useFakeTimers();
+  const { ext, push } = createFakeUvPrinter();
+  for (const mode of ['Motion', 'Idle']) push('DEVICE_STATE', { mode });
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  const answer = Promise.race([isAtRest(ext), sleep(1000)]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await answer).toBe(true);
   vi.useRealTimers();
 });

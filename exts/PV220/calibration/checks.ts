@@ -1,4 +1,5 @@
 import { watchForSleep } from '@/common/sleep-watch';
+import { timeLeft } from '@/common/timing';
 import { printKitOf } from '../../printer-core/phone';
 import { offerToEndMode } from '../checks/busy';
 import { isHeadSleeping } from '../checks/heads';
@@ -92,9 +93,9 @@ export async function isAtRest(ext: UvPrinter): Promise<boolean> {
 /** The run of another phone may show as rest between two steps. */
 async function goesOn(ext: UvPrinter): Promise<boolean> {
   const { changedAt, ownUntil } = ext.modeWatch;
-  const left = changedAt + RUN_REST_MS - Date.now();
+  const left = timeLeft(RUN_REST_MS, changedAt);
   const isOwn = Number.isFinite(ownUntil) && Date.now() < ownUntil;
-  if (left <= 0 || isOwn || ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) return false;
+  if (left === 0 || isOwn || ext.deviceInfo.currentDeviceMode !== UvDeviceState.IDLE) return false;
   return waitForMode(ext, (mode) => [...movingModes, ...closedModes].includes(mode), left);
 }
 

@@ -1,3 +1,4 @@
+import { timeLeft } from '@/common/timing';
 import { waitForMode } from '../checks/settle';
 import { UvDeviceState } from '../model/device-states';
 import { haltHead, leavesOff, notLeftOff } from '../motion/halt-head';
@@ -13,10 +14,11 @@ const isScanning = (mode: string) => mode === UvDeviceState.SCAN;
 export async function endOthersMode(ext: UvPrinter, mode: OpenMode): Promise<void> {
   await openMode(ext, mode).write(false);
   const { count } = ext.turns;
-  const end = Date.now() + ABANDONED_MS;
+  const start = Date.now();
+  const left = () => timeLeft(ABANDONED_MS, start);
   // What this phone has ordered since goes on, as does what is only heard of behind a sleep.
-  const isMeant = () => ext.turns.count === count && Date.now() < end;
-  while ((await waitForMode(ext, isScanning, end - Date.now())) && isMeant()) {
+  const isMeant = () => ext.turns.count === count && left() > 0;
+  while ((await waitForMode(ext, isScanning, left())) && isMeant()) {
     await haltHead(ext, 'stopScan');
     if (!(await leavesOff(ext, (now) => !isScanning(now)))) throw notLeftOff(ext, 'another phone scans on');
   }

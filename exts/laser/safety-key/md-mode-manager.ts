@@ -116,7 +116,8 @@ export class MdModeManager {
     if (!ext.connected) ext.message.info('device.status.please_connect_device');
     else if (ext.isInProcessing) ext.message.info('device.process.device_is_working');
     else if (this.isFocusing) ext.message.warning('device.lr320.focusing_tip');
-    else if (!isEnabled || (await askToEnableSafetyKey(ext))) await this.syncMode(isEnabled);
+    // A job may have begun while the user was asked.
+    else if (!isEnabled || (await askToEnableSafetyKey(ext))) await this.setMDModeCore(isEnabled);
     await this.refreshMachineLock();
   }
 

@@ -1,5 +1,5 @@
-import { useThrottleFn } from '@vueuse/core';
 import { toRaw, watch } from 'vue';
+import { throttle } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { onAuthStateChange } from '../../device/auth/auth-state';
 import type { AccountMqttClient } from '../../device/cloud/account-mqtt-client';
@@ -121,7 +121,7 @@ export function mirrorCurrentDevice(
     () => list.deviceList.map((row) => ({ ...row })),
     (to, rows) => to.deviceList(rows),
   );
-  watch(() => list.deviceList, useThrottleFn(tellDeviceList, LIST_INTERVAL, true), { deep: ROW_FIELDS });
+  watch(() => list.deviceList, throttle(tellDeviceList, LIST_INTERVAL), { deep: ROW_FIELDS });
   watch(
     () => mqttClient.mqttConnected,
     (isConnected) => tellNative((to) => to.mqttConnected(isConnected)),

@@ -1,6 +1,6 @@
-import { useThrottleFn } from '@vueuse/core';
 import { isSafePathPart } from '@/common/ids';
 import { AsyncQueue } from '@/common/queue';
+import { throttle } from '@/common/timing';
 import { isValueOf } from '@/common/value-set';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { TaskManager as ExtTaskManager } from '@/ext-framework/contract/task-manager';
@@ -21,7 +21,7 @@ export class TaskManager implements ExtTaskManager {
   readonly platform = '';
   /** By serial number; the film printers also keep their own tasks here, by task id. */
   readonly tasks: Record<string, ProcessTaskFiles> = {};
-  readonly throttledSaveTaskList = useThrottleFn(() => this.saveTaskList(), 2000, true);
+  readonly throttledSaveTaskList = throttle(() => this.saveTaskList(), 2000);
   private taskList: TaskRecord[] | undefined;
   private readonly updates = new AsyncQueue();
 
