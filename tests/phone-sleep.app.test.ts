@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, describe, expect, test } from 'vitest';
 import { startNativeScreens } from './harness/native-screens';
-import { sleepPage } from './harness/page-clock';
+import { passPageTime, sleepPage } from './harness/page-clock';
 
 /*
  * The phone sleeps in the middle of things: what runs goes on, nothing begins by itself, nothing old passes for live, a
@@ -130,6 +130,8 @@ describe.each(lasers)('$sn', ({ id, sn, sleeps, frame }) => {
     await page.evaluate((text) => QoApi.fileHelper.writeData('task/gcode.txt', text), PROGRAM);
     Object.assign(machine.times, { job: 60_000, frame: 60_000, done: 100 });
     await expect.poll(status).not.toMatch(/^(START|PAUSE|BEFORE|FRAME|DISC)/);
+    // What comes right behind the last sleep would count as ordered ahead of it.
+    await passPageTime(page, 1000);
   }
   /** It stays so, whatever the app has made up its mind to do. */
   async function stays(expected: string): Promise<void> {

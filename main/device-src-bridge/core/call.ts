@@ -21,7 +21,10 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   response?: Response;
   /** What it does for a job of the active machine. */
   job?: keyof typeof jobSteps;
-  /** A machine begins to burn, print or move by it. What sends a job or a frame is taken for such a call unless it says no. */
+  /**
+   * A machine begins to burn, print, heat or move by it, or forgets or installs something. What sends a job or a frame is
+   * taken for such a call unless it says no.
+   */
   begins?: boolean;
   /** Whose own screens make the call; any model's when absent. */
   models?: readonly string[];

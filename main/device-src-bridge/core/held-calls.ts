@@ -1,6 +1,6 @@
 import { watchForSleep } from '@/common/sleep-watch';
 import { hasPassed } from '@/common/timing';
-import { findActiveExt, findBySn } from './device-access';
+import { findBySn, findMeant } from './device-access';
 
 /** Calls that have waited for a page that stood still come at once when it goes on; no finger is that fast. */
 const ARRIVAL_MS = 500;
@@ -25,6 +25,7 @@ export function assertNotHeld(payload: unknown): void {
   check();
   if (hasPassed(ARRIVAL_MS, wokenAt) || globalThis.document?.hidden) return;
   const { snCode } = (payload ?? {}) as { snCode?: string };
-  const ext = snCode ? findBySn(snCode) : findActiveExt();
+  // Some calls also reach machines that their user has left.
+  const ext = snCode ? findBySn(snCode) : findMeant(() => true);
   ext?.orders.refuseLapsed(() => ext.appContext.formatMsg('device.message.order_lapsed_asleep'));
 }

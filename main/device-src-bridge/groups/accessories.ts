@@ -187,6 +187,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'startAccessoryFirmwareUpdate',
+    begins: true,
     description: 'Starts the firmware update of the purifier; its version tells afterwards whether it worked',
     request: host,
     target(payload) {

@@ -173,6 +173,7 @@ const maintenanceEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'updateFirmware',
+    begins: true,
     description: 'Installs what "checkFirmwareHasUpdate" has answered',
     request: z.object({ updateInfo: anyValue }),
     target,

@@ -266,6 +266,17 @@ describe('a command that moves a machine', () => {
 });
 
 test.each([
+  ['pv/stopHeadCooling', { snCode: null }, 'SUCCESS'],
+  ['pv/stopHeadTempPolling', { snCode: null, owner: 'page' }, 'SUCCESS'],
+  ['lr310/uploadGcode', { gcodePath: '', taskId: null }, 'SUCCESS'],
+  ['pv/headTempContinue', { snCode: null }, 'INVALID_PAYLOAD'],
+  ['pv/setBackgroundImg', { snCode: null, processingMode: 'UV_PRINT' }, 'INVALID_PAYLOAD'],
+])('%s with %o, as this surface tells what it does not know', async (url, payload, code) => {
+  load(able({ id: 'LR310', processingJob: able() }, {}));
+  expect((await call(url, payload)).code).toBe(code);
+});
+
+test.each([
   { taskId: 'SabloMax_GONE_1766700000000', reaches: [], code: 'COMMON_DISCONNECTED' },
   // Its machine has not told yet what it is at.
   { taskId: 'SabloMax_ABC_1766700000000', reaches: ['ABC'], code: 'SUCCESS' },
@@ -500,6 +511,56 @@ test('a tap that has waited for a sleeping phone ends the frame of focus marks, 
   frame.isRunning = true;
   expect((await call('lr/focusWalkBorder')).code).toBe('SUCCESS');
   expect(focusWalkBorder).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['ew/setSelect', { type: 'hotpress', select: 2 }],
+  ['ew/setSelectAndConfig', { type: 'hotpress', select: 2, material: [{ index: 2, Temp: 220 }] }],
+  ['ew/setProcessConfigs', { parType: 'hotpress', configs: { select: 2 } }],
+  ['ew/setAutoStart', { type: 'hotpress', autoStart: true }],
+  ['ew/setFramePreHeatTime', { framePreHeatTime: 900 }],
+  ['ew/deleteMaterial', { type: 'hotpress', id: 1 }],
+  ['ew/clearDeviceData', undefined],
+  ['ew/updateFirmware', { updateInfo: {} }],
+  ['fennowm/resetFactory', undefined],
+  ['fennowm/startFirmwareUpdate', undefined],
+  ['cm420/clearDeviceData', undefined],
+  ['cm420/startFirmwareUpdate', { updateInfo: {} }],
+  ['pv/resetFactory', undefined],
+  ['pv/startFirmwareUpdate', undefined],
+  ['pv/startHeating', { headType: 0 }],
+  ['lr/calibSetOffset', { redX: 0, redY: 0, blueX: 0, blueY: 0 }],
+  ['lr/calibV2Save', { uv: { x: 0, y: 0 }, blue: { x: 0, y: 0 } }],
+  ['lr/setPowerResume', { action: 'start' }],
+  ['updateFirmware', { updateInfo: {} }],
+  ['startAccessoryFirmwareUpdate', {}],
+])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
+  const [family, method] = url.split('/') as [string, string?];
+  const change = vi.fn();
+  const methods = { [method ?? family]: change };
+  const appContext = { formatMsg: (key: string) => key };
+  load(able({ id: modelOf[family] ?? 'CM420', appContext, apis: methods, ...methods }));
+  wakePhone();
+  expect((await call(url, payload)).msg).toContain('asleep');
+  expect(change).not.toHaveBeenCalled();
+});
+
+test('nor does a job go on behind a flame once its user has left the machine', async () => {
+  const continueProcessingAfterFlame = vi.fn();
+  const deviceErrorManager = { flameAt: 1, hasFlame: true };
+  const appContext = { formatMsg: (key: string) => key };
+  load(undefined, { id: 'CM420', appContext, deviceErrorManager, continueProcessingAfterFlame });
+  wakePhone();
+  expect((await call('cm420/continueProcessingAfterFlame')).msg).toContain('asleep');
+  expect(continueProcessingAfterFlame).not.toHaveBeenCalled();
+});
+
+test('a job that power has cut off is given up, also by a tap that has waited for a sleeping phone', async () => {
+  const setPowerResume = vi.fn();
+  load({ apis: { setPowerResume }, appContext: { formatMsg: (key: string) => key } });
+  wakePhone();
+  await call('lr/setPowerResume', { action: 'cancel' });
+  expect(setPowerResume).toHaveBeenCalledOnce();
 });
 
 test('nothing of the calibration of one Fennow Max is left to another', async () => {

@@ -21,7 +21,10 @@ const throws: CheckKey[] = ['COMMON_BUSY'];
 const fontSize = { materialFontSize: z.number().optional(), fontSizeLatched: z.boolean().optional() };
 const fontSizeShape = { materialFontSize: optionalNumber, fontSizeLatched: optionalFlag };
 
-/** The heat press: its materials and settings, and the distance of its vacuum former. */
+/**
+ * The heat press: its materials and settings, and the distance of its vacuum former. What it presses with counts as begun by a
+ * call: by the time the phone wakes, somebody may have set it by hand.
+ */
 export const ew550Endpoints: BridgeEndpoint[] = [
   pressEndpoint({
     url: 'ew/startVacuumCalibration',
@@ -63,6 +66,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
 
   pressEndpoint({
     url: 'ew/clearDeviceData',
+    begins: true,
     description: 'Brings the machine back to how it left the factory',
     throws: [...throws, 'COMMON_RESET_FAIL'],
     response: z.null(),
@@ -114,6 +118,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
 
   pressEndpoint({
     url: 'ew/setProcessConfigs',
+    begins: true,
     description: 'Changes the configuration of a mode',
     request: z.object({ parType: mode, configs: freeFormRecord }),
     method: 'setProcessConfigs',
@@ -121,6 +126,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/setAutoStart',
+    begins: true,
     description: 'Whether a mode starts by itself; vacuum forming always waits for its user',
     request: z.object({ type: mode.exclude(['vacuum']), autoStart: z.boolean() }),
     method: 'setAutoStart',
@@ -128,6 +134,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/setFramePreHeatTime',
+    begins: true,
     description: 'How long vacuum sublimation warms the frame, in the machine’s own unit',
     request: z.object({ framePreHeatTime: z.number() }),
     method: 'setFramePreHeatTime',
@@ -135,6 +142,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/setSelect',
+    begins: true,
     description: 'Chooses one of the favourite materials',
     request: z.object({ type: mode, select: z.int() }),
     method: 'setSelect',
@@ -142,6 +150,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/setSelectAndConfig',
+    begins: true,
     description: 'Chooses a material and changes some; 11 adds a new one',
     timeoutMs: MATERIAL_TIMEOUT,
     request: z.object({ type: mode, select: z.int(), material: z.array(freeFormRecord) }),
@@ -150,6 +159,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/deleteMaterial',
+    begins: true,
     description: 'Deletes a material',
     timeoutMs: MATERIAL_TIMEOUT,
     request: z.object({ type: mode, id: z.int() }),
@@ -159,6 +169,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
 
   pressEndpoint({
     url: 'ew/updateFirmware',
+    begins: true,
     description: 'The machine fetches and installs what a check has found; its progress comes as pushes',
     throws,
     request: z.object({ updateInfo: freeFormRecord }),

@@ -220,6 +220,7 @@ const upkeepEndpoints: BridgeEndpoint[] = [
   }),
   fennowEndpoint({
     url: 'fennowm/resetFactory',
+    begins: true,
     description: 'The machine forgets everything and leaves',
     throws: ['COMMON_BUSY', 'COMMON_RESET_FAIL'],
     response: z.object({ accepted: z.boolean().nullable() }),
@@ -266,6 +267,7 @@ const upkeepEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'fennowm/startFirmwareUpdate',
+    begins: true,
     description: 'Begins the update; how it goes stands in the device’s `fmUpdateStatus`',
     async run() {
       const ext = requireExt();

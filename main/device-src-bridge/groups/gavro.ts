@@ -213,6 +213,7 @@ const inkjetEndpoints: BridgeEndpoint[] = [
 const deviceEndpoints: BridgeEndpoint[] = [
   gavroEndpoint({
     url: 'cm420/startFirmwareUpdate',
+    begins: true,
     description: 'Installs what "checkFirmwareHasUpdate" has answered; progress comes as pushes',
     request: z.object({ updateInfo: freeFormRecord }),
     method: 'startFirmwareUpdate',
@@ -297,6 +298,7 @@ const deviceEndpoints: BridgeEndpoint[] = [
   }),
   gavroEndpoint({
     url: 'cm420/clearDeviceData',
+    begins: true,
     description: 'Resets the machine; false when it refuses',
     response: z.object({ isDone: z.boolean() }),
     method: 'clearDeviceData',

@@ -77,6 +77,7 @@ const beamEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/calibSetOffset',
+    begins: true,
     description: 'Stores how far each beam is off, in millimetres',
     throws: ['COMMON_BUSY'],
     request: z.object({ redX: z.number(), redY: z.number(), blueX: z.number(), blueY: z.number() }),
@@ -143,6 +144,7 @@ const secondBeamEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/calibV2Save',
+    begins: true,
     description: 'Stores how far each beam is off, in millimetres',
     throws: ['COMMON_DISCONNECTED', ...motionGuard],
     request: z.object({ uv: point, blue: point }),

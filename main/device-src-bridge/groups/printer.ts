@@ -103,6 +103,7 @@ const settingEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/resetFactory',
+    begins: true,
     description: 'Has the printer forget its settings and users',
     throws: ['COMMON_BUSY', 'COMMON_RESET_FAIL'],
     response: z.object({ accepted: z.boolean().nullable() }),
@@ -122,6 +123,7 @@ const settingEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/startFirmwareUpdate',
+    begins: true,
     description: 'Begins the update; how it goes stands in `fmUpdateStatus` of the device’s information',
     method: 'startFirmwareUpdate',
     mapError: nameRunningUpdate,

@@ -4,6 +4,7 @@ import type { Ext } from '@/ext-framework/contract/ext';
 import { requireExt, requireExtToStop } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
+import { optionalName } from '../core/schemas';
 import { optionalFlag, optionalNumber, optionalText, record, wrapped } from '../core/shapes';
 import { estimateSeconds } from './estimate';
 
@@ -168,7 +169,8 @@ export const sabloEndpoints: BridgeEndpoint[] = [
     timeoutMs: UPLOAD_TIMEOUT,
     request: z.object({
       gcodePath: z.string(),
-      taskId: z.string().optional(),
+      /** The new job’s, not a machine’s: without one it gets a name of its own. */
+      taskId: optionalName,
       autoStart: z.boolean().optional(),
       ignoredKeys: z.array(z.string()).optional(),
     }),

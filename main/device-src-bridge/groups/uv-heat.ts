@@ -4,14 +4,16 @@ import { findMethod, requireExtBySn } from '@/main/device-src-bridge/core/device
 import { callEndpoint, workEndpoint } from '../core/call';
 import { maskedFailure } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
+import { bySerial, optionalName } from '../core/schemas';
 import { flag, list, number, optionalNumber, optionalText, record } from '../core/shapes';
 import { currentExt } from './surface-ext';
 
 const logger = createTaggedLogger('[pv-bridge]');
 
 /** Several printers work at the same time: a page asks about its own. */
-const named = z.object({ snCode: z.string().optional() });
-const ofPrinter = { request: named, target: ({ snCode }: { snCode?: string }) => requireExtBySn(snCode) };
+const target = ({ snCode }: { snCode?: string }) => requireExtBySn(snCode);
+const ofPrinter = { request: bySerial, target };
+const toStop = z.object({ snCode: optionalName });
 
 const headRow = z.object({
   road: z.int(),
@@ -40,7 +42,6 @@ const coolingState = z.object({
   doorStatus,
 });
 const done = z.object({ ok: z.boolean() });
-const polling = named.extend({ owner: z.string() });
 
 const coolingEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -66,9 +67,10 @@ const coolingEndpoints: BridgeEndpoint[] = [
     method: 'startHeadCooling',
   }),
   callEndpoint({
-    ...ofPrinter,
     url: 'pv/stopHeadCooling',
     description: 'Ends the cooling; no push follows',
+    request: toStop,
+    target,
     response: done,
     method: 'stopHeadCooling',
   }),
@@ -94,16 +96,16 @@ const coolingEndpoints: BridgeEndpoint[] = [
     ...ofPrinter,
     url: 'pv/startHeadTempPolling',
     description: 'Has the temperatures pushed until the same owner stops it',
-    request: polling.extend({ intervalMs: z.number().optional() }),
+    request: bySerial.extend({ owner: z.string(), intervalMs: z.number().optional() }),
     response: done,
     method: 'startHeadTempPolling',
     args: (request) => [request],
   }),
   callEndpoint({
-    ...ofPrinter,
     url: 'pv/stopHeadTempPolling',
     description: 'One owner doesn’t want the temperatures any more',
-    request: polling,
+    request: toStop.extend({ owner: z.string() }),
+    target,
     response: done,
     method: 'stopHeadTempPolling',
     args: (request) => [request],
@@ -148,6 +150,7 @@ const heatingEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'pv/startHeating',
+    begins: true,
     description: 'Warms up head 1, head 2 or both (0)',
     request: z.object({ headType: z.number().optional(), targetTemp: z.number().optional() }),
     method: 'startHeating',
