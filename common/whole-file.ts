@@ -88,20 +88,10 @@ export function replaceWhole(
   });
 }
 
-/** Without an answer a file is not missing: who believed that would go on without it. */
-export const mayExist = async (files: Pick<KnownFiles, 'exists'>, path: string): Promise<boolean> =>
-  (await files.exists(path)) ?? true;
-
 interface KnownFiles extends Pick<Files, 'rename'> {
-  exists(path: string): Promise<boolean | null | undefined>;
+  /** Fails when the phone doesn't tell. */
+  exists(path: string): Promise<boolean>;
   read2JSON(path: string): Promise<unknown>;
-}
-
-/** Without an answer a document is not missing: who believed that would write another in its place. */
-async function isThere(files: KnownFiles, path: string): Promise<boolean> {
-  const answer = await files.exists(path);
-  if (answer == null) throw new Error(`the phone tells nothing of ${path}`);
-  return Boolean(answer);
 }
 
 /** An app that ends while it writes a JSON document leaves the half. Fails when the phone can't tell. */
@@ -121,9 +111,9 @@ export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: st
  */
 export function hasWhole(files: KnownFiles, path: string): Promise<boolean> {
   return inTurn(path, async () => {
-    if (await isThere(files, path)) return true;
+    if (await files.exists(path)) return true;
     const next = nextOf(path);
-    if (!(await isThere(files, next)) || !(await isWholeJson(files, next))) return false;
+    if (!(await files.exists(next)) || !(await isWholeJson(files, next))) return false;
     assertDone(await files.rename(next, path));
     return true;
   });

@@ -3,6 +3,10 @@ export interface FileHelper {
   copy(source: string, target: string, options?: { overwrite?: boolean }): Promise<unknown>;
   copyFileToNewFile(options: { oldFile: string; newFile: string }): Promise<unknown>;
   resizeAndSaveImage(source: string, target: string, width: number, height: number): Promise<unknown>;
+  /**
+   * Whether a file or folder is there. The phone is asked again when its answer is lost. If it still doesn't tell, this
+   * fails: who took that for "no" would write over the file, or go on without it.
+   */
   exists(path: string): Promise<boolean>;
   /** The names in a folder. */
   readdirSync(folder: string): Promise<string[]>;

@@ -56,7 +56,10 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);
     return;
   }
-  if (await hasCalibration(files, cache)) {
+  const isKept = await hasCalibration(files, cache).catch((error) => {
+    refusal = error;
+  });
+  if (isKept) {
     await put(target, () => files.copy(cache, target));
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;

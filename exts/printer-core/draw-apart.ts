@@ -1,4 +1,3 @@
-import { askUntilTold } from '@/common/timing';
 import { filmPrintsOf } from '@/ext-framework/contract/prepared-files';
 import { copyFile, lastPart, listFolder } from './folders';
 import { filesOf } from './phone';
@@ -13,8 +12,7 @@ async function move(ext: Owner, source: string, target: string): Promise<void> {
   await files.removeSync(target).catch(() => undefined);
   // The answer may be lost.
   await files.rename(source, target).catch(() => undefined);
-  const isThere = (path: string) => askUntilTold(() => files.exists(path));
-  const isMoved = (await isThere(target)) && !(await isThere(source));
+  const isMoved = (await files.exists(target)) && !(await files.exists(source));
   if (!isMoved) await copyFile(ext, source, target);
 }
 

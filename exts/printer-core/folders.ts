@@ -1,4 +1,4 @@
-import { askTwice, askUntilTold } from '@/common/timing';
+import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import { filesOf } from './phone';
@@ -11,7 +11,7 @@ interface Owner {
 export async function listFolder(ext: Owner, folder: string): Promise<string[]> {
   const files = filesOf(ext);
   // There is none before the first print.
-  if (!(await askUntilTold(() => files.exists(folder)))) return [];
+  if (!(await files.exists(folder))) return [];
   // Of one lost answer a folder would look empty: what was drawn for minutes would be thrown away.
   const names = await askTwice(() => files.readdirSync(folder)).catch(() => []);
   return names.map((name) => (name.includes('/') ? name : `${folder}/${name}`));

@@ -4,9 +4,9 @@ import { askAgainIfEmpty } from '@/common/timing';
 /** By these codes machines say that they have no such file. */
 const NO_SUCH_FILE: readonly unknown[] = [404, -7];
 
-export function isMissingFile(failure: unknown): boolean {
+export function isMissingFile(failure: unknown, codes = NO_SUCH_FILE): boolean {
   const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
-  return NO_SUCH_FILE.includes(code) || (isRecord(data) && NO_SUCH_FILE.includes(data.code));
+  return codes.includes(code) || (isRecord(data) && codes.includes(data.code));
 }
 
 /** The machine has lost its power while it stored the document. As long as that counted, nobody could calibrate it again. */

@@ -1,13 +1,14 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { askAgainIfEmpty } from '@/common/timing';
+import { isMissingFile } from '@/ext-framework/core/files/machine-document';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isRedHead } from '../heads';
 import { calibrationOf } from './calibration-state';
 import { DEFAULT_HEAD, headFolderOf, localName, photoFolderPath, removeFile } from './photo-folder';
 
-/** The machine has no such file: the head was never calibrated. */
-const NO_SUCH_FILE = -7;
+/** The head was never calibrated. By 404 the machine says only that it doesn't know the question. */
+const NEVER_CALIBRATED = [-7];
 /** The way of the Z axis while the head does not tell its own, in mm. */
 const MAX_Z = 31.5;
 
@@ -15,11 +16,6 @@ const CAMERA_FILES = ['global_calib.json', 'local_calib.json'];
 
 /** These stand beside the laser's place, and have no camera files of their own. */
 export const isOffsetHead = (type: unknown) => isInkjetHead(type) || isRedHead(type);
-
-function codeOf(failure: unknown): unknown {
-  const { code, data } = (failure ?? {}) as { code?: unknown; data?: unknown };
-  return isRecord(data) && data.code === NO_SUCH_FILE ? data.code : code;
-}
 
 /**
  * Null when the machine has none, and nothing when it could not be fetched. Of one lost answer the material would pass for
@@ -31,9 +27,9 @@ async function fetchConfig(ext: Cm420Ext, folder: string, file: string): Promise
     try {
       const answer = await ext.apis!.downLoadConfig!({ params: { filename: `${folder}/${file}` } });
       // An empty file comes as an empty text.
-      return answer !== null && codeOf(answer) !== NO_SUCH_FILE && (answer || undefined);
+      return answer !== null && !isMissingFile(answer, NEVER_CALIBRATED) && (answer || undefined);
     } catch (error) {
-      if (codeOf(error) === NO_SUCH_FILE) return false;
+      if (isMissingFile(error, NEVER_CALIBRATED)) return false;
       throw error;
     }
   };

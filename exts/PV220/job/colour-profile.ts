@@ -1,6 +1,5 @@
 import { isSafePathPart } from '@/common/ids';
 import type { Logger } from '@/common/log';
-import { askUntilTold } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { sharedFolders } from '../model/files';
 import { FALLBACK_PROFILE, legacyIccName, uvIccProfiles } from '../model/icc-profiles';
@@ -32,10 +31,12 @@ export async function resolveIccName(ext: UvPrinter, logger: Logger): Promise<st
   const name = getIccName(ext.currentModeData);
   if (!name.endsWith(HIGH)) return name;
   const folder = iccSandboxDir(ext);
-  const isThere = await askUntilTold(() => filesOf(ext).exists(`${folder}/${name}`)).catch((error) => {
-    logger.warn('step:exists.failed', name, error);
-    return false;
-  });
+  const isThere = await filesOf(ext)
+    .exists(`${folder}/${name}`)
+    .catch((error) => {
+      logger.warn('step:exists.failed', name, error);
+      return false;
+    });
   if (isThere) {
     logger.log('step:highDrop.hit', name);
     return name;

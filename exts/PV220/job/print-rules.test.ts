@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { createTaggedLogger } from '@/common/log';
+import { askUntilTold } from '@/common/timing';
 import { UvSku } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
 import type { CanvasDisplay } from './canvas-helper';
@@ -66,7 +67,9 @@ test.each([
 });
 
 test('one lost answer of the phone prints no large drops in the colours of small ones', async () => {
-  const exists = vi.fn(async () => true).mockRejectedValueOnce('no answer');
+  const answer = vi.fn(async () => true).mockRejectedValueOnce('no answer');
+  // As the file service asks.
+  const exists = () => askUntilTold(answer);
   const currentModeData = { mode: 'UV_PRINT', dpiAndPassNum: '720_1440', highSpeedPrint: true };
   const ext = { currentModeData, basePath: '/app', fileHelper: { exists } } as unknown as UvPrinter;
   expect(await resolveIccName(ext, createTaggedLogger(''))).toBe('720x1440-uv-cmyk-high.icm');

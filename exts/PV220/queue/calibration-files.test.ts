@@ -58,6 +58,9 @@ test('a printer that does not answer prints by its own calibration, not by that 
   fileHelper.read2JSON = () => Promise.reject(new Error('timeout'));
   await ensure('A');
   expect(used()).toEqual(['"newest"', '"newest"']);
+  fileHelper.exists = () => Promise.reject(new Error('timeout'));
+  await ensure('B');
+  expect(used()).toEqual([undefined, undefined]);
 });
 
 test('behind a cancel the next print does not wait for a file that does not come', async () => {

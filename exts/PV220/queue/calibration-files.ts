@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
-import { askTwice, askUntilTold } from '@/common/timing';
+import { askUntilTold } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
@@ -74,7 +74,7 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
   });
   if (file)
     for (const target of [path, own]) await writeWhole(files, target, () => files.write(target, file));
-  else if (await askTwice(() => files.exists(own)))
+  else if (await files.exists(own).catch(() => false))
     await writeWhole(files, path, () => files.copy(own, path));
   else await files.removeSync(path);
 }

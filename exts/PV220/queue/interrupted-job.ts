@@ -1,4 +1,3 @@
-import { askTwice } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { UvElementRecord } from '../job/element-record';
@@ -69,7 +68,7 @@ export async function writeContinuation(
 }
 
 export const hasParameters = (ext: PrintingPrinter, folder: string) =>
-  askTwice(() => hasWhole(filesOf(ext), parametersIn(folder)));
+  hasWhole(filesOf(ext), parametersIn(folder));
 
 const known = (fields: Record<string, unknown>) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined));

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { askAgainIfEmpty, askPatiently, askUntilTold, singleFlight } from '@/common/timing';
+import { askAgainIfEmpty, askPatiently, singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
 import { drawApart } from '../../printer-core/draw-apart';
@@ -281,9 +281,8 @@ export class PowerDownResume {
   }
 }
 
-/** Without an answer its layers would be missing in the print. */
 export const hasSlices = (files: PrinterFiles, folder: string): Promise<boolean> =>
-  askUntilTold(() => files.exists(`${folder}/${uvFiles.sliceParam}`));
+  files.exists(`${folder}/${uvFiles.sliceParam}`);
 
 /** Snapshots are kept without the layers, which are large. */
 export async function reslice(

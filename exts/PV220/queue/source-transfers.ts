@@ -1,6 +1,6 @@
 import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake } from '@/common/sleep-watch';
-import { askTwice, hasPassed, sleep, succeeds } from '@/common/timing';
+import { hasPassed, sleep, succeeds } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { filesOf } from '../../printer-core/phone';
@@ -272,7 +272,7 @@ export abstract class SourceTransfers extends QueueLists {
       const source = taskFolder(ext, 'resume', id);
       const isThere = () => Promise.all([hasParameters(ext, source), filesOf(ext).exists(ext.previewPath)]);
       const mayGoOn = task.processingMode === 'ROLL_MATERIAL' && !hasPassed(AWAY_MS, since);
-      const isKept = mayGoOn && (await askTwice(isThere).catch(() => [false])).every(Boolean);
+      const isKept = mayGoOn && (await isThere().catch(() => [false])).every(Boolean);
       this.logger.log(UPLOAD, 'step:resend', { id, isKept });
       this.resumeSourceDirByTaskId.set(id, source);
       if (isKept) void this.uploadRipSource({ id });
@@ -308,9 +308,8 @@ export abstract class SourceTransfers extends QueueLists {
     this.logger.log('phase:cancelUploadRipSource', 'step:abort.requested', { taskId, notifyDevice, reason });
     this.markRipSourceTransferring(taskId, false);
     this.tellFailure(taskId);
-    const cancelled = notifyDevice ? this.cancelOnPrinter(taskId) : Promise.resolve();
-    await Promise.allSettled([cancelled, this.remains.removePacked(taskId, 'cancelUploadRipSource')]);
-    await cancelled;
+    void this.remains.removePacked(taskId, 'cancelUploadRipSource');
+    if (notifyDevice) await this.cancelOnPrinter(taskId);
   }
 
   /** What the phone itself makes of a task; the printer makes its print data. */

@@ -97,8 +97,7 @@ export class FileStorage {
     }
     try {
       const { files } = this;
-      // Without an answer it may be there: the kit would read the pictures of the scan before, too.
-      if ((await files.exists(path)) === false) return;
+      if (!(await files.exists(path))) return;
       if (files.remove) await files.remove(path);
       else if (files.deleteDictory) await files.deleteDictory('temporary', path);
       else throw new Error('fileHelper missing remove/deleteDictory');

@@ -276,12 +276,13 @@ test('a print that is cancelled while the phone still ends another one is not be
   expect(generate).not.toHaveBeenCalled();
 });
 
-test('a print keeps its colour profile though the phone does not tell that this is there', async () => {
-  const copy = vi.fn();
+test('a print is not sent without its colour profile while the phone does not tell whether that is there', async () => {
   const ext = createListedPrinter({ commonPath: '/app', processUtils: { getIccName: () => 'film.icm' } });
-  const files = { exists: async () => null, copy, read2JSON: async () => ({}), writeJSON: async () => true };
+  const exists = () => Promise.reject(new Error('timeout'));
+  const files = { exists, copy: vi.fn(), read2JSON: async () => ({}), writeJSON: async () => true };
   Object.assign(ext.fileHelper, files);
   const optionalIccPath = (name: string) => `${FOLDER}/${name}`;
-  await keepTaskFiles(ext, { ...task, whiteLayerPath: '', optionalIccPath });
-  expect(copy).toHaveBeenCalledWith('/app/film.icm', `${FOLDER}/film.icm`);
+  await expect(keepTaskFiles(ext, { ...task, whiteLayerPath: '', optionalIccPath })).rejects.toThrow(
+    'timeout',
+  );
 });

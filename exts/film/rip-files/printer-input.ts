@@ -4,7 +4,6 @@ import type { Logger } from '@/common/log';
 import { pageState } from '@/common/page-state';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { withTimeout } from '@/common/timing';
-import { mayExist } from '@/common/whole-file';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { drawApart } from '../../printer-core/draw-apart';
 import { copyFile, listFolder } from '../../printer-core/folders';
@@ -241,7 +240,7 @@ export class PrinterInput {
         continue;
       }
       const source = `${ext.ripIccPath}/${name}`;
-      if (await mayExist(files, source)) await copyFile(ext, source, this.staged(name));
+      if (await files.exists(source)) await copyFile(ext, source, this.staged(name));
       else logger.warn('ICC 源不存在(原生未同步?)，跳过', source);
     }
   }

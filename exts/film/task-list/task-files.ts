@@ -1,4 +1,3 @@
-import { mayExist } from '@/common/whole-file';
 import type { ProcessTaskFiles, TaskManager } from '@/ext-framework/contract/task-manager';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
@@ -57,7 +56,7 @@ export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Pro
   ];
   for (const [source, target] of copies) {
     // A print does without a picture or a profile that nobody has brought.
-    if (source && (await mayExist(files, source))) await files.copy(source, target);
+    if (source && (await files.exists(source))) await files.copy(source, target);
   }
   const params = await files.read2JSON<object>(`${commonPath}/${PrintFile.PARAMS}`);
   await files.writeJSON(task.prnParamPath, { ...params, onlyWorkDes: false });

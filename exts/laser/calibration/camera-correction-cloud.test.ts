@@ -34,14 +34,15 @@ test('a newer correction is not the older one that the web view has kept, and an
   for (stored of ['null', '{}']) await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
 
-  // The user has corrected it since. The phone doesn't tell whether the mark of that is there, nor what it says.
+  // The user has corrected it since. The phone doesn't tell what the mark of that says, or whether it is there.
   stored = '{"shift":3}';
-  Object.assign(fileHelper, {
-    exists: async (path: string) => (path === 'hash.txt' ? null : files.has(path)),
-    readString: async () => Promise.reject(new Error('busy')),
-  });
-  await downloadConsistencyFromCloud(ext);
-  expect(files.get('/App/correction.json')).toBe(correction);
+  const readString = () => Promise.reject(new Error('busy'));
+  const exists = async (path: string) => (path === 'hash.txt' ? readString() : files.has(path));
+  for (const silent of [{ readString }, { exists }]) {
+    Object.assign(fileHelper, silent);
+    await downloadConsistencyFromCloud(ext);
+    expect(files.get('/App/correction.json')).toBe(correction);
+  }
 
   // Half a result, as a full phone keeps it, doesn't take its place either.
   Object.assign(fileHelper, { read2Buffer: async () => new TextEncoder().encode('{"shift":') });

@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isFilled } from '@/common/records';
-import { hasWhole, inTurn, mayExist, replaceWhole } from '@/common/whole-file';
+import { hasWhole, inTurn, replaceWhole } from '@/common/whole-file';
 import { readEnvironment } from '@/ext-framework/core/state/environment';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
@@ -110,7 +110,7 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
 async function readLocal(ext: CorrectedLaser) {
   const { fileHelper } = ext;
   const { consistencyHashPath: mark } = ext.snResourcePath;
-  const hash = (await mayExist(fileHelper, mark)) ? await fileHelper.readString(mark) : '';
+  const hash = (await fileHelper.exists(mark)) ? await fileHelper.readString(mark) : '';
   return { hash: String(hash ?? '').trim(), exists: await hasWhole(fileHelper, correctionOf(ext)) };
 }
 

@@ -44,8 +44,6 @@ const check = assertDone;
  */
 export const fileCalls = {
   // Files and folders
-  exists: call<(path: string) => boolean>(5000, { params: (path) => [placeInAppFolder(path)] }),
-  isExists: call<(path: string) => boolean>(5000, { method: 'exists' }),
   rename: call<OnTwoPaths>(5000, { check }),
   copy: call<(source: string, target: string, options?: { overwrite?: boolean }) => unknown>(20_000, {
     params: (source, target, { overwrite = true } = {}) => [source, target, overwrite],

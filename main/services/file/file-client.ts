@@ -1,10 +1,11 @@
-import { assertDone, mayExist } from '@/common/whole-file';
+import { askUntilTold } from '@/common/timing';
+import { assertDone } from '@/common/whole-file';
 import { getAppDataPath, setAppDataPath, toAppPath } from '../../bridge/app-home';
 import { createLogger } from '../../bridge/logger';
 import { gLinkGlobal } from '../../bridge/platform';
 import { nativeClient } from '../native-client';
 import { fileCalls } from './file-calls';
-import { getHomePath, joinPath, toHomePath } from './file-paths';
+import { getHomePath, joinPath, placeInAppFolder, toHomePath } from './file-paths';
 
 const logger = createLogger('[VyxFileHelper]');
 
@@ -74,6 +75,16 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
     return fixed;
   }
 
+  exists(path: string): Promise<boolean> {
+    return this.isExists(placeInAppFolder(path));
+  }
+
+  /** As `exists`, of the path as it is. */
+  async isExists(path: string): Promise<boolean> {
+    // Some phones tell flags as numbers.
+    return Boolean(await askUntilTold(() => this.request('exists', [path], 5000)));
+  }
+
   delete(path: string): Promise<unknown> {
     return this.removeBy('delete', this.checkAndfixFilePath(path));
   }
@@ -119,8 +130,7 @@ export class FileClient extends nativeClient('xfile', fileCalls) {
   /** Nothing for a missing file. */
   async statFile(path: string): Promise<FileStat | undefined> {
     const fullPath = `${this.appDataDir}/${path}`;
-    // Taken for missing, a program that waits to be sent would give way to the job before it.
-    if (!(await mayExist(this, fullPath))) {
+    if (!(await this.exists(fullPath))) {
       logger.log('文件不存在', fullPath);
       return undefined;
     }

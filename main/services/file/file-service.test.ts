@@ -88,6 +88,7 @@ test.each([
   { isThere: true, refuse: () => Promise.reject(new Error('not removed')) },
   { isThere: false, refuse: async () => false },
   { isThere: true, refuse: async () => false },
+  { isThere: null, refuse: async () => false },
 ])('a removal that the phone refuses, of a path that exists: $isThere', async ({ isThere, refuse }) => {
   const { files } = connect({ exists: isThere });
   const request = files.request.bind(files);
@@ -96,8 +97,8 @@ test.each([
   );
   // The first save of a document and the first job of a phone have nothing to remove.
   for (const run of [() => files.replaceJSON('sets.json', []), () => files.emptyAppDirSync('task')]) {
-    if (isThere) await expect(run()).rejects.toThrow('not removed');
-    else await run();
+    if (isThere === false) await run();
+    else await expect(run()).rejects.toThrow('not removed');
   }
 });
 
@@ -148,7 +149,7 @@ test.each([
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists', 'exists'] },
-  { file: 'silently kept', answers: { exists: null }, requests: ['exists', 'exists'] },
+  { file: 'silently kept', answers: { exists: null }, requests: Array(4).fill('exists') },
 ])('a $file file of saved sets is never lost', async ({ answers, text = '', status = 200, requests }) => {
   vi.stubGlobal('fetch', async () => new Response(text, { status }));
   const { files, requests: sent } = connect(answers);
@@ -437,8 +438,21 @@ test('answers nothing for the state of a missing file, and fails for one that th
     expect(requests).toEqual([['exists', '/data/app/a']]);
   }
   for (const exists of [true, null]) {
-    await expect(connect({ exists, statFile: null }).files.statFile('a')).rejects.toThrow('tells nothing');
+    await expect(connect({ exists, statFile: null }).files.statFile('a')).rejects.toThrow(
+      /tells nothing|empty/,
+    );
   }
+});
+
+test.each([
+  ['lost', () => Promise.reject(NO_ANSWER)],
+  ['empty', async () => null],
+])('an answer that is %s does not say whether a file is there', async (_, answer) => {
+  const { files } = connect({ exists: 1 });
+  const request = vi.spyOn(files, 'request').mockImplementationOnce(answer as never);
+  expect(await files.exists('a')).toBe(true);
+  request.mockImplementation(answer as never);
+  await expect(files.exists('a')).rejects.toBeDefined();
 });
 
 type Outcome = { progress: unknown[]; end?: unknown };

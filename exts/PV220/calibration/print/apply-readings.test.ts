@@ -4,14 +4,14 @@ import { applyReadings, seedCalibrationBase } from './apply-readings';
 import { PrintCaliErrorCode } from './print-errors';
 
 test.each([
-  ['can not be deleted', true],
-  ['may be there', null],
-])('the calibration of another printer that %s does not become the base', async (_, isThere) => {
+  ['can not be deleted', async () => true],
+  ['may be there', () => Promise.reject(new Error('timeout'))],
+])('the calibration of another printer that %s does not become the base', async (_, exists) => {
   const { ext } = createFakeUvPrinter({ getPrinterCaliFile: () => undefined });
   const remove = async () => {
     throw new Error('locked');
   };
-  vi.spyOn(ext, 'fileHelper', 'get').mockReturnValue({ exists: async () => isThere, remove } as never);
+  vi.spyOn(ext, 'fileHelper', 'get').mockReturnValue({ exists, remove } as never);
   await expect(seedCalibrationBase(ext, `${ext.cisScanResPath}/printerCali.json`)).rejects.toMatchObject({
     code: PrintCaliErrorCode.FILE_GENERATE_FAILED,
   });
