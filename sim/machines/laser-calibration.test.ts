@@ -489,6 +489,27 @@ test('a phone that hears on waking of the lid and of what came behind it ends no
   expect(sablo.job.phase).toBe('running');
 });
 
+test('a phone that joins while the first marks of another one burn has nobody clear the bed meanwhile', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  sablo.configs.secondOffsetFlag = false;
+  onTestFinished(() => void Object.assign(sablo.configs, { secondOffsetFlag: true }));
+  const second = createFakeLaser(SabloMaxExt);
+  second.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
+  const emit = vi.spyOn(second, 'emitExtMsg').mockReturnValue();
+  const part = await joinExtension(second as never, sablo);
+  await vi.waitFor(() => expect(second.deviceInfo.secondOffsetFlag).toBe(false));
+  part();
+  second.onDisconnect();
+  onTestFinished(await joinExtension(second as never, sablo));
+  await sleep(5000);
+  expect(emit).not.toHaveBeenCalled();
+  sablo.job.finish();
+  await vi.waitFor(() => expect(emit).toHaveBeenCalled());
+  await sleep(2000);
+  expect(emit.mock.calls.map(([type]) => type)).toEqual(['ext:need:calibration']);
+});
+
 test('after a lost link the next one restores the flame alarm', async () => {
   const { ext, part } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');
@@ -500,6 +521,29 @@ test('after a lost link the next one restores the flame alarm', async () => {
   const partAgain = await joinExtension(ext as never, sablo);
   onTestFinished(partAgain);
   await vi.waitFor(() => expect(sablo.configs.flameAlarm).toBe(true));
+});
+
+test.each([
+  ['waiting marks', '', 'M531X0Y0R'],
+  ['a waiting job', 'of another phone', 'M531X0.7Y0.3R'],
+])('a phone cut off in its alignment comes back to %s of another one', async (_, taskId, expected) => {
+  const { configs, job } = sablo;
+  const { laserOffsetRed } = configs;
+  onTestFinished(() => void Object.assign(configs, { laserOffsetRed }));
+  configs.laserOffsetRed = 'M531X0.7Y0.3R';
+  const { ext, part } = await connect(sablo, SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  expect(configs.laserOffsetRed).toBe('M531X0Y0R');
+  part();
+  ext.emit('disconnect');
+  ext.onDisconnect();
+  configs.taskId = taskId;
+  job.prepare({ kind: 'processing', taskId });
+  onTestFinished(await joinExtension(ext as never, sablo));
+  await sleep(2000);
+  expect(configs.laserOffsetRed).toBe(expected);
+  job.stop();
+  await vi.waitFor(() => expect(configs.laserOffsetRed).toBe('M531X0.7Y0.3R'));
 });
 
 /** Unless something happens meanwhile, the marks burn on. */
@@ -523,6 +567,17 @@ test('marks that went on behind a lost link can be stopped by who comes back to 
   await ext.redBlueCalibration.cancelEngraving();
   expect(sablo.job.phase).toBe('idle');
   await vi.waitFor(() => expect(engraving.state.value).toBe('none'));
+});
+
+test('whoever comes back to the first marks is led to their page at once, which stops them', async () => {
+  vi.stubGlobal('KWS', undefined);
+  const open = vi.spyOn(SabloMaxExt.prototype, 'showModal').mockReturnValue(undefined as never);
+  onTestFinished(() => void Object.assign(sablo.configs, { secondOffsetFlag: true }));
+  const { openWizard } = await findMarksAgain(() => {
+    sablo.configs.secondOffsetFlag = false;
+  });
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  expect(openWizard().isLeftOver).toBe(true);
 });
 
 test('the end of marks that were found again is heard behind their page, too', async () => {

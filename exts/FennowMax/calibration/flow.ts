@@ -56,6 +56,8 @@ const initialState = () => ({
   isStopOpen: false,
 });
 
+const isAtTask = (ext: FennowMaxExt) => ext.isInProcessing && ext.work.reportedTaskId !== '';
+
 export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
 
 /** Finds out at two heights where the laser burns beside its red cross. */
@@ -236,9 +238,8 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   async function stop(): Promise<void> {
-    const isAtTask = ext.isInProcessing && ext.work.reportedTaskId !== '';
     // A cross belongs to no task: the machine is at another phone's job by now.
-    const isAtOthersJob = isAtTask && !state.mayBurn && !state.loading;
+    const isAtOthersJob = isAtTask(ext) && !state.mayBurn && !state.loading;
     if (isAtOthersJob) ext.focus.breakOff();
     else await ext.job.cancel();
   }
@@ -326,5 +327,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   };
 }
 
-export const openLaserCalibration = (ext: FennowMaxExt): void =>
-  ext.serial.openCalibration('LASER', 'DeviceSettings');
+/** Its first pages have the user put things below the laser. A cross, which belongs to no task, is stopped there. */
+export function openLaserCalibration(ext: FennowMaxExt): void {
+  if (isAtTask(ext)) {
+    ext.emitError('device.measure.busy_tip');
+    // The report of its end may be lost: by the next tap it has told again.
+    void ext.processing.onActive();
+  } else ext.serial.openCalibration('LASER', 'DeviceSettings');
+}

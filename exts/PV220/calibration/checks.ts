@@ -13,7 +13,7 @@ import { leavesOff } from '../motion/halt-head';
 import { PROCESSING_INDEX } from '../queue/uv-task';
 import type { UvPrinter } from '../uv-printer';
 import { isOpenMode } from './borrowed-states';
-import { CANCELLED, LID_KEY } from './failures';
+import { BUSY_KEY, CANCELLED, LID_KEY } from './failures';
 
 export const NO_LAN_KEY = 'device.pv220.onboarding.need_lan';
 export const NO_ALGORITHM_KEY = 'device.pv220.onboarding.algorithm_missing';
@@ -117,6 +117,14 @@ export const isFree: Check = async (ext) => {
 /** The phone reads what the sensor has seen. */
 export const hasAlgorithm: Check = (ext) =>
   typeof printKitOf(ext).dtfCisGetResultSync === 'function' ? undefined : NO_ALGORITHM_KEY;
+
+/** Whoever is told to open its doors or to exchange its plate has his hands in the printer. */
+export const whileFree =
+  (check: Check): Check =>
+  async (ext) => {
+    const refusal = await check(ext);
+    return refusal && (await isFree(ext)) ? BUSY_KEY : refusal;
+  };
 
 export const isLidClosed: Check = async (ext) => ((await isLidOpen(ext)) ? LID_KEY : undefined);
 

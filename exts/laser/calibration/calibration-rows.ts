@@ -1,6 +1,7 @@
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { mayOpenBed } from './wizard/may-open-bed';
 import { getRedBlueModelTexts } from './wizard/red-blue-pages';
 import { showRedBlueModal } from './wizard/show-red-blue-modal';
 
@@ -23,14 +24,15 @@ export function calibrationRows(ext: SabloMaxDevice): WidgetRecord[] {
     ...(config.supportFocus
       ? [
           row('focus_calibration', 'setting-start-focus-btn', () => {
-            if (isAllowed('focus')) ext.updateDeviceInfo({ focusShow: true });
+            if (!isAllowed('focus') || !mayOpenBed(ext, ext.focusCalibration.engraving)) return;
+            ext.updateDeviceInfo({ focusShow: true });
           }),
         ]
       : []),
     ...(config.supportConsistencyCalibration
       ? [
           row('t7k_consistency_calibration', 'setting-start-consistency-calibration-btn', () => {
-            ext.updateDeviceInfo({ consistencyShow: true });
+            if (mayOpenBed(ext)) ext.updateDeviceInfo({ consistencyShow: true });
           }),
         ]
       : []),

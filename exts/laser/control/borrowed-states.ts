@@ -73,8 +73,12 @@ export function laserStates(ext: BorrowableLaser) {
 
   const fillLight = ext.config.fillLightNumber === 1 ? 'fillLightBrightness' : 'fillLightBrightBack';
 
-  // Marks that only wait for the machine's button belong to a calibration that has been given up.
-  const isNeeded = () => ext.isInGrave && ext.deviceInfo.currentStatus !== 'BEFORE_START';
+  // Own marks that only wait for the machine's button belong to a calibration that has been given up. Those of another phone
+  // are to show where the lights hit by themselves, while a job that waits needs the offsets.
+  const areOthersMarks = () =>
+    !ext.delivery.taskAtWork && !ext.runs.isUnderWay() && !ext.runs.owes('calibrationMarks');
+  const isNeeded = () =>
+    ext.isInGrave && (ext.deviceInfo.currentStatus !== 'BEFORE_START' || areOthersMarks());
   const offsetTraits = { isNeeded, isFixedInJobs: true, isToldLate: true };
 
   return {

@@ -10,7 +10,7 @@ import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { checkFlameAlarm } from '../flames/flame-alarm';
+import { afterJob, checkFlameAlarm } from '../flames/flame-alarm';
 
 const BACKDROP_MS = 1000;
 
@@ -90,14 +90,28 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   private async checkCalibration(isInterrupted: boolean): Promise<void> {
     const { ext } = this;
     const isAligned = (await ext.reader.ensureSecondOffsetFlag()) !== false;
-    if (!isAligned && !ext.runs.owes('secondOffsetFlag')) {
-      if (hostPage.KWS) ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
-      else showRedBlueModal(ext);
-    } else if (isInterrupted && !ext.deviceInfo.mdMode) {
+    if (!isAligned && !ext.runs.owes('secondOffsetFlag')) this.askToAlign();
+    else if (isInterrupted && !ext.deviceInfo.mdMode) {
       ext.control.powerResume();
       return;
     }
     ext.powerFailure.withdraw();
+  }
+
+  /** It has the user clear the bed, on which the marks of another phone may burn. The page also stops his own. */
+  private askToAlign(): void {
+    const { ext } = this;
+    const { engraving } = ext.redBlueCalibration;
+    if (!hostPage.KWS) engraving.takeUp();
+    const canStop = !hostPage.KWS && engraving.isUnderWay;
+    if (ext.isInProcessing && !canStop) {
+      afterJob(ext, async () => {
+        const isAligned = await ext.reader.ensureSecondOffsetFlag();
+        if (isAligned === false) this.askToAlign();
+      });
+    } else if (hostPage.KWS) {
+      ext.emitExtMsg('ext:need:calibration', { type: 'redBlue', firstCalibration: true });
+    } else showRedBlueModal(ext);
   }
 
   override onDeviceModeChange(next?: ProcessMode, previous?: ProcessMode, options?: ModeChangeOptions): void {

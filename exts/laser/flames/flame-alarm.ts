@@ -1,11 +1,9 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-
-/** Behind its marks, another phone's calibration switches the alarm on again by itself. */
-const RESTORE_MS = 1500;
 
 type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
@@ -39,13 +37,16 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
   }
 }
 
-function afterJob(ext: SabloMaxDevice, then: () => void): void {
+/** Marks may only rest, and behind them another phone's calibration switches the alarm on again by itself. */
+export function afterJob(ext: SabloMaxDevice, then: () => void): void {
+  const { device } = ext;
   const stop = watch(
     () => ext.deviceInfo.connected === false || !ext.isInProcessing,
     (isOver) => {
       if (!isOver) return;
       stop();
-      setTimeout(() => ext.connected && then(), RESTORE_MS);
+      // The next connection asks by itself.
+      setTimeout(() => ext.connected && ext.device === device && then(), STEP_REST_MS);
     },
   );
 }

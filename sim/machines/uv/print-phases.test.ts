@@ -57,6 +57,20 @@ test.each([
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
 });
 
+test('nobody is told to open a printer that prints, nor to exchange its plate', async () => {
+  const { ext, state } = await connectPrepared();
+  const { scanAlign, initCalibration } = ext;
+  const opening = 'device.pv220.please_open_doors_before_calibration';
+  expect(await scanAlign.prepare()).toMatchObject({ i18nKey: opening });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const running = 'device.pv220.task_running_wait';
+  expect(await scanAlign.prepare()).toEqual({ ok: false, code: 'DEVICE_BUSY', i18nKey: running });
+  expect(await initCalibration.prepare()).toEqual({ ok: false, blockKey: running });
+  expect(await initCalibration.parkPrintHead()).toEqual({ ok: false, blockKey: running });
+  await ext.processManager.cancel();
+});
+
 test('a paused print is found again in a sleeping printer that tells its queue first, and itself later', async () => {
   const { ext, state, reconnect } = await connectPrepared();
   await ext.processManager.startTask();
@@ -290,6 +304,29 @@ test.each([
   else await expect(cancelled).rejects.toThrow('may still start or go on');
   queue.mockRestore();
   if (!isTold) await vi.waitFor(async () => expect(await states()).toHaveLength(0));
+  expect(await states()).toEqual([]);
+});
+
+test('a cancel at a rest in which the printer knows of no print also wins when the app is closed behind it', async () => {
+  turn({ rest: 10 });
+  const { ext, state, stored, pullCable } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  const calls = machine.ways.calls!.new!;
+  const before = { ...calls };
+  onTestFinished(() => void Object.assign(calls, before));
+  calls['GET /project/task/list'] = () => ({ print_tasks: [], history_tasks: [] });
+  calls['POST /project/task/cancel'] = () => {
+    throw new MachineRefusal(404, 'nothing is printed');
+  };
+  await ext.processManager.cancel();
+  pullCable();
+  Object.assign(calls, before);
+  expect(await states()).toEqual(['PRINTING']);
+  await printer.connect({}, stored);
+  // The next step follows, and the print would still last.
+  await after(15_000);
   expect(await states()).toEqual([]);
 });
 

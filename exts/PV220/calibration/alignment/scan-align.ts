@@ -3,6 +3,7 @@ import { HeadSelector, PalletKind } from '../../model/hardware';
 import { CancelledByPrinter, cancelCalibrationMode } from '../calibration-mode';
 import {
   type Check,
+  DEVICE_BUSY,
   firstRefusal,
   hasAlgorithm,
   hasOpenDoors,
@@ -12,8 +13,9 @@ import {
   isInLan,
   isLidClosed,
   NO_LAN_KEY,
+  whileFree,
 } from '../checks';
-import { CANCELLED, LID_KEY } from '../failures';
+import { BUSY_KEY, CANCELLED, LID_KEY } from '../failures';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
 import { mapUnknownError, ScanAlignErrorCode } from './align-errors';
 import { ALIGN_TAG, type AlignPrinter, type AlignStep, type AlignValues, alignSteps } from './align-steps';
@@ -23,8 +25,8 @@ const checks: readonly Check[] = [
   isInLan,
   hasAlgorithm,
   isHeadAwake(HeadSelector.HEAD1),
-  hasOpenDoors,
-  hasPlate(ScanAlignErrorCode.CIS_BOARD_NOT_DETECTED, PalletKind.BIG),
+  whileFree(hasOpenDoors),
+  whileFree(hasPlate(ScanAlignErrorCode.CIS_BOARD_NOT_DETECTED, PalletKind.BIG)),
   isLidClosed,
 ];
 
@@ -34,6 +36,7 @@ const refusalCodes: Readonly<Partial<Record<string, string>>> = {
   'device.pv220.printhead_1_sleeping_wake': 'HEAD_SLEEPING',
   'device.pv220.device_peripheral_error': 'PERIPHERAL_ERROR',
   'device.pv220.please_open_doors_before_calibration': 'DOORS_NOT_OPEN',
+  [BUSY_KEY]: DEVICE_BUSY,
   [LID_KEY]: 'LID_OPEN',
 };
 

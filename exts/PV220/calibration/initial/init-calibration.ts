@@ -3,7 +3,16 @@ import { askTwice } from '@/common/timing';
 import { areDoorsOpen, readPeripherals } from '../../checks/peripherals';
 import { getCurrentPallet } from '../../checks/plates';
 import { PalletKind } from '../../model/hardware';
-import { type Check, firstRefusal, hasPlate, isFree, isInLan, isLidClosed, refusalToStart } from '../checks';
+import {
+  type Check,
+  firstRefusal,
+  hasPlate,
+  isFree,
+  isInLan,
+  isLidClosed,
+  refusalToStart,
+  whileFree,
+} from '../checks';
 import { CANCELLED } from '../failures';
 import { moveHeadAside, parkHead } from '../head-moves';
 import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../resumable-calibration';
@@ -26,8 +35,8 @@ const TAG = '[pv220][init-calibration][service]';
 const checks: readonly Check[] = [
   isInLan,
   isLidClosed,
-  hasPlate('device.pv220.plate_not_installed'),
-  hasPlate('device.pv220.plate_small_not_installed', PalletKind.SMALL),
+  whileFree(hasPlate('device.pv220.plate_not_installed')),
+  whileFree(hasPlate('device.pv220.plate_small_not_installed', PalletKind.SMALL)),
 ];
 
 type Phase = (
@@ -75,7 +84,7 @@ export class InitCalibrationService {
   async parkPrintHead(): Promise<{ ok: boolean; blockKey?: string }> {
     const areDoorsClear: Check = async () =>
       (await this.isDoorsKnownBlocked()) ? 'device.pv220.please_open_doors_before_calibration' : undefined;
-    const blockKey = await refusalToStart(this.ext, TAG, [areDoorsClear, isFree, isLidClosed]);
+    const blockKey = await refusalToStart(this.ext, TAG, [whileFree(areDoorsClear), isFree, isLidClosed]);
     if (blockKey) return { ok: false, blockKey };
     const end = await moveHeadAside(this.ext, TAG, InitCaliErrorCode.UNKNOWN);
     if (end.success) return { ok: true };

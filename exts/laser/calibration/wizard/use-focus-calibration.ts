@@ -28,7 +28,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
   const fields = thicknessFields(config);
   const isFraming = computed(() => service.isFraming);
   let hasLeft = false;
-  const { isLeftOver, isBusy, hasProgram, work } = useMarks(ext, {
+  const { isLeftOver, isBusy, hasProgram, work, textsOf } = useMarks(ext, {
     name: 'focus calibration',
     engraving,
     isFraming: () => isFraming.value,
@@ -160,7 +160,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
 
   return {
     ...{ pages, index, page, fields, material, selectedNumber, buttons },
-    ...{ isBusy, isFraming, isHomed, hasProgram, engraving },
+    ...{ isBusy, isFraming, isHomed, hasProgram, engraving, textsOf },
     ...{ home, frame, engrave, enterThickness, enterPower, enterLine },
   };
 }

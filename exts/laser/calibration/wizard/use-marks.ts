@@ -3,6 +3,7 @@ import { NOT_STOPPED } from '@/ext-framework/core/messages/native-warning';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Engraving } from '../engraving';
 import { failureText } from './failure-text';
+import { bedTexts } from './may-open-bed';
 
 const FAILED = 'device.lr320.red_blue_text.operation_failed';
 
@@ -55,5 +56,8 @@ export function useMarks(
     }
   }
 
-  return { isLeftOver, isBusy, hasProgram, work };
+  const textsOf = (texts: readonly string[]) =>
+    bedTexts(ext, texts, isBusy.value || engraving.isUnderWay || isFraming());
+
+  return { isLeftOver, isBusy, hasProgram, work, textsOf };
 }

@@ -26,7 +26,7 @@ export function useRedBlueCalibration(
   const pages = redBluePages(ext, looksTwice);
   const firstPage: RedBluePage = looksTwice ? 'engrave' : 'prepare';
   let hasLeft = false;
-  const { isLeftOver, isBusy, hasProgram, work } = useMarks(ext, {
+  const { isLeftOver, isBusy, hasProgram, work, textsOf } = useMarks(ext, {
     name: 'red blue calibration',
     engraving,
     hasLeft: () => hasLeft,
@@ -205,6 +205,7 @@ export function useRedBlueCalibration(
 
   return {
     ...{ page, pages, buttons, crosses, imageUrl, isBusy, isMeasuring, isOverlapped, engraving, hasProgram },
+    textsOf,
     leave,
     /** Who taps again wants the stop now: its first request may be lost. */
     toggleEngraving: () =>

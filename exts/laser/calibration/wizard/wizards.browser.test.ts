@@ -5,6 +5,7 @@ import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import { SabloMaxExt } from '../../device/sablo-max-ext';
 import { createFakeLaser } from '../../fake-laser';
+import { calibrationRows } from '../calibration-rows';
 import ConsistencySteps from './ConsistencySteps.vue';
 import FocusSteps from './FocusSteps.vue';
 import { showRedBlueModal } from './show-red-blue-modal';
@@ -63,6 +64,28 @@ async function openWizard({ isFirst = false } = {}) {
   await shows('calibration_2_1');
   return { ext, service, calls };
 }
+
+test('no page has the user clear the bed of a laser that burns', async () => {
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { is32Inch: () => false } });
+  Object.assign(ext.config, { supportFocus: true, supportConsistencyCalibration: true });
+  ext.updateDeviceInfo({ secondOffsetFlag: true, currentStatus: 'START_PROCESS' });
+  const tell = vi.spyOn(ext.message, 'info').mockReturnValue(undefined as never);
+  for (const { props } of calibrationRows(ext)) (props as { click(): void }).click();
+  await press('red-blue-start');
+  expect(tell).toHaveBeenCalledTimes(3);
+  expect(find(SHEET).textContent).not.toContain('calibration_1_1');
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await press('red-blue-start');
+  await shows('calibration_1_1');
+  // Another phone's job begins.
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await shows('device_is_working');
+  expect(find(SHEET).textContent).not.toContain('calibration_1_1');
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  await shows('calibration_1_1');
+  find(`${SHEET}__cancel`).click();
+  await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
+});
 
 const pointer = (type: string, x: number, y: number, pointerId = 1) =>
   new PointerEvent(type, { bubbles: true, pointerId, clientX: x, clientY: y });
