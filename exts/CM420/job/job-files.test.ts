@@ -6,11 +6,11 @@ import { assertJobForHead, JobFile } from './job-files';
 const MINUTE = 60_000;
 
 /** Ages in minutes: below 0, a file is from before the change of the clock. */
-
 test.each([
   ['behind a laser job', true, { laser: 5, print: 1 }],
   ['behind a laser job, with the clock set back between them', true, { laser: -55, print: 1 }],
   ['ahead of a laser job', false, { laser: 1, print: 5 }],
+  ['ahead of a laser job, with the clock set back between them', false, { laser: 1, print: -50 }],
   ['ahead of a laser job, with the clock set back since', false, { laser: -55, print: -50 }],
 ])('a print that was made %s is taken: %s', async (_, isTaken, { laser, print }) => {
   const ages = { [`task/${JobFile.program}`]: laser, [`task/${JobFile.print}`]: print };

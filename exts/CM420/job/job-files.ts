@@ -45,5 +45,6 @@ export function refuseOtherHead(): never {
 async function isPrintLatest({ fileHelper }: Cm420Ext): Promise<boolean> {
   const timeOf = async (name: string) => (await fileHelper.statFile(`task/${name}`))?.mtimeMs ?? 0;
   const [print, program] = [await timeOf(JobFile.print), await timeOf(JobFile.program)];
-  return print >= program || (isAheadOfClock(program) && !isAheadOfClock(print));
+  const wasSetBackBetween = isAheadOfClock(program) !== isAheadOfClock(print);
+  return wasSetBackBetween ? isAheadOfClock(program) : print >= program;
 }

@@ -23,9 +23,9 @@ interface Declaration<Request extends z.ZodType, Response extends z.ZodType> {
   job?: keyof typeof jobSteps;
   /**
    * A machine begins to burn, print, heat or move by it, or forgets or installs something. What sends a job or a frame is
-   * taken for such a call unless it says no.
+   * taken for such a call unless it says no. Of some, only the payload tells.
    */
-  begins?: boolean;
+  begins?: boolean | ((payload: z.output<Request>) => boolean);
   /** Whose own screens make the call; any model's when absent. */
   models?: readonly string[];
 }
@@ -114,7 +114,7 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
 ): BridgeEndpoint {
   const { url, description, throws, timeoutMs, request = z.void(), response = z.null(), job } = declaration;
   const follow = job ? jobSteps[job] : plainly;
-  const begins = declaration.begins ?? (job === 'sends' || job === 'frames');
+  const { begins = job === 'sends' || job === 'frames' } = declaration;
   return {
     url,
     description,
@@ -123,7 +123,8 @@ function createEndpoint<Request extends z.ZodType, Response extends z.ZodType>(
     request,
     response,
     async handler(payload) {
-      if (begins) assertNotHeld(payload);
+      const isBeginning = typeof begins === 'function' ? begins(payload as z.output<Request>) : begins;
+      if (isBeginning) assertNotHeld(payload);
       return follow(() => handler(payload as z.output<Request>), { payload, models: declaration.models });
     },
   };

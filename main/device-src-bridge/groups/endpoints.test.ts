@@ -555,13 +555,20 @@ test('nor does a job go on behind a flame once its user has left the machine', a
   expect(continueProcessingAfterFlame).not.toHaveBeenCalled();
 });
 
-test('a job that power has cut off is given up, also by a tap that has waited for a sleeping phone', async () => {
-  const setPowerResume = vi.fn();
-  load({ apis: { setPowerResume }, appContext: { formatMsg: (key: string) => key } });
-  wakePhone();
-  await call('lr/setPowerResume', { action: 'cancel' });
-  expect(setPowerResume).toHaveBeenCalledOnce();
-});
+test.each([
+  ['lr/setPowerResume', { action: 'cancel' }, undefined],
+  ['ew/setAutoStart', { type: 'hotpress', autoStart: false }, 'EW550'],
+])(
+  '%s with %o keeps a machine from beginning, also once it has waited for a sleeping phone',
+  async (url, payload, id) => {
+    const change = vi.fn();
+    const methods = { setPowerResume: change, setAutoStart: change };
+    load({ id, apis: methods, ...methods, appContext: { formatMsg: (key: string) => key } });
+    wakePhone();
+    await call(url, payload);
+    expect(change).toHaveBeenCalledOnce();
+  },
+);
 
 test('nothing of the calibration of one Fennow Max is left to another', async () => {
   const machine = (instanceId: string) => ({

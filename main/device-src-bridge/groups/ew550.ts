@@ -126,7 +126,7 @@ export const ew550Endpoints: BridgeEndpoint[] = [
   }),
   pressEndpoint({
     url: 'ew/setAutoStart',
-    begins: true,
+    begins: ({ autoStart }) => autoStart,
     description: 'Whether a mode starts by itself; vacuum forming always waits for its user',
     request: z.object({ type: mode.exclude(['vacuum']), autoStart: z.boolean() }),
     method: 'setAutoStart',

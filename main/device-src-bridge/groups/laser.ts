@@ -5,7 +5,6 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { requireExtBySn, requireProcessingService } from '@/main/device-src-bridge/core/device-access';
 import { assertExtMethod, callEndpoint, workEndpoint } from '../core/call';
-import { assertNotHeld } from '../core/held-calls';
 import type { BridgeEndpoint } from '../core/registry';
 import { anyValue, bySerial, bySerialOrNothing, connectionGuard, laserMotionGuard } from '../core/schemas';
 import { asText, list, numberOrNull, type Shape, text, textOrNull, wrapped } from '../core/shapes';
@@ -208,13 +207,11 @@ const powerLossEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr/setPowerResume',
+    begins: ({ action }) => action === 'start',
     description: '"start" keeps the interrupted job, "cancel" drops it',
     request: bySerial.extend({ action: z.enum(['start', 'cancel']) }),
     response: z.object({ accepted: z.boolean() }),
-    target(answer) {
-      if (answer.action === 'start') assertNotHeld(answer);
-      return requireExtBySn(answer.snCode);
-    },
+    target: ({ snCode }) => requireExtBySn(snCode),
     method: 'apis.setPowerResume',
     args: ({ action }) => [{ params: { action } }],
     shape: () => ({ accepted: true }),
