@@ -1,3 +1,4 @@
+import { askAgainIfEmpty } from '@/common/timing';
 import { isCostDownHardwareVersion } from '@/gcode/series/lr/pass-through';
 import { resolveFlCalibBigBlueAbsPath } from '../laser/device/calibration-files';
 import { SabloMaxDeviceEvents } from '../laser/events/device-events';
@@ -39,7 +40,9 @@ export class Lr390DeviceEvents<E extends Lr390Ext = Lr390Ext> extends SabloMaxDe
   private async readPowers(): Promise<Powers> {
     try {
       const params = { filename: POWERS_FILE };
-      return (await this.ext.apis!.downLoadConfig!<Powers | undefined>({ params })) ?? {};
+      // The focus is measured by them before any job asks again.
+      const ask = () => this.ext.apis!.downLoadConfig!<Powers | undefined>({ params });
+      return (await askAgainIfEmpty(ask)) ?? {};
     } catch (error) {
       this.ext.logError('downLoadConfig', POWERS_FILE, error);
       this.lacksFiles = true;

@@ -161,12 +161,29 @@ test('a machine that only the cloud has reached tells its powers once it is in t
 });
 
 test('a machine whose files got lost at the connection is asked again ahead of a frame', async () => {
-  const downLoadConfig = vi.fn().mockRejectedValueOnce(new Error('timeout')).mockReturnValue({ F: 90 });
+  const downLoadConfig = vi.fn().mockRejectedValue(new Error('timeout'));
   const ext = createLaser('CLASS-1', { downLoadConfig });
   await ext.onConnected();
+  downLoadConfig.mockResolvedValue({ F: 90 });
   await ext.processor.beforeGenerate();
   expect(ext.deviceInfo.largeWalkBorderPower).toBe(90);
 });
+
+test.each([
+  ['lost', refuse],
+  ['empty', async () => undefined],
+])(
+  'the focus is measured by the power that the machine keeps, also if one answer is %s',
+  async (_, first) => {
+    const readPowers = vi.fn(async () => ({ S: 100 }) as object | undefined).mockImplementationOnce(first);
+    const ext = createLaser('CLASS-1', {
+      downLoadConfig: ({ params }: { params: { filename: string } }) =>
+        params.filename === 'local_ir_S.json' ? readPowers() : {},
+    });
+    await ext.onConnected();
+    expect(ext.deviceInfo.customFocusPower).toBe(100);
+  },
+);
 
 test('a machine whose file fails once frames with the powers that it has told before', async () => {
   const downLoadConfig = vi.fn().mockReturnValue({ F: 90 });

@@ -47,6 +47,14 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
+test('a frame ends where the head stands, also if one answer to that gets lost', async () => {
+  const { ext } = await connect();
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  vi.spyOn(ext.apis!, 'getHeadPosition').mockRejectedValueOnce(new Error('timeout'));
+  await ext.processing.parseData({ isWalkBorder: true });
+  expect(ext.deviceInfo.headPosition).toEqual({ X: 100, Y: 100 });
+});
+
 test('a job is not burnt at another height than was measured since', async () => {
   const { ext, set } = await connect();
   await prepare(ext);

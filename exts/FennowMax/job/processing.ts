@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { askUntilTold } from '@/common/timing';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { TaskListManager } from '@/ext-framework/contract/processing-services';
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
@@ -21,7 +22,9 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     // While the machine is at work, its reports belong to what it was sent.
     if (!ext.isInProcessing) ext.work.isWalkBorder = request.isWalkBorder;
     try {
-      ext.updateDeviceInfo({ headPosition: await ext.apis!.getHeadPosition!<FennowInfo['headPosition']>() });
+      // With one lost answer the head would end elsewhere, and the material be measured there.
+      const headPosition = await askUntilTold(() => ext.apis!.getHeadPosition!<FennowInfo['headPosition']>());
+      ext.updateDeviceInfo({ headPosition });
     } catch (error) {
       this.logger.error('getHeadPosition', failureText(error));
     }

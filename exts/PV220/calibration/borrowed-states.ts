@@ -34,7 +34,7 @@ async function isIn(ext: UvPrinter, mode: OpenMode): Promise<boolean> {
   const isPassing = passing.includes(currentDeviceMode);
   if (Date.now() < ext.modeWatch.ownUntil) return isInMode || isPassing;
   // Another phone's run, or a filling of this one that takes longer than expected: the next look tells.
-  if (isPassing) throw new Error(`the printer is at work: ${currentDeviceMode}`);
+  if (isPassing && !isInMode) throw new Error(`the printer is at work: ${currentDeviceMode}`);
   return isInMode && !(await waitForMode(ext, (now) => now !== '' && now !== mode, ABANDONED_MS));
 }
 

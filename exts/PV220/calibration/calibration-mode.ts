@@ -1,11 +1,12 @@
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { sleep, succeeds } from '@/common/timing';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { isAtPrint } from '../checks/busy';
+import { requireParts } from '../device/readings';
 import { UvDeviceState } from '../model/device-states';
-import { DeviceOperationCancelledError, TakenOverError } from '../motion/cancellation';
+import { DeviceOperationCancelledError, TakenOverError, unlessAborted } from '../motion/cancellation';
 import { RestUnseenError } from '../motion/halt-head';
 import type { UvPrinter } from '../uv-printer';
 import { leaveMode, openMode } from './borrowed-states';
@@ -116,6 +117,7 @@ export async function withCalibrationMode<T>(
   signal: AbortSignal,
   run: () => Promise<T>,
 ): Promise<T> {
+  await succeeds(unlessAborted(requireParts(ext), signal));
   signal.throwIfAborted();
   let isSaid = false;
   const leave = () =>

@@ -7,6 +7,9 @@ import { readFlag } from '../checks/peripherals';
 import type { UvInfo } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 
+/** What it is built of, until it tells. */
+export const UNTOLD_PARTS: NonNullable<UvInfo['static']> = { gratingExists: false };
+
 /** A part that doesn't tell counts as one that has nothing to tell. */
 async function read(ext: UvPrinter, name: string, ask: ApiOperation): Promise<PlainRecord | undefined> {
   try {
@@ -66,6 +69,14 @@ export async function requireSettings(
     if (!isKnown) throw error;
     ext.logError('baseConfig', failureRecord(error));
   }
+}
+
+/** For who aligns it: by the grating it finds its places, and while it connects, a busy printer may not tell of one. */
+export async function requireParts(ext: UvPrinter): Promise<void> {
+  if (ext.deviceInfo.static !== UNTOLD_PARTS) return;
+  const ask: ApiOperation = () => askTwice(() => ext.apis!.getDeviceExtensionsConfig());
+  const parts = await read(ext, 'getDeviceExtensionsConfig', ask);
+  if (parts) ext.updateDeviceInfo({ static: parts });
 }
 
 /** What changes while it works, and where it is in the network. */

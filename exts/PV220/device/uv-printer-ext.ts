@@ -61,7 +61,7 @@ import { UvServices } from '../uv-services';
 import { UvDeviceEvents } from './device-events';
 import { readMachineRecord } from './machine-record';
 import { uiApp } from './pages';
-import { initUVDeviceInfo, reportWifiIdentity, updateWorkingInfo } from './readings';
+import { initUVDeviceInfo, reportWifiIdentity, UNTOLD_PARTS, updateWorkingInfo } from './readings';
 import { checkUvFirmware, startUvUpdate, UvFirmwareService } from './uv-firmware';
 
 export interface UvContexts extends ExtContexts {
@@ -141,7 +141,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
       power: 0,
       isPV220Device: true,
       rotaryOrient: 'top',
-      static: { gratingExists: false },
+      static: UNTOLD_PARTS,
     } as object as UvInfo);
     this.processManager = new ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);

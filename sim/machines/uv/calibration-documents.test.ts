@@ -1,5 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
+import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
+import { isGratingless } from '@/exts/PV220/model/nozzle-assets';
 import { calibrationFile } from '@/exts/PV220/queue/task-folders';
 import { ownFolderName } from '@/exts/printer-core/own-folder';
 import { after, startTestPrinter } from './test-printer';
@@ -13,6 +15,18 @@ const busy = async () => {
   throw { code: 503, message: 'busy' };
 };
 const openDoors = { plate: 1, frontDoorOpen: true, rearDoorOpen: true };
+
+test('a printer that could not tell of its grating as it connected is not aligned as one without', async () => {
+  let isSilent = true;
+  const { ext } = await connect(openDoors, undefined, ({ name }, _, send) =>
+    isSilent && name === 'getDeviceExtensionsConfig' ? busy() : send(),
+  );
+  await vi.waitFor(() => expect(ext.deviceInfo.temp).toBeDefined());
+  isSilent = false;
+  expect(isGratingless(ext)).toBe(true);
+  const { signal } = new AbortController();
+  expect(await withCalibrationMode(ext, signal, async () => isGratingless(ext))).toBe(false);
+});
 
 test("the readings of a print calibration are added to the printer's own file, or to none", async () => {
   const { ext, next } = await connect(openDoors);

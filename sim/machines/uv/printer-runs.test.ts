@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { sleepPhone } from '../fast-clock';
 import { leaveLan } from '../join-extension';
 import { after, startTestPrinter } from './test-printer';
 
@@ -54,6 +55,15 @@ test.each(Object.keys(runs))(
     await vi.waitFor(() => expect(phase()).toBe('idle'));
   },
 );
+
+test('a scan of the plate that a long sleep has cut off: its phone ends it, though its orders are over by then', async () => {
+  const phone = await connect({ plate: 2 });
+  await runs['a scan of the plate']!(phone);
+  phone.pullCable();
+  sleepPhone(LONGEST_ORDER / 1000);
+  await phone.join();
+  await vi.waitFor(() => expect(phase()).toBe('idle'));
+});
 
 test('a phone that was cut off in a calibration leaves alone what another one has begun anew', async () => {
   const phone = await connect({ newFromBox: true, plate: 2 });
