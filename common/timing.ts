@@ -12,7 +12,7 @@ export function sleep(ms: number): Promise<void> {
 export const hasPassed = (ms: number, since: number, now = Date.now()): boolean =>
   Math.abs(now - since) >= ms;
 
-/** Of a time that began then. As with `hasPassed` it is over when somebody has set the clock since. */
+/** How much of `ms` is left that began at `since`. Nothing when somebody has set the clock by more, as with `hasPassed`. */
 export const timeLeft = (ms: number, since: number): number => Math.max(ms - Math.abs(Date.now() - since), 0);
 
 /** A timer that is so late may have slept with the phone. */
@@ -56,7 +56,7 @@ export function withTimeout<T>(
 
 /**
  * For a question that must not fail, or leave an old value in place, because one answer got lost. Each caller decides for
- * itself: others ask the same while a machine connects, or within a limit that a second try would use up.
+ * itself, as a second try also takes time: it may use up the limit of who waits, or hold up a connection.
  */
 export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 

@@ -17,8 +17,8 @@ export interface Seen {
 export type Triangle = readonly [Point, Point, Point];
 
 const STEPS = 30;
-/** There is no such font, and without a browser no picture. */
-const UNKNOWN = ['write a text'];
+/** It would write in a font that is not there. */
+const LEFT_OUT = ['write a text'];
 
 /** A canvas on which somebody has done anything that users can do, and what they did. */
 export function editAtRandom(seed: number): { driver: CanvasDriver; done: string[] } {
@@ -27,7 +27,7 @@ export function editAtRandom(seed: number): { driver: CanvasDriver; done: string
   canvas.updateDisplayConfig(layered(LAYERS[0]!));
   driver.load(START);
   const roll = diceOf(seed);
-  const steps = Object.entries(createSteps(driver, roll)).filter(([name]) => !UNKNOWN.includes(name));
+  const steps = Object.entries(createSteps(driver, roll)).filter(([name]) => !LEFT_OUT.includes(name));
   const done = Array.from({ length: STEPS }, () => {
     const [name, run] = steps[roll(steps.length)]!;
     run();

@@ -71,7 +71,7 @@ export async function requireSettings(
   }
 }
 
-/** For who aligns it: by the grating it finds its places, and while it connects, a busy printer may not tell of one. */
+/** Belongs ahead of an alignment, which goes by the grating: a printer that was busy as it connected may not have told of it. */
 export async function requireParts(ext: UvPrinter): Promise<void> {
   if (ext.deviceInfo.static !== UNTOLD_PARTS) return;
   const ask: ApiOperation = () => askTwice(() => ext.apis!.getDeviceExtensionsConfig());

@@ -10,7 +10,8 @@ import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { afterJob, checkFlameAlarm } from '../flames/flame-alarm';
+import { checkFlameAlarm } from '../flames/flame-alarm';
+import { afterJob } from './after-job';
 
 const BACKDROP_MS = 1000;
 

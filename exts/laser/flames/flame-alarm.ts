@@ -1,9 +1,8 @@
-import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
+import { afterJob } from '../events/after-job';
 
 type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
@@ -35,20 +34,6 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
   } catch (error) {
     ext.logError('flame alarm', failureText(error));
   }
-}
-
-/** Marks may only rest, and behind them another phone's calibration switches the alarm on again by itself. */
-export function afterJob(ext: SabloMaxDevice, then: () => void): void {
-  const { device } = ext;
-  const stop = watch(
-    () => ext.deviceInfo.connected === false || !ext.isInProcessing,
-    (isOver) => {
-      if (!isOver) return;
-      stop();
-      // The next connection asks by itself.
-      setTimeout(() => ext.connected && ext.device === device && then(), STEP_REST_MS);
-    },
-  );
 }
 
 function offerFlameAlarm(ext: SabloMaxDevice): void {

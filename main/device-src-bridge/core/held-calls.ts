@@ -18,8 +18,8 @@ export function watchForHeldCalls(): () => void {
 }
 
 /**
- * Belongs ahead of calls by which a machine begins to burn, print or move: fails when this one was made before the phone
- * slept. By now somebody may have a hand in the machine. The timers of a hidden page are late: there nobody can tell.
+ * Belongs ahead of calls that are marked with `begins`: fails when this one was made before the phone slept. By now somebody
+ * may have a hand in the machine. The timers of a hidden page are late: there nobody can tell.
  */
 export function assertNotHeld(payload: unknown): void {
   check();

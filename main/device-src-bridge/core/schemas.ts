@@ -31,7 +31,10 @@ export const accessoryHostSn = serial;
 /** The device that is meant; the active one without. */
 export const bySerial = z.object({ snCode: serial });
 
-/** The same for endpoints that are also called with nothing at all. */
+/** The same for what pauses, stops or ends something. */
+export const bySerialToStop = z.object({ snCode: optionalName });
+
+/** As `bySerial`, for endpoints that are also called with nothing at all. */
 export const bySerialOrNothing = z.preprocess((payload) => payload ?? {}, bySerial);
 
 // Pre-checks that many endpoints share; splice them into `throws`.

@@ -1,51 +1,10 @@
-import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import * as z from 'zod';
 import { BusinessError } from '@/common/business-error';
-import type { Ext } from '@/ext-framework/contract/ext';
 import { Orders } from '@/ext-framework/contract/orders';
+import { able, modelOf, startSurface } from './fake-surface';
 
-// Getters and endpoints belong to the page: these tests have a page of their own.
-vi.resetModules();
-const { initBridgeRpc, dispatch } = await import('../core/bridge-rpc');
-const { endpointRegistry } = await import('../core/registry');
-const access = await import('@/main/device-src-bridge/core/device-access');
-vi.spyOn(console, 'log').mockImplementation(() => {});
-initBridgeRpc();
-
-const log = vi.fn();
-
-beforeEach(() => {
-  log.mockClear();
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...line) => log(...line));
-  }
-  vi.stubGlobal('window', new EventTarget());
-});
-
-afterAll(() => {
-  vi.restoreAllMocks();
-  vi.unstubAllGlobals();
-  vi.resetModules();
-  globalThis.__orvelBridgeDispatch = undefined;
-});
-
-async function call(url: string, payload?: unknown) {
-  return JSON.parse(await dispatch(url, payload));
-}
-
-/** Has every method, and each answers `result`; `members` come first. */
-function able(members: object = {}, result?: unknown): object {
-  return new Proxy(members, {
-    get: (target, name) =>
-      name in target || name === 'then' ? Reflect.get(target, name) : async () => result,
-  });
-}
-
-function load(current?: object, ...others: object[]): void {
-  for (const ext of [current, ...others]) if (ext) Object.assign(ext, { orders: new Orders(), ...ext });
-  access.setExtGetter(() => current as Ext | undefined);
-  access.setExtsGetter(() => [current, ...others].filter(Boolean) as Ext[]);
-}
+const { access, endpointRegistry, log, call, load } = await startSurface();
 
 interface JsonSchema {
   /** A list where the value may also be null. */
@@ -55,9 +14,6 @@ interface JsonSchema {
   required?: string[];
   properties?: Record<string, JsonSchema>;
 }
-
-/** Whose screens make the calls of a family. */
-const modelOf: Record<string, string> = { ew: 'EW550', fennowm: 'FennowMax', lr310: 'LR310', pv: 'PV220' };
 
 /** The smallest value that fits. */
 function sampleOf(schema: z.ZodType): unknown {
@@ -482,93 +438,6 @@ test('what a calibration still calls behind its user changes nothing on the lase
   const own = ['calibStartEngraving', 'calibSetOffset', 'calibCancelEngraving'];
   expect(other.called.mock.calls.flat()).toEqual(own);
 });
-
-function wakePhone(): void {
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
-  onTestFinished(() => void clock.mockRestore());
-}
-
-test('a film print that was made when the phone fell asleep is sent, but not started', async () => {
-  const [startRipProcessForKws, startProcess] = [vi.fn(), vi.fn()];
-  const appContext = { formatMsg: (key: string) => key };
-  load(able({ appContext, processManager: { startRipProcessForKws, startProcess } }));
-  wakePhone();
-  expect((await call('pv/startRipProcessForKws', {})).code).toBe('SUCCESS');
-  expect((await call('pm/startProcess', {})).msg).toContain('asleep');
-  expect(startRipProcessForKws).toHaveBeenCalledOnce();
-  expect(startProcess).not.toHaveBeenCalled();
-});
-
-test('a tap that has waited for a sleeping phone ends the frame of focus marks, but begins none', async () => {
-  const frame = { isRunning: false };
-  const focusWalkBorder = vi.fn();
-  const appContext = { formatMsg: (key: string) => key };
-  load(able({ instanceId: 'A', appContext, frame, focusWalkBorder }));
-  await call('lr/focusReset');
-  wakePhone();
-  expect((await call('lr/focusWalkBorder')).msg).toContain('asleep');
-  expect(focusWalkBorder).not.toHaveBeenCalled();
-  frame.isRunning = true;
-  expect((await call('lr/focusWalkBorder')).code).toBe('SUCCESS');
-  expect(focusWalkBorder).toHaveBeenCalledOnce();
-});
-
-test.each([
-  ['ew/setSelect', { type: 'hotpress', select: 2 }],
-  ['ew/setSelectAndConfig', { type: 'hotpress', select: 2, material: [{ index: 2, Temp: 220 }] }],
-  ['ew/setProcessConfigs', { parType: 'hotpress', configs: { select: 2 } }],
-  ['ew/setAutoStart', { type: 'hotpress', autoStart: true }],
-  ['ew/setFramePreHeatTime', { framePreHeatTime: 900 }],
-  ['ew/deleteMaterial', { type: 'hotpress', id: 1 }],
-  ['ew/clearDeviceData', undefined],
-  ['ew/updateFirmware', { updateInfo: {} }],
-  ['fennowm/resetFactory', undefined],
-  ['fennowm/startFirmwareUpdate', undefined],
-  ['cm420/clearDeviceData', undefined],
-  ['cm420/startFirmwareUpdate', { updateInfo: {} }],
-  ['pv/resetFactory', undefined],
-  ['pv/startFirmwareUpdate', undefined],
-  ['pv/startHeating', { headType: 0 }],
-  ['lr/calibSetOffset', { redX: 0, redY: 0, blueX: 0, blueY: 0 }],
-  ['lr/calibV2Save', { uv: { x: 0, y: 0 }, blue: { x: 0, y: 0 } }],
-  ['lr/setPowerResume', { action: 'start' }],
-  ['updateFirmware', { updateInfo: {} }],
-  ['startAccessoryFirmwareUpdate', {}],
-])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
-  const [family, method] = url.split('/') as [string, string?];
-  const change = vi.fn();
-  const methods = { [method ?? family]: change };
-  const appContext = { formatMsg: (key: string) => key };
-  load(able({ id: modelOf[family] ?? 'CM420', appContext, apis: methods, ...methods }));
-  wakePhone();
-  expect((await call(url, payload)).msg).toContain('asleep');
-  expect(change).not.toHaveBeenCalled();
-});
-
-test('nor does a job go on behind a flame once its user has left the machine', async () => {
-  const continueProcessingAfterFlame = vi.fn();
-  const deviceErrorManager = { flameAt: 1, hasFlame: true };
-  const appContext = { formatMsg: (key: string) => key };
-  load(undefined, { id: 'CM420', appContext, deviceErrorManager, continueProcessingAfterFlame });
-  wakePhone();
-  expect((await call('cm420/continueProcessingAfterFlame')).msg).toContain('asleep');
-  expect(continueProcessingAfterFlame).not.toHaveBeenCalled();
-});
-
-test.each([
-  ['lr/setPowerResume', { action: 'cancel' }, undefined],
-  ['ew/setAutoStart', { type: 'hotpress', autoStart: false }, 'EW550'],
-])(
-  '%s with %o keeps a machine from beginning, also once it has waited for a sleeping phone',
-  async (url, payload, id) => {
-    const change = vi.fn();
-    const methods = { setPowerResume: change, setAutoStart: change };
-    load({ id, apis: methods, ...methods, appContext: { formatMsg: (key: string) => key } });
-    wakePhone();
-    await call(url, payload);
-    expect(change).toHaveBeenCalledOnce();
-  },
-);
 
 test('nothing of the calibration of one Fennow Max is left to another', async () => {
   const machine = (instanceId: string) => ({

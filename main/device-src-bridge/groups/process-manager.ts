@@ -8,7 +8,7 @@ import {
 } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
 import type { BridgeEndpoint } from '../core/registry';
-import { bySerial, freeFormRecord, LONG_WORK_MS, optionalName } from '../core/schemas';
+import { bySerial, bySerialToStop, freeFormRecord, LONG_WORK_MS, optionalName } from '../core/schemas';
 import { numberOr, record, text, textOrNull, wholeSeconds } from '../core/shapes';
 import {
   fetchDeviceTaskIdFallback,
@@ -101,8 +101,6 @@ const queryEndpoints: BridgeEndpoint[] = [
   }),
 ];
 
-const toStop = z.object({ snCode: optionalName });
-
 // These move a machine. With several machines connected the caller names the one that is meant.
 const commandEndpoints: BridgeEndpoint[] = [
   callEndpoint({
@@ -118,7 +116,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     url: 'pm/pauseProcessing',
     description: 'Pauses the job',
     throws: ['COMMON_DISCONNECTED'],
-    request: toStop,
+    request: bySerialToStop,
     target: stopped,
     method: 'pauseProcessing',
   }),
@@ -136,7 +134,7 @@ const commandEndpoints: BridgeEndpoint[] = [
     job: 'ends job',
     description: 'Cancels the job; a task that is still in the queue must be named',
     throws: ['COMMON_DISCONNECTED'],
-    request: toStop.extend({ taskId: optionalName }),
+    request: bySerialToStop.extend({ taskId: optionalName }),
     target: stopped,
     method: 'cancelProcessing',
     args: ({ taskId }) => [taskId],

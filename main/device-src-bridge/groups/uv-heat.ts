@@ -4,7 +4,7 @@ import { findMethod, requireExtBySn } from '@/main/device-src-bridge/core/device
 import { callEndpoint, workEndpoint } from '../core/call';
 import { maskedFailure } from '../core/errors';
 import type { BridgeEndpoint } from '../core/registry';
-import { bySerial, optionalName } from '../core/schemas';
+import { bySerial, bySerialToStop } from '../core/schemas';
 import { flag, list, number, optionalNumber, optionalText, record } from '../core/shapes';
 import { currentExt } from './surface-ext';
 
@@ -13,7 +13,6 @@ const logger = createTaggedLogger('[pv-bridge]');
 /** Several printers work at the same time: a page asks about its own. */
 const target = ({ snCode }: { snCode?: string }) => requireExtBySn(snCode);
 const ofPrinter = { request: bySerial, target };
-const toStop = z.object({ snCode: optionalName });
 
 const headRow = z.object({
   road: z.int(),
@@ -69,7 +68,7 @@ const coolingEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/stopHeadCooling',
     description: 'Ends the cooling; no push follows',
-    request: toStop,
+    request: bySerialToStop,
     target,
     response: done,
     method: 'stopHeadCooling',
@@ -104,7 +103,7 @@ const coolingEndpoints: BridgeEndpoint[] = [
   callEndpoint({
     url: 'pv/stopHeadTempPolling',
     description: 'One owner doesn’t want the temperatures any more',
-    request: toStop.extend({ owner: z.string() }),
+    request: bySerialToStop.extend({ owner: z.string() }),
     target,
     response: done,
     method: 'stopHeadTempPolling',
