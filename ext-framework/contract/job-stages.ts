@@ -25,6 +25,19 @@ export const burningStages = stages('START_PROCESS', 'HEAT_STARTED');
 /** The machine has not paused. A laser that gets warm burns right after. */
 export const unpausedStages = stages('START_PROCESS', 'PRINTING', 'CUTTING', 'HEAT_STARTED');
 
+/** Something moves or is hot: no hand belongs into the machine, whoever has begun it. */
+export const movingStages = stages(
+  'START_PROCESS',
+  'PRINTING',
+  'CUTTING',
+  'HEAT_STARTED',
+  'FRAME_WORKING',
+  'CLEAN',
+  'MEASURE',
+  'P_MEASURE',
+  'AUTOFOCUS',
+);
+
 /** The machine takes nothing else on. */
 export const busyStages = stages(...JOB, 'drain', 'HEAT_STARTED', 'P_MEASURE');
 

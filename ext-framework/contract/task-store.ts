@@ -6,7 +6,7 @@ const DATABASE = 'vyx_processing_tasks';
 const STORE = 'processing_tasks';
 const INDEXES = ['instanceId', 'snCode', 'stage', 'isMinimized'];
 
-/** A cancel that the machine has not confirmed. */
+/** A cancel behind which the machine may go on: it has not answered, or only rests. */
 export interface KeptCancel {
   at: number;
   /** When the cancelled run would have begun without its pauses. */

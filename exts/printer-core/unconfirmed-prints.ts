@@ -32,7 +32,7 @@ export class UnconfirmedPrints {
   start<T>(taskId: string, { send, order, isPrinting }: UnconfirmedStart<T>): Promise<T | undefined> {
     const work: Work = { kind: 'job', taskId, undo: 'pause' };
     const start = () => {
-      this.tasks.allow(work);
+      this.tasks.unwanted.remove(work);
       return order();
     };
     return send(start).catch(async (error) => {

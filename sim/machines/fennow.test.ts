@@ -2,7 +2,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
-import { calibLaserFlow } from '@/exts/FennowMax/calibration/flow';
+import { calibLaserFlow, openLaserCalibration } from '@/exts/FennowMax/calibration/flow';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
@@ -512,19 +512,40 @@ test('after a new start the app still knows that a job of the native screens may
   expect(next.ext.checkIsFlammability()).toBe(true);
 });
 
-test('a job that waits is taken back at the first tap after a new start of the app', async () => {
-  const { ext, machine, phone, link } = await connect();
+test.each([
+  ['is slow', () => sleep(50)],
+  ['loses an answer', () => Promise.reject(new Error('timeout'))],
+])(
+  'a job that waits is taken back at the first tap after a new start of the app, when the phone %s',
+  async (_, answer) => {
+    const { ext, machine, phone, link } = await connect();
+    expect(await sendDesign(ext)).toBe('success');
+    link.close();
+    const { exists } = phone.fs;
+    const asked = new Set<string>();
+    vi.spyOn(phone.fs, 'exists').mockImplementation(async (path) => {
+      const isFirst = !asked.has(path);
+      asked.add(path);
+      if (isFirst) await answer();
+      return exists(path);
+    });
+    const next = await connect(NEW, phone);
+    expect(machine.job.phase).toBe('ready');
+    await next.ext.job.cancelUpload();
+    expect(machine.job.phase).toBe('idle');
+  },
+);
+
+test('a job that this page has sent is taken back though the phone does not tell of its files', async () => {
+  const { ext, machine } = await connect();
+  const { exists } = ext.fileHelper;
+  vi.spyOn(ext.fileHelper, 'exists').mockImplementation((path) =>
+    machine.job.phase === 'ready' ? new Promise(() => undefined) : exists(path),
+  );
   expect(await sendDesign(ext)).toBe('success');
-  link.close();
-  const { exists } = phone.fs;
-  vi.spyOn(phone.fs, 'exists').mockImplementation(async (path) => {
-    await sleep(50);
-    return exists(path);
-  });
-  const next = await connect(NEW, phone);
-  expect(machine.job.phase).toBe('ready');
-  await next.ext.job.cancelUpload();
-  expect(machine.job.phase).toBe('idle');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  void ext.job.cancelUpload();
+  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
 });
 
 test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
@@ -631,7 +652,10 @@ test('moves no head and takes no marks under the job of another phone', async ()
   machine.on('command', hear);
   await expect(ext.moveGoTo({ x: 50, y: 50 })).rejects.toThrow();
   await expect(ext.uploadCalibLaserGcode(3)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
-  // Its sheet may have been open since before that job.
+  // The sheet would have the user put paper below the laser.
+  openLaserCalibration(ext);
+  expect(ext.page.calibModalVisible).not.toBe(true);
+  // It may have been open since before that job.
   await calibLaserFlow(ext).cancel();
   expect(hear).not.toHaveBeenCalled();
 });

@@ -4,7 +4,7 @@ import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { readCloudCopy } from '@/exts/LR310/wire/answers';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { linkApp, loseWork } from './join-extension';
+import { beginRest, linkApp, loseWork } from './join-extension';
 import type { Report } from './machine';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
@@ -163,16 +163,20 @@ test('behind a new start of the app no upload passes for cancelled whose machine
   expect(machine.job.phase).toBe('idle');
 });
 
-test('a cancel that the machine did not hear holds behind a new start of the app', async () => {
+test.each([
+  ['did not hear', false],
+  ['has met between two steps', true],
+])('a cancel that the machine %s holds behind a new start of the app', async (_, rests) => {
   const { ext, machine, link } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'kept', autoStart: true });
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
-  machine.setSwitches({ silent: true });
-  ext.deviceCommandPort.cancelProcessing().catch(() => undefined);
-  await sleep(100);
+  const goOn = rests ? beginRest(machine) : () => machine.setSwitches({ silent: false });
+  if (!rests) machine.setSwitches({ silent: true });
+  const cancelled = ext.job!.cancel().catch(() => undefined);
+  await (rests ? cancelled : sleep(100));
   link.close();
   ext.dispose();
-  machine.setSwitches({ silent: false });
+  goOn();
   expect(machine.job.phase).toBe('running');
   await connect();
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 5000);

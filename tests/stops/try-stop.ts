@@ -82,6 +82,10 @@ export interface Outcome {
 const { STOP_ANSWERS, STOP_JOBS, STOP_ANEW } = process.env;
 /** Longer than any stop is repeated for. */
 const REPEATED_MS = 20_000;
+/** The machine may still have the old work then, and refuse the next one for a while. */
+const MAY_BE_BUSY: readonly Fate[] = [...MAY_FAIL, 'begun late'];
+/** So often a user tries to begin that. */
+const TAPS = 4;
 
 function setPace(machine: Machine): void {
   if (STOP_JOBS) Object.assign(machine.times, { job: Number(STOP_JOBS), frame: Number(STOP_JOBS) });
@@ -107,20 +111,32 @@ async function tryAnew<E extends DeviceExtBase>(
   line: Line<E>,
   work: Work<E>,
   { ext, machine }: Bench<E>,
+  { fate, stopsSent }: { fate: Fate; stopsSent: string[] },
 ): Promise<string[]> {
   const begin = async () => {
     await work.prepare?.(ext, machine);
     await work.begin(ext);
   };
-  const begun = begin().then(() => 'done', failureText);
-  const told = await within(begun, PATIENCE_MS);
+  const tap = () =>
+    within(
+      begin().then(() => 'done', failureText),
+      PATIENCE_MS,
+    );
+  let told = await tap();
+  for (let taps = 1; MAY_BE_BUSY.includes(fate) && told && told !== 'done' && taps < TAPS; taps++) {
+    await sleep(SOON_MS);
+    told = await tap();
+  }
   if (told !== 'done') return [`anew it ${told ? `fails: ${told}` : 'has no end'}`];
+  stopsSent.length = 0;
   // A frame may only wait until then.
   await sleep(SOON_MS);
   const before = await seeActivity(line, machine);
   await sleep(REPEATED_MS);
   const after = await seeActivity(line, machine);
-  return before === after ? [] : [`anew: first ${before}, then ${after}`];
+  // Else it has ended by itself.
+  const isEnded = (before !== after || !after) && stopsSent.length > 0;
+  return isEnded ? [`anew: first ${before}, then ${after}, by ${stopsSent.join(', ')}`] : [];
 }
 
 const within = <T>(answer: Promise<T>, ms: number) => Promise.race([answer, sleep(ms)]);
@@ -132,6 +148,7 @@ export async function tryStop<E extends DeviceExtBase>(
   { stop, at, fate }: Try,
 ): Promise<Outcome> {
   const behind: string[] = [];
+  const stopsSent: string[] = [];
   let count = Number.NaN;
   let request: string | undefined;
   let stopped: Promise<string> | undefined;
@@ -163,7 +180,9 @@ export async function tryStop<E extends DeviceExtBase>(
     const does = typeof entry.does === 'function' ? entry.does(options) : entry.does;
     if (isStopped && does && !work.afterwards?.includes(entry.name)) behind.push(entry.name);
     const isOrder = does || entry.name === COOLING;
-    if (fate === 'stopped late' && request && !does && STOPS.test(entry.name + JSON.stringify(options))) {
+    const isStop = !does && STOPS.test(entry.name + JSON.stringify(options));
+    if (isStop) stopsSent.push(entry.name);
+    if (fate === 'stopped late' && request && isStop) {
       lastSent = Date.now() + LATE_MS;
       void sleep(LATE_MS).then(() => send().catch(() => undefined));
       return {};
@@ -206,7 +225,7 @@ export async function tryStop<E extends DeviceExtBase>(
     // What fails by itself, maybe by what the stop before has left, has fewer requests than it should.
     if (!stopped) return { faults: end && end !== 'done' ? [`the work fails: ${end}`] : [] };
     const told = await within(stopped, PATIENCE_MS);
-    if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench) };
+    if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench, { fate, stopsSent }) };
     const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const isTidying = isBegunLate && request && work.tidying?.includes(request);

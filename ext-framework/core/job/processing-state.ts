@@ -26,11 +26,12 @@ export function currentProcessingState(ext: ReportingExt): string | undefined {
   return mapProcessingState(ext, ext.deviceInfo.currentStatus);
 }
 
+/** A laser may also get warm ahead of its job, which would be refused if it counted as at work. */
+export const warmsWithoutJob = (ext: ReportingExt): boolean =>
+  currentProcessingState(ext) === 'HEAT_STARTED' && ext.isWarmingAhead === true && !ext.realtimeTaskId;
+
 export function isProcessingState(ext: ReportingExt): boolean {
-  const state = currentProcessingState(ext) ?? '';
-  // A laser may also get warm ahead of its job, which would be refused.
-  const isWithoutJob = state === 'HEAT_STARTED' && ext.isWarmingAhead && !ext.realtimeTaskId;
-  return !ext.measuring && !isWithoutJob && jobStages.includes(state);
+  return !ext.measuring && !warmsWithoutJob(ext) && jobStages.includes(currentProcessingState(ext) ?? '');
 }
 
 /** Its job has begun, whichever phone's it is: a move or a light would spoil it. */

@@ -1,17 +1,20 @@
 import { hasPassed } from '@/common/timing';
 import { LONGEST_REST_MS } from '../../contract/job-stages';
+import type { Work } from './job-requests';
 
 /** A machine that is idle as it is found may only rest between two steps of a job of which this app knows nothing. */
 export class FoundRest {
   private foundAt?: number;
   /** The user has cancelled, and has ordered nothing since. */
-  private isMeant?: () => boolean;
+  private isMeant = false;
+  /** What he has ordered behind his cancel, until the machine has answered that. */
+  private ordered?: Work;
   /** The machine has been given a job since, or takes up an old one. */
   private hasWaited = false;
 
   /** The next step of a cancelled job may follow. */
   get isCancelled(): boolean {
-    return this.isOpen && this.isMeant?.() === true;
+    return this.isOpen && this.isMeant;
   }
 
   /** By the clock: behind a sleep of the phone the machine may be at somebody else's by now. */
@@ -28,9 +31,20 @@ export class FoundRest {
   }
 
   /** Answers whether the cancel may have met a rest. */
-  cancel(isMeant: () => boolean): boolean {
-    if (this.isOpen) this.isMeant = isMeant;
+  cancel(): boolean {
+    this.isMeant ||= this.isOpen;
     return this.isCancelled;
+  }
+
+  noteOrder(order: Work): void {
+    if (this.isMeant || this.ordered) this.ordered = order;
+    this.isMeant = false;
+  }
+
+  settleOrder(order: Work, isRefused: boolean): void {
+    if (this.ordered !== order) return;
+    this.ordered = undefined;
+    this.isMeant ||= isRefused;
   }
 
   /**
@@ -38,12 +52,16 @@ export class FoundRest {
    * is paused ahead of that.
    */
   follow(state: string): boolean {
-    if (['', 'IDLE', 'DISCONNECT'].includes(state)) return false;
+    // It may warm up first, for longer than it rests.
+    if (state === 'HEAT_STARTED' && this.isCancelled) this.foundAt = Date.now();
+    if (['', 'IDLE', 'DISCONNECT', 'HEAT_STARTED', 'HEAT_STOPED'].includes(state)) return false;
     if (state === 'BEFORE_START' && this.isCancelled) {
       this.hasWaited = true;
       return false;
     }
     const isOld = state === 'PAUSE_PROCESS' || (state === 'START_PROCESS' && !this.hasWaited);
+    // That may be what was ordered since.
+    if (isOld && this.isOpen && this.ordered) return false;
     const goesOn = isOld && this.isCancelled;
     this.end();
     return goesOn;
@@ -51,7 +69,8 @@ export class FoundRest {
 
   end(): void {
     this.foundAt = undefined;
-    this.isMeant = undefined;
+    this.isMeant = false;
+    this.ordered = undefined;
     this.hasWaited = false;
   }
 }

@@ -69,7 +69,7 @@ export abstract class HaltRequests {
       await send();
       // A late answer says nothing of what was sent since.
       this.isStopConfirmed ||= newest === this.newest;
-      if (kind === 'job') this.tasks.stopInsteadOfPause();
+      if (kind === 'job') this.tasks.unwanted.stopInsteadOfPause();
     } catch (error) {
       // The answer to an earlier or later one still holds, and one that is still on its way may be lost.
       if (isRefusal(error) && this.stopsOnTheirWay === 1) this.isStopConfirmed = true;
@@ -117,8 +117,7 @@ export abstract class HaltRequests {
 
   /** The user cancels: a machine that was found idle only now may rest as well. */
   haltFoundJob(): void {
-    const { newest } = this;
-    if (this.tasks.haltFoundJob(() => newest === this.newest)) this.lookLater();
+    if (this.tasks.haltFoundJob()) this.lookLater();
   }
 
   private lookLater(): void {

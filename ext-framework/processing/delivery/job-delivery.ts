@@ -270,7 +270,7 @@ export class JobDelivery {
   }
 
   get hasNamelessCancel(): boolean {
-    return this.line.tasks.hasNamelessCancel;
+    return this.line.tasks.unwanted.hasNamelessCancel;
   }
 
   /** Ends this app's last upload, and nobody else's job. */
@@ -353,7 +353,7 @@ export class JobDelivery {
   /** The machine has lost its power meanwhile: it takes up nothing that it was ordered to before. */
   noteRestart(): void {
     this.leaveJob();
-    this.line.tasks.endWaiting();
+    this.line.tasks.unwanted.noteRestart();
   }
 
   /** What the machine does not have yet does not reach it any more. */

@@ -47,15 +47,73 @@ test('a cancelled job is stopped at its next step, though a screen has ended its
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
-test.each(['T1', 'T2'])(
-  'a cancelled job is stopped at its next step, told as "%s", though the machine has refused the next job since',
-  async (name) => {
+test.each([
+  ['T1', 'T2'],
+  ['T2', 'T2'],
+  ['T1', 'T1'],
+])(
+  'a cancelled job is stopped at its next step, told as "%s", though the machine has refused %s since',
+  async (name, next) => {
     const { delivery, pass, goOn, getState } = await cancelAtRest();
-    const refused = delivery.orderJob(delivery.beginJob(), 'T2', () => Promise.reject(refusal));
+    const refused = delivery.orderJob(delivery.beginJob(), next, () => Promise.reject(refusal));
     await expect(refused).rejects.toBe(refusal);
     goOn(name);
     await pass(20_000);
     expect(getState()).toBe('CANCEL_PROCESS');
+  },
+);
+
+test.each([
+  ['ahead of', true],
+  ['behind', false],
+])(
+  'a cancelled frame is stopped whose machine goes on %s its refusal of the next one',
+  async (_, isEarly) => {
+    const { delivery, ext, heard, pass, report } = createMachine({ stop: () => Promise.reject(refusal) });
+    ext.deviceInfo = { connected: true };
+    report('FRAME_WORKING');
+    report('IDLE');
+    const cancelled = settled(delivery.stopFrame());
+    await pass(2000);
+    expect(await cancelled).toBe('done');
+    heard.length = 0;
+    const refused = delivery.orderFrame(delivery.beginFrame(), async () => {
+      if (isEarly) report('FRAME_WORKING');
+      throw refusal;
+    });
+    await expect(refused).rejects.toBe(refusal);
+    if (!isEarly) report('FRAME_WORKING');
+    await pass();
+    expect(heard).toEqual(['stop']);
+  },
+);
+
+test.each([
+  ['job', 'T2'],
+  ['frame', ''],
+])(
+  'a %s that is on its way stands, though the cancelled job before it is only now ended',
+  async (kind, taskId) => {
+    const { delivery, heard, pass, report } = createMachine({
+      stop: () => sleep(50).then(() => Promise.reject(refusal)),
+      isStopped: async () => true,
+      tellsState: true,
+      framesAsJob: true,
+    });
+    report('START_PROCESS', 'T1');
+    report('IDLE');
+    void delivery.cancel();
+    await pass(3000);
+    const send = () => sleep(400);
+    if (kind === 'job') void delivery.orderJob(delivery.beginJob(), taskId, send);
+    else void delivery.orderFrame(delivery.beginFrame(), send);
+    await pass(100);
+    heard.length = 0;
+    for (const state of ['START_PROCESS', 'CANCEL_PROCESS', 'IDLE']) report(state, 'T1');
+    await pass(500);
+    for (const state of ['BEFORE_START', 'START_PROCESS']) report(state, taskId);
+    await pass(5000);
+    expect(heard).toEqual(['stop']);
   },
 );
 
@@ -88,6 +146,33 @@ test('a cancelled job that goes on while its machine is lost is stopped as soon 
   report(getState(), 'T1');
   await pass(1000);
   expect(getState()).toBe('CANCEL_PROCESS');
+});
+
+test('a cancelled job is stopped whose next step began as the link was lost', async () => {
+  let state = 'START_PROCESS';
+  const { ext, delivery, pass, report } = createMachine({
+    async stop() {
+      if (state === 'IDLE') throw refusal;
+      if (!ext.connected) throw new Error('timeout');
+      state = 'CANCEL_PROCESS';
+    },
+    tellsState: true,
+  });
+  report(state, 'T1');
+  state = 'IDLE';
+  report(state);
+  const cancelled = settled(delivery.cancel());
+  await pass(500);
+  ext.connected = false;
+  state = 'START_PROCESS';
+  report(state, 'T1');
+  report('DISCONNECT', 'T1');
+  await pass(4000);
+  expect(await cancelled).not.toBe('done');
+  ext.connected = true;
+  report(state, 'T1');
+  await pass(1000);
+  expect(state).toBe('CANCEL_PROCESS');
 });
 
 test.each([
@@ -186,7 +271,10 @@ test('a job that is paused as it rests gives way to nothing else, until it is ca
 
 test.each([
   ['goes on with a job', ['START_PROCESS'], 'stop'],
+  ['warms up for the next step', ['HEAT_STARTED', 'HEAT_STOPED', 'START_PROCESS'], 'stop'],
+  ['refuses the next job, and goes on with one', ['refusal', 'START_PROCESS'], 'stop'],
   ['is given one by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],
+  ['warms up for another phone’s', ['BEFORE_START', 'HEAT_STARTED', 'START_PROCESS'], undefined],
 ])('a cancel behind the connection to an idle machine, which then %s', async (_, states, halt) => {
   const { ext, delivery, heard, report, pass } = createMachine({ tellsState: true });
   ext.emit('connected');
@@ -194,7 +282,12 @@ test.each([
   await delivery.cancel();
   await pass(10_000);
   heard.length = 0;
-  for (const state of states) report(state, 'T1');
+  for (const state of states) {
+    if (state === 'refusal')
+      await settled(delivery.orderJob(delivery.beginJob(), 'T2', () => Promise.reject(refusal)));
+    else report(state, 'T1');
+    if (state === 'HEAT_STARTED') await pass(15_000);
+  }
   await pass(5000);
   expect(heard[0]).toBe(halt);
 });

@@ -3,20 +3,34 @@ import { jobStages } from '../../contract/job-stages';
 import { StepRest } from '../../core/runs/step-rest';
 import type { JobRequests } from './job-requests';
 
+/** With what a machine may go on. It rests while it tells to be idle, and has not told how its work has ended. */
+type Stage = 'none' | 'atWork' | 'resting';
+
+/** A lost machine may rest as it is found again. */
+function behind(stage: Stage, state: string): Stage {
+  if (stage === 'none') return stage;
+  return state === 'IDLE' ? 'resting' : 'atWork';
+}
+
 /** Whether a machine that tells to be idle may only rest between two steps of a job or frame. */
 export class JobRest {
-  private wasAtWork = false;
-  /** The machine has told to be idle right behind its work, and not how that has ended. */
-  isBehindWork = false;
-  /** The same of a job that had begun: whatever the machine is told to do now may spoil the next step. */
-  isBehindJob = false;
-  private wasAtJob = false;
+  private work: Stage = 'none';
+  /** The same for a job that has begun: whatever the machine is told to do as that rests may spoil the next step. */
+  private job: Stage = 'none';
   private readonly rest = new StepRest();
   /** Since the machine was last heard at its job: a lost link counts as a part of the rest. */
   private readonly jobRest = new StepRest();
   private watch?: SleepWatch;
 
   constructor(private readonly requests: Pick<JobRequests, 'isResting'>) {}
+
+  get isBehindWork(): boolean {
+    return this.work === 'resting';
+  }
+
+  get isBehindJob(): boolean {
+    return this.job === 'resting';
+  }
 
   /** The next step may follow. Some models know it for longer. */
   get isBetweenSteps(): boolean {
@@ -25,39 +39,31 @@ export class JobRest {
 
   /** The machine has told its state. Of one rest the first `onEnd` counts: it has lasted too long for a next step. */
   follow(state: string, isFraming: boolean, onEnd: () => void): void {
-    const isIdle = state === 'IDLE';
-    const wasAtWork = this.isBehindWork || this.wasAtWork;
-    this.isBehindWork = isIdle && wasAtWork;
-    // A lost machine may rest as it is found again.
-    this.wasAtWork = state === 'DISCONNECT' ? wasAtWork : isFraming || jobStages.includes(state);
-    this.followJob(state);
-    if (isIdle)
+    const isStill = state === 'IDLE' || state === 'DISCONNECT';
+    const isAtWork = isFraming || jobStages.includes(state);
+    this.work = isStill ? behind(this.work, state) : isAtWork ? 'atWork' : 'none';
+    this.watch?.check();
+    if (isStill && this.job !== 'none') {
+      this.job = behind(this.job, state);
+      this.jobRest.begin(() => this.leaveJob());
+    } else this.leaveJob();
+    if (state === 'IDLE')
       this.rest.begin(() => {
-        this.isBehindWork = false;
+        this.work = 'none';
         onEnd();
       });
     else this.rest.end();
   }
 
-  private followJob(state: string): void {
-    this.watch?.check();
-    const mayGoOn = this.isBehindJob || this.wasAtJob;
-    this.isBehindJob = state === 'IDLE' && mayGoOn;
-    this.wasAtJob = state === 'DISCONNECT' && mayGoOn;
-    if (this.isBehindJob || this.wasAtJob) this.jobRest.begin(() => this.leaveJob());
-    else this.leaveJob();
-  }
-
   /** The machine has told to be at a job. */
   noteJob(): void {
-    this.wasAtJob = true;
+    this.job = 'atWork';
     // One that is found idle behind a sleep of the phone, or a longer gap, has mostly ended its job.
     this.watch ??= watchForSleep(() => this.leaveJob());
   }
 
   leaveJob(): void {
-    this.isBehindJob = false;
-    this.wasAtJob = false;
+    this.job = 'none';
     this.jobRest.end();
     this.watch?.end();
     this.watch = undefined;

@@ -363,12 +363,31 @@ test.each([
 );
 
 test.each([
+  ['for the next job, behind one that was cancelled at its rest', 'START_PROCESS', 'T1', true],
+  ['for another phone’s, behind a cancel as it got warm', 'HEAT_STARTED', '', false],
+])('a laser gets warm %s', async (_, state, taskId, isOwn) => {
+  const { delivery, ext, heard, pass, report } = createMachine({ stop: () => sleep(400) });
+  Object.assign(ext, { isWarmingAhead: true });
+  report(state, taskId);
+  const cancelled = delivery.cancel();
+  report('IDLE');
+  await pass(3000);
+  await cancelled;
+  heard.length = 0;
+  if (isOwn) delivery.beginJob();
+  report('HEAT_STARTED');
+  await pass(3000);
+  expect(heard).toEqual([]);
+});
+
+test.each([
   ['answers', 1000],
   ['answers', 18_900],
   ['refuses', 18_900],
+  ['answers', 18_900, 'HEAT_STARTED'],
 ])(
   'a cancelled job ends whose machine rests unheard, %s the stop, and goes on after %i ms',
-  async (how, ms) => {
+  async (how, ms, told = 'START_PROCESS') => {
     let state = 'START_PROCESS';
     const askState = async () => report(state, 'T1');
     const { delivery, pass, report } = createMachine({
@@ -379,7 +398,7 @@ test.each([
       isStopped: () => askState().then(() => state !== 'START_PROCESS'),
       askState,
     });
-    await askState();
+    report(told, 'T1');
     state = 'IDLE';
     const cancelled = settled(delivery.cancel());
     await pass(ms);

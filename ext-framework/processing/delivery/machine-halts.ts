@@ -41,7 +41,7 @@ export class MachineHalts extends MachineStops {
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
     if (halt === 'stop') this.stopping.add(kind);
-    if (halt === 'stop' && kind === 'job') this.tasks.stopInsteadOfPause();
+    if (halt === 'stop' && kind === 'job') this.tasks.unwanted.stopInsteadOfPause();
     return this.carryOut(halt, kind);
   }
 

@@ -45,11 +45,8 @@ export class MachineLine extends MachineHalts {
   private async transferNow<T>(order: Order, send: (onWhole: OnWhole) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
     const endSending = this.ext.orders.send(kind, signal);
-    this.tasks.allow(order);
-    // At rest the machine may have named no task.
-    if (order.undo && !order.taskId) this.tasks.allowNextStep();
     this.newest = order;
-    if (order.undo) this.tasks.noteStartAtRest();
+    this.tasks.noteOrder(order);
     // A machine that is still being paused tells what it was at before.
     const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
     this.tasks.hasWorked = wasAtWork;
@@ -71,6 +68,7 @@ export class MachineLine extends MachineHalts {
       // A second tap to go on may come behind a pause, and the machine goes on only now.
       if (wasAtWork && this.tasks.lastState === 'PAUSE_PROCESS') this.tasks.hasWorked = false;
       open.settle(true);
+      this.tasks.settleOrder(order, false);
       if (!signal.aborted) {
         if (kind === 'job') for (const each of formerPrograms) this.open.delete(each);
         return answer;
@@ -80,6 +78,7 @@ export class MachineLine extends MachineHalts {
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
       open.settle(isCertain);
+      this.tasks.settleOrder(order, isCertain);
       if (!signal.aborted && isCertain) this.failAtOnce(open, error);
       if (!signal.aborted && (await this.takeBack(open))) throw new UnansweredError(error);
     } finally {

@@ -54,7 +54,7 @@ export abstract class MachinePauses extends HaltRequests {
   protected holdLateStart(): void {
     const { newest, tasks } = this;
     // Without an answer it is taken back already.
-    if (!newest?.undo || tasks.hasWorked || tasks.isAwaiting) return;
+    if (!newest?.undo || tasks.hasWorked || tasks.unwanted.isAwaiting) return;
     // It may have named the job only since.
     const taskId = newest.taskId || this.requests.taskAtWork();
     tasks.haltWhenSeen({ ...newest, taskId, undo: 'pause' });

@@ -1,7 +1,12 @@
-import { endStages, workingStages } from '../../contract/job-stages';
+import { endStages, unpausedStages, workingStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import { isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
-import { currentProcessingState, isFramingState, isProcessingState } from '../../core/job/processing-state';
+import {
+  currentProcessingState,
+  isFramingState,
+  isProcessingState,
+  warmsWithoutJob,
+} from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { isRefusedAtRest, isStateTold } from './ask-state';
 import type { Order, Work } from './job-requests';
@@ -13,6 +18,8 @@ interface RunningStop {
   readonly kind: OrderKind;
   readonly taskId: string;
   readonly newest?: Order;
+  /** It is for work that was taken back before: the user may have ordered other since. */
+  readonly isForFormer: boolean;
   /** The machine rested between two steps: this is the next one. */
   readonly nextStep?: Work;
   /** It has refused the stop as it rested, and may go on with this. */
@@ -30,8 +37,9 @@ export abstract class MachineStops extends MachinePauses {
     // Also another phone's frame: the job that follows it is none by a new name.
     const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
     const nextStep = tasks.isBetweenSteps ? this.nextStepOf(kind, taskId) : undefined;
-    const wasAtJob = kind === 'job' && workingStages.includes(tasks.lastState) && !tasks.frames.isAtWork;
-    const stop: RunningStop = { kind, taskId, newest, nextStep };
+    const hasBegun = unpausedStages.includes(tasks.lastState) && !warmsWithoutJob(this.ext);
+    const wasAtJob = kind === 'job' && hasBegun && !tasks.frames.isAtWork;
+    const stop: RunningStop = { kind, taskId, newest, isForFormer: tasks.isEnding, nextStep };
     const isWanted = () => this.isStopping && !this.isStopConfirmed;
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(() => this.tellToStop(stop), isWanted));
@@ -54,7 +62,7 @@ export abstract class MachineStops extends MachinePauses {
       }
       this.failHalt(error);
     }
-    if (tasks.isAwaiting) throw new UnansweredError('an order before it');
+    if (tasks.unwanted.isAwaiting) throw new UnansweredError('an order before it');
   }
 
   private tellToStop(stop: RunningStop): Promise<void> {
@@ -68,7 +76,7 @@ export abstract class MachineStops extends MachinePauses {
     const { kind, taskId } = stop;
     const isRefused = mayBeRefusal(error);
     // There may be nothing to stop yet. A late refusal says nothing of what was sent since.
-    if (isRefused && stop.newest === this.newest) this.haltUnseen(kind);
+    if (isRefused && stop.newest === this.newest) this.haltUnseen(kind, stop.isForFormer);
     const isAtRest = await isRefusedAtRest(ext, error, this.requests.askState);
     if (isAtRest || (isRefused && tasks.isBetweenSteps)) {
       this.isStopConfirmed = true;
@@ -110,6 +118,8 @@ export abstract class MachineStops extends MachinePauses {
     // A cancel may have joined the stop of a frame.
     if (work.kind === 'frame' && this.stopping.has('job')) tasks.haltNextStep({ ...work, kind: 'job' });
     await this.haltNextStep(work);
+    // The stop of a step that has begun meanwhile may be lost with the link.
+    if (!ext.connected) throw new Error('the link is lost');
     if (work.kind === 'frame' && tasks.isFraming) return true;
     const isForJob = work.kind === 'job' || this.stopping.has('job');
     return isForJob && isProcessingState(ext) && ['', work.taskId].includes(requests.taskAtWork());
@@ -148,13 +158,15 @@ export abstract class MachineStops extends MachinePauses {
 
   /**
    * The machine may take up later still what it was sent. Who ends his frame as his job is on its way wants that, and so does
-   * he whose old job is ended because the machine has begun it late.
+   * he whose old job is ended because the machine has begun it late: his next frame or job stands.
    */
-  private haltUnseen(kind: OrderKind): void {
-    const { tasks } = this;
-    const isForJob = kind === 'job' && !tasks.isEnding;
+  private haltUnseen(kind: OrderKind, isForFormer = false): void {
+    const { tasks, newest } = this;
+    const isForOld = isForFormer || tasks.isEnding;
+    const isForJob = kind === 'job' && !isForOld;
     if (isForJob || !this.isJobWanted) tasks.haltUnseen('job');
-    tasks.haltUnseen('frame');
+    const isFrameWanted = newest?.kind === 'frame' && !newest.signal.aborted;
+    if (!isForOld || !isFrameWanted) tasks.haltUnseen('frame');
   }
 
   /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */

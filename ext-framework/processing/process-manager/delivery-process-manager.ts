@@ -108,7 +108,8 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   }
 
   override cancel(taskId?: string): Promise<unknown> {
-    return keepCancel(BaseProcessManager.getTaskStore(), this.activeTaskId, () => super.cancel(taskId));
+    const cancel = () => super.cancel(taskId);
+    return keepCancel(BaseProcessManager.getTaskStore(), this.activeTaskId, cancel, this.ext);
   }
 
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {

@@ -3,6 +3,7 @@ import { workingStages } from '../../contract/job-stages';
 import type { KeptCancel, ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasksQuietly } from '../../contract/task-writes';
 import { isRefusal } from '../../core/errors/order-failures';
+import type { DeliveringExt } from '../delivery/delivering-ext';
 
 /** Somebody who opens the app later than that has come for something else. */
 const WISH_MS = 600_000;
@@ -17,6 +18,7 @@ export async function keepCancel<T>(
   store: ProcessingTaskStore,
   taskId: string | undefined,
   cancel: () => Promise<T>,
+  ext: Pick<DeliveringExt, 'connected' | 'delivery'>,
 ): Promise<T> {
   if (!taskId) return cancel();
   writeCancel(store, taskId, ({ updatedAt, elapsedTimeMs }) => ({
@@ -31,9 +33,19 @@ export async function keepCancel<T>(
     isAnswered = isRefusal(error);
     throw error;
   } finally {
-    // The same task may be started again.
-    if (isAnswered) writeCancel(store, taskId, () => undefined);
+    if (isAnswered) void forgetCancel(store, taskId, ext);
   }
+}
+
+/** The same task may be started again. Until then a machine that only rests may go on, also unheard behind a lost link. */
+async function forgetCancel(
+  store: ProcessingTaskStore,
+  taskId: string,
+  ext: Pick<DeliveringExt, 'connected' | 'delivery'>,
+): Promise<void> {
+  const rest = ext.delivery.whenRestOver();
+  await rest;
+  if (!rest || ext.connected) writeCancel(store, taskId, () => undefined);
 }
 
 function writeCancel(

@@ -54,9 +54,8 @@ export class FennowJob implements MachineJob {
     void this.ext.processor.warnOfOtherParts({ isNewJob: true });
     if (!isNew) return;
     this.followedTask = taskId;
-    this.ownJobFound = this.takeUpOwn(taskId).catch((error) =>
-      this.ext.logError('takeUpOwn', failureText(error)),
-    );
+    this.ownJobFound = this.takeUpOwn(taskId);
+    this.ownJobFound.catch((error) => this.ext.logError('takeUpOwn', failureText(error)));
   }
 
   /** Of a job that this app has sent before its new start only the files are left. */
@@ -125,15 +124,18 @@ export class FennowJob implements MachineJob {
     this.ext.focus.breakOff();
     this.ext.walkBorder.endRounds();
     const cancel = () => this.silence.listenToHalt(() => this.ext.delivery.cancel());
-    return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel);
+    return keepCancel(BaseProcessManager.getTaskStore(), this.followedTask, cancel, this.ext);
   }
   cancelUpload(): Promise<void> {
     this.ext.orders.withdraw('job');
     return this.silence.listen(async () => {
       const { delivery, deviceInfo, processing } = this.ext;
       // Behind a new start of the app nobody knows yet whether the machine has its job.
-      if (!delivery.jobs.mayBeThere && deviceInfo.currentStatus === undefined) await processing.readState();
-      await this.ownJobFound;
+      if (!delivery.jobs.mayBeThere) {
+        if (deviceInfo.currentStatus === undefined) await processing.readState();
+        // While the phone doesn't tell whose it is, it would stay there and pass for cancelled.
+        await this.ownJobFound.catch(() => (this.isAtJob ? this.takeUpOwn(this.followedTask) : undefined));
+      }
       await delivery.cancelUpload();
     });
   }
