@@ -18,7 +18,7 @@ function start(ip: string, ssid?: string, configWifi: () => unknown = () => ({})
   ext.initDeviceInfo = async () => undefined as never;
   const flow = useWifiConfigFlow(ext, (key) => key);
   flow.handleSelectedWifi({ name: 'Home' });
-  return { flow, askIp, logged: () => JSON.stringify(logs.map(({ mock }) => mock.calls)) };
+  return { ext, flow, askIp, logged: () => JSON.stringify(logs.map(({ mock }) => mock.calls)) };
 }
 
 test.each([
@@ -42,6 +42,15 @@ test('a machine that takes the password and then keeps silent has not refused it
   void flow.handleConfigWifi(PASSWORD);
   await vi.advanceTimersByTimeAsync(30_000);
   expect(flow.inputPwdError).toBe('device.setting.req_timeout');
+});
+
+test('a machine at work stays in the network through which another phone may have to stop it', async () => {
+  const configWifi = vi.fn();
+  const { ext, flow } = start('', '', configWifi);
+  ext.deviceInfo.currentStatus = 'START_PROCESS';
+  await flow.handleConfigWifi(PASSWORD);
+  expect(flow.inputPwdError).toBe('device.process.device_is_working');
+  expect(configWifi).not.toHaveBeenCalled();
 });
 
 test('a refused request says so, and its password reaches no log', async () => {
