@@ -1,5 +1,5 @@
 import { pageState } from '@/common/page-state';
-import { succeeds } from '@/common/timing';
+import { askAgainIfEmpty, succeeds } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
 import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
@@ -9,6 +9,8 @@ import { JobFile } from './prepared-job';
 const RECORD = 'task/prepared.json';
 /** So far the time of a file may be ahead of the clock. */
 const ROUNDING_MS = 2000;
+/** The phone's clock was set back since a file of that time was written. */
+export const isAheadOfClock = (writtenAt: number): boolean => writtenAt > Date.now() + ROUNDING_MS;
 
 /** What is known of the files that lie in "task/" itself. */
 interface Known {
@@ -18,9 +20,24 @@ interface Known {
   job?: string;
   /** The names of what a preparation is making: when the app ends meanwhile, half of it may lie there. */
   making?: readonly string[];
-  /** The last program of the native side, when it was written, and the machine that was asked to send it. */
-  native?: { content?: string; time?: number; machine: string };
+  /** The last program of the native side. */
+  native?: NativeProgram;
 }
+
+interface NativeProgram {
+  content?: string;
+  /** When it was written. */
+  time?: number;
+  /** The one that was asked to send it; until then, the first whose job somebody has asked about since. */
+  machine: string;
+  isUnsent?: boolean;
+}
+
+const modelOf = (machine: string) => machine.slice(0, machine.lastIndexOf('/'));
+
+/** As long as nobody has sent it, the user may choose another machine of the model for it. */
+const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string) =>
+  isUnsent ? modelOf(machine) !== modelOf(asked) : machine !== asked;
 
 /** By the phone's file service, which all machines share. */
 const knownFiles = pageState('fixed-job-files', () => new WeakMap<FileHelper, Promise<Known>>());
@@ -89,15 +106,26 @@ export class FixedFiles {
     if (content === undefined || isSameContent(content, known.left[program]) || isUnowned(content)) return [];
     if (await this.isOfOtherPage(program, content, machine)) return [];
     const { native } = known;
-    const isTaken = native && isSameContent(content, native.content) && native.machine !== machine;
+    const time = await this.timeOf(program);
     // The same text may have been written once more, for this machine.
-    if (isTaken && hasOwnJob && native.time === (await this.timeOf(program))) return [];
+    const isKnown = native !== undefined && isSameContent(content, native.content) && native.time === time;
+    if (isKnown && hasOwnJob && isForAnother(native, machine)) return [];
+    if (!isKnown && program === JobFile.program) {
+      known.native = { content, time, machine, isUnsent: true };
+      await this.save(known);
+    }
     const found = [program];
     for (const name of others) {
       const beside = await this.contentOf(name);
       if (beside !== undefined && !isSameContent(beside, known.left[name])) found.push(name);
     }
     return found;
+  }
+
+  /** What the native side has written for the machine is newer than all that it was sent. */
+  async isNativeNew(machine: string): Promise<boolean> {
+    const { native } = await this.known();
+    return native?.isUnsent === true && native.machine === machine;
   }
 
   /** The machine is asked to send the program, which the native side has written. */
@@ -118,8 +146,10 @@ export class FixedFiles {
     return (await this.ext.fileHelper.statFile(`task/${name}`))?.mtimeMs;
   }
 
+  /** On one wrong word that there is no such file, the job before would be burnt, or a new one lose its design. */
   private contentOf(name: string): Promise<string | undefined> {
-    return contentOf(this.ext.fileHelper, this.ext.appDataPath, `task/${name}`);
+    const { fileHelper, appDataPath } = this.ext;
+    return askAgainIfEmpty(() => contentOf(fileHelper, appDataPath, `task/${name}`));
   }
 
   /** Unwritten, it lasts as long as the page. */
@@ -156,8 +186,7 @@ export class FixedFiles {
   private async disownHalves({ making = [], ...known }: Known): Promise<Known> {
     for (const name of making) {
       const time = (await this.timeOf(name)) ?? 0;
-      // The phone's clock may have been set back since.
-      const isEarlier = isOfEarlierPage(time) || time > Date.now() + ROUNDING_MS;
+      const isEarlier = isOfEarlierPage(time) || isAheadOfClock(time);
       if (isEarlier) known.left[name] = await this.contentOf(name);
     }
     if (making.length > 0) await this.save(known);

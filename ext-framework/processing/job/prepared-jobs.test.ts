@@ -11,10 +11,10 @@ import { copyFilesIfPresent } from './task-files';
 
 const { program, frame } = JobFile;
 
-function createMachine(phone: FakePlatform, snCode: string) {
+function createMachine(phone: FakePlatform, snCode: string, id = 'SabloMax') {
   let current = { id: '' };
   const ext = {
-    id: 'SabloMax',
+    id,
     appDataPath: '/data',
     fileHelper: phone.fs,
     deviceInfo: { snCode, currentStatus: '' },
@@ -65,7 +65,8 @@ function createMachines(phone = new FakePlatform()) {
     phone.files.set(path, text);
     phone.times.set(path, (phone.times.get(path) ?? Date.now()) + 1);
   }
-  return { phone, a: createMachine(phone, 'A'), b: createMachine(phone, 'B'), write };
+  const [a, b] = [createMachine(phone, 'A'), createMachine(phone, 'B')];
+  return { phone, a, b, other: createMachine(phone, 'C', 'CM420'), write };
 }
 
 type Machines = ReturnType<typeof createMachines>;
@@ -144,6 +145,26 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     },
     'A',
     'A',
+  ],
+  [
+    'one of the native side was estimated for another model, which refused it',
+    async ({ a, other, write }) => {
+      await a.prepare('A');
+      write('native');
+      await other.programs.find();
+    },
+    'A',
+    'A',
+  ],
+  [
+    'one of the native side was estimated for a busy twin',
+    async ({ a, b, write }) => {
+      await a.prepare('A');
+      write('native');
+      await b.programs.find();
+    },
+    'native',
+    undefined,
   ],
   [
     'the native side has written for it what another machine was sent',
@@ -227,6 +248,16 @@ test.each<[string, (machines: Machines) => unknown]>([
     },
   ],
   [
+    'is older than one of the native side, whose place another machine’s has taken',
+    async ({ a, b, write }) => {
+      write('old');
+      await a.send();
+      write('new');
+      await a.programs.find();
+      await b.prepare('B');
+    },
+  ],
+  [
     'could not be removed for the next one',
     async ({ a, phone }) => {
       await a.prepare('old');
@@ -280,12 +311,36 @@ test('a phone that for once does not tell whose the last job is sends it to no o
   expect(await a.send()).toEqual(['A', 'A']);
 });
 
-test('a job stays known though the phone does not tell that its description is there', async () => {
+test('a phone that for once does not see the new program has no machine burn the one before', async () => {
+  const { a, phone, write } = createMachines();
+  write('first');
+  await a.send();
+  write('second');
+  vi.spyOn(phone.fs, 'statFile').mockResolvedValueOnce(undefined);
+  expect(await a.send()).toEqual(['second', undefined]);
+});
+
+test('a job keeps its design, though the phone for once does not see what it has just made', async () => {
+  const { a, phone } = createMachines();
+  const { copy } = phone.fs;
+  vi.spyOn(phone.fs, 'copy').mockImplementationOnce((...files) => {
+    vi.spyOn(phone.fs, 'statFile').mockResolvedValueOnce(undefined);
+    return copy(...files);
+  });
+  await a.prepare('A');
+  await a.send();
+  expect(a.programs.design).toMatchObject({ processMode: 'A' });
+});
+
+test('a job is not sent without its description while the phone does not tell whether that is there', async () => {
   const machines = createMachines();
   await machines.a.prepare('A');
   const { a, phone } = restart(machines);
   const { exists } = phone.fs;
-  phone.fs.exists = async (path) => (path.endsWith(DESIGN) ? (null as never) : exists(path));
+  phone.fs.exists = async (path) =>
+    path.endsWith(DESIGN) ? Promise.reject(new Error('timeout')) : exists(path);
+  await expect(a.send()).rejects.toThrow('timeout');
+  phone.fs.exists = exists;
   await a.send();
   expect(a.programs.design).toMatchObject({ processMode: 'A' });
 });

@@ -1,4 +1,3 @@
-import { mayExist } from '@/common/whole-file';
 import type { GenerateResult } from '@/gcode/context';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
@@ -127,8 +126,7 @@ export class PreparedJobs {
 
   private async clear(names: readonly string[], making = names): Promise<void> {
     if (names.includes(program)) {
-      this.prepared = undefined;
-      this.hasBegunNew = true;
+      this.leaveBefore();
       this.ext.processing.setIsRepeatProcess(false);
     }
     const isKept = await this.fixed.clear(names, making);
@@ -190,10 +188,13 @@ export class PreparedJobs {
   noteNative(): Promise<void> {
     return prepareExclusively(async () => {
       const [written] = await this.findNative(JOB_FILES);
-      if (!written) return;
-      this.prepared = undefined;
-      this.hasBegunNew = true;
+      if (written) this.leaveBefore();
     });
+  }
+
+  private leaveBefore(): void {
+    this.prepared = undefined;
+    this.hasBegunNew = true;
   }
 
   /**
@@ -205,6 +206,8 @@ export class PreparedJobs {
     if (!name) return path;
     return prepareExclusively(async () => {
       const [native] = await this.findNative([name]);
+      // Another machine's job may take its place before it is sent: the one before must not go instead.
+      if (native === program && (await this.fixed.isNativeNew(this.root))) this.leaveBefore();
       if (native) return path;
       const job = await this.own();
       return job && (await this.has(job, name)) ? job.folder + name : undefined;
@@ -215,7 +218,7 @@ export class PreparedJobs {
   async read(path: string): Promise<string> {
     const { fileHelper, appDataPath } = this.ext;
     const fullPath = `${appDataPath}/${path}`;
-    return (await mayExist(fileHelper, fullPath)) ? fileHelper.read2Str(fullPath) : '';
+    return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
   }
 
   private async findNative(names: readonly string[]): Promise<string[]> {

@@ -417,16 +417,22 @@ test('Bluetooth that is switched off has ended the link, also on a phone that do
   await connect();
 });
 
-test('a machine that is gone before it is linked is told, though the phone reports no end of the link', async () => {
-  start('current');
-  model.services.link.connectBlueToothDevice = () => Promise.reject('the phone took too long');
-  await send(new events.CheckPermissionEvent());
-  expect(await send(new events.ScanAndConnectDeviceEvent('Tarvo'), 7000)).toEqual([
-    'hasFoundDevice',
-    'connectFailed -1',
-  ]);
-  expect(model.uiState.connectStatus).toBe('DISCONNECTED');
-});
+test.each([
+  ['fails', () => Promise.reject('the phone took too long')],
+  ['answers that there is none', async () => false],
+])(
+  'a machine that is gone before it is linked is told, though the phone only %s',
+  async (_, connectDevice) => {
+    start('current');
+    model.services.link.connectBlueToothDevice = connectDevice;
+    await send(new events.CheckPermissionEvent());
+    expect(await send(new events.ScanAndConnectDeviceEvent('Tarvo'), 7000)).toEqual([
+      'hasFoundDevice',
+      'connectFailed -1',
+    ]);
+    expect(model.uiState.connectStatus).toBe('DISCONNECTED');
+  },
+);
 
 test.each([4900, 5100])('who leaves the search after %i ms leaves the machine to others', async (ms) => {
   start('current');

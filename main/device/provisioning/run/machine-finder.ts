@@ -134,7 +134,9 @@ export class MachineFinder {
     if (run.isKwsService) await sleep(LINK_PAUSE);
     if (!isCurrent()) return;
     try {
-      await link.connectBlueToothDevice(uuid, isAndroid ? ANDROID_CONNECT_TIMEOUT : CONNECT_TIMEOUT);
+      const timeout = isAndroid ? ANDROID_CONNECT_TIMEOUT : CONNECT_TIMEOUT;
+      // Some phones don't fail, they answer that there is no link.
+      if ((await link.connectBlueToothDevice(uuid, timeout)) === false) throw new Error('not linked');
       // The user has left, and nobody else would end the link.
       if (!isCurrent() && run.uiState.connectStatus !== BleConnectStatus.CONNECTING) {
         await this.ask('disconnectBlueToothDevice');
