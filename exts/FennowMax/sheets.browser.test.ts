@@ -43,6 +43,39 @@ test('who leaves the page with the height sheet on it leaves no head at the mate
   await expect.poll(() => moveGoTo.mock.calls).toEqual([[expect.objectContaining({ z: 0 })]]);
 });
 
+test.each([
+  ['calibration', CalibLaserModal, 'before_calibration'],
+  ['height', HeightSettingModal, 'height_setting.content'],
+])(
+  'the sheet of the %s has nobody reach into a machine that has begun other work',
+  async (_, sheet, step) => {
+    const ext = reactive({
+      isInProcessing: false,
+      // As at another phone's cross.
+      work: { reportedTaskId: '' },
+      page: { calibModalVisible: true },
+      deviceInfo: { heightSettingShow: true, currentStatus: 'IDLE' },
+      focus: { breakOff() {} },
+      updateReactiveData() {},
+      updateDeviceInfo() {},
+      setKeepAliveMsg() {},
+      on() {},
+      off() {},
+    });
+    const { unmount } = mountForTest(sheet, { ext });
+    const text = () => document.querySelector('.fennow-sheet')!.textContent;
+    expect(text()).toContain(step);
+    ext.isInProcessing = true;
+    ext.deviceInfo.currentStatus = 'START_PROCESS';
+    await nextTick();
+    expect(text()).toContain('busy_tip');
+    expect(text()).not.toContain(step);
+    // The way out stays.
+    expect(document.querySelector('.fennow-sheet__header button')).not.toBeNull();
+    unmount();
+  },
+);
+
 test('a question whether to cancel the calibration wants an answer, and goes with its sheet', async () => {
   const clock = holdTapClock();
   let confirmStop: () => void = () => undefined;

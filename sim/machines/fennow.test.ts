@@ -655,8 +655,11 @@ test('moves no head and takes no marks under the job of another phone', async ()
   // The sheet would have the user put paper below the laser.
   openLaserCalibration(ext);
   expect(ext.page.calibModalVisible).not.toBe(true);
-  // It may have been open since before that job.
-  await calibLaserFlow(ext).cancel();
+  // It may have been open since before that job, whose end leaves no cross to go on with.
+  const flow = calibLaserFlow(ext);
+  flow.handleProcessingEvent('FINISH_PROCESS');
+  expect(flow.state.overlayReady).toBe(false);
+  await flow.cancel();
   expect(hear).not.toHaveBeenCalled();
 });
 

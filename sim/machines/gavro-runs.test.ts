@@ -200,6 +200,24 @@ test('whoever comes back to a laser that works with an open lid is warned', asyn
   expect(warn).toHaveBeenCalledWith(expect.objectContaining({ code: 'LID_OPEN' }));
 });
 
+test.each(['told', 'asked'])(
+  'whoever has the lid open when another job begins is warned (%s)',
+  async (way) => {
+    const { ext } = await connect();
+    const warn = vi.spyOn(ext, 'onReceiveError');
+    machine.setSwitches({ lidOpen: true });
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('WorkReady'));
+    expect(warn).not.toHaveBeenCalled();
+    // The answer to a question may come first, or its report never.
+    if (way === 'asked') vi.spyOn(ext.socketHandler, 'handleDeviceMqttMessage').mockReturnValue();
+    machine.job.start();
+    if (way === 'asked') await ext.processManager.renewWorkState();
+    await vi.waitFor(() => expect(warn).toHaveBeenCalledWith(expect.objectContaining({ code: 'LID_OPEN' })));
+  },
+);
+
 test('the screen does not stay covered when the end of a homing is lost with a dead channel', async () => {
   const { ext } = await connect();
   const tell = vi.spyOn(ext, 'emitExtMsg');

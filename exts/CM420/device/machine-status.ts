@@ -5,6 +5,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { isHaltOfFormer } from '@/ext-framework/core/reports/work-reports';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { readMachineTask } from '@/ext-framework/processing/delivery/machine-task';
+import { isBurningOpen, warnOfOpenLid } from '../reports/part-reports';
 import { decideStatus, isUnknownState, stageOfAction, stageOfWorkState } from '../states';
 import type { PartExt } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
@@ -38,6 +39,7 @@ export class MachineStatus {
       | 'emit'
       | 'frame'
       | 'hasNewerStatus'
+      | 'isWalkBorder'
       | 'processManager'
     >,
   ) {}
@@ -85,8 +87,12 @@ export class MachineStatus {
 
   /** The state itself is news as well. */
   private applyWorkState(workStatus: string): void {
-    this.ext.hasNewerStatus = true;
-    this.syncProcessingStatus(workStatus, { status: { ...this.ext.deviceInfo.status, workStatus } });
+    const { ext } = this;
+    const wasBurningOpen = isBurningOpen(ext);
+    ext.hasNewerStatus = true;
+    this.syncProcessingStatus(workStatus, { status: { ...ext.deviceInfo.status, workStatus } });
+    // Its button or another phone may begin a job while somebody reaches in.
+    if (!wasBurningOpen) warnOfOpenLid(ext);
   }
 
   /** The machine has begun, held or ended its work. */

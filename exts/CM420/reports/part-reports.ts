@@ -1,7 +1,7 @@
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
-import type { Cm420Ext } from '../device/cm420-ext';
+import type { Cm420Ext, PartExt } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 
 /** Another head sits in the machine: its area, its calibration and its ink are others. */
@@ -53,13 +53,13 @@ export function lidStateHandler(ext: Cm420Ext, isOpen: boolean): void {
   } else warnOfOpenLid(ext);
 }
 
-export function isBurningOpen(ext: Cm420Ext): boolean {
+export function isBurningOpen(ext: PartExt<'isWalkBorder'>): boolean {
   const { lidState, status } = ext.deviceInfo;
   const isBurning = status?.workStatus === 'WorkPlay' && !isInkjetHead(headOf(ext).type);
   return Boolean(lidState && isBurning && !ext.isWalkBorder);
 }
 
 /** Also for who comes back to a machine. */
-export function warnOfOpenLid(ext: Cm420Ext): void {
+export function warnOfOpenLid(ext: PartExt<'alarms' | 'isWalkBorder'>): void {
   if (isBurningOpen(ext)) ext.alarms.reportLidOpenWarning();
 }

@@ -224,9 +224,10 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     const isFinished = status === 'FINISH_PROCESS';
     if (!isFinished && status !== 'CANCEL_PROCESS') return;
     if (isFinished || state.measure.status !== CalibMeasureStatus.FAIL) hideMeasure();
+    // Another phone's job leaves no cross.
+    if (isFinished && state.mayBurn) state.overlayReady = true;
     state.loading = false;
     state.mayBurn = false;
-    if (isFinished) state.overlayReady = true;
     showWorking(false);
     if (state.isStopOpen) close();
   }
@@ -237,10 +238,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     ext.updateReactiveData('calibModalVisible', false);
   }
 
+  const hasOwnWork = () => state.mayBurn || state.loading;
+  /** Another phone's job or cross, or a cross of before the sheet was opened. */
+  const isAtOtherWork = () => jobStages.includes(ext.deviceInfo.currentStatus ?? '') && !hasOwnWork();
+
   async function stop(): Promise<void> {
     // A cross belongs to no task: the machine is at another phone's job by now.
-    const isAtOthersJob = isAtTask(ext) && !state.mayBurn && !state.loading;
-    if (isAtOthersJob) ext.focus.breakOff();
+    if (isAtTask(ext) && !hasOwnWork()) ext.focus.breakOff();
     else await ext.job.cancel();
   }
 
@@ -302,6 +306,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   return {
     state,
     reset,
+    isAtOtherWork,
     confirmIntro() {
       state.step = CalibLaserStep.PREPARE;
     },
