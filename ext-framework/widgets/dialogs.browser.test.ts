@@ -1,10 +1,12 @@
 import { showToast } from '@ovd/ui';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ref } from 'vue';
+import { reactive, ref } from 'vue';
 import { holdTapClock } from '@/ui/foundation/tap-clock-for-test';
+import type { DeviceInfo } from '../contract/device-info';
 import { hostPage } from '../contract/host-page';
 import { extAppContextHolder } from '../core/base/ui-app-context';
 import { DeviceErrorManager } from '../core/errors/device-error-manager';
+import { isMovingByState } from '../core/job/processing-state';
 import { extUi } from './ext-ui';
 import { mountToBody } from './mount-to-body';
 import { find, findAll, preparePage, texts } from './page-for-test';
@@ -111,11 +113,15 @@ function deviceWithErrors() {
     id: 'SabloMax',
     ui: extUi,
     config: {},
-    deviceInfo: { name: 'Laser' },
+    deviceInfo: reactive<DeviceInfo>({ name: 'Laser' }),
     appContext: { isDarkMode: ref(true) },
+    get isMoving() {
+      return isMovingByState(this);
+    },
   };
   const errors = new DeviceErrorManager(ext as never);
-  return { errors, ext: Object.assign(ext, { deviceErrorManager: errors }) as never };
+  const { deviceInfo } = ext;
+  return { errors, deviceInfo, ext: Object.assign(ext, { deviceErrorManager: errors }) as never };
 }
 
 const press = (kind: 'confirm' | 'cancel') => find(`.device-error-modal .${kind}-button`).click();
@@ -139,6 +145,19 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   await taps.read();
   expect(errorTitle()).toEqual(['【Laser\u00a0\u00a0Fan】']);
   press('confirm');
+  await isGone('.device-error-modal');
+});
+
+test('an alarm that has a hand reach in says so when the machine begins to work behind it', async () => {
+  const { errors, deviceInfo } = deviceWithErrors();
+  errors.insertDeviceError({ code: 'A', title: 'Module', content: 'Take it out.' });
+  const warning = () => texts('.device-error-modal strong');
+  expect(warning()).toEqual([]);
+  deviceInfo.currentStatus = 'START_PROCESS';
+  await vi.waitFor(() => expect(warning()).toEqual(['device.task.working']));
+  deviceInfo.currentStatus = 'PAUSE_PROCESS';
+  await vi.waitFor(() => expect(warning()).toEqual([]));
+  errors.forget();
   await isGone('.device-error-modal');
 });
 

@@ -228,6 +228,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.checkIdle(options);
   }
 
+  override get isMoving(): boolean {
+    return ['P_WORKING', 'P_TESTING'].includes(this.deviceInfo.status?.workStatus ?? '');
+  }
+
   isCanUpgradeFirmware(): boolean {
     return this.isFreeIn(this.deviceInfo.status?.workStatus, { allowUpgrading: true });
   }

@@ -87,6 +87,14 @@ export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
 export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
   curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 
+const upkeepModes: readonly unknown[] = [FilmDeviceStatus.P_CLEAN, FilmDeviceStatus.P_CALIBRATIPON];
+/** Of these its mode says nothing. */
+const upkeepStates = ['BUSY_HEAD_GO_HOME', 'BUSY_HEAD_SHIFT', 'BUSY_KNIFE_RESET', 'BUSY_SELF_TEST'];
+
+/** Its heads or its knife move without a print. */
+export const isAtUpkeep = (info: FilmInfo) =>
+  upkeepModes.includes(info.curStatus) || busyStatesOf(info).some((state) => upkeepStates.includes(state));
+
 /** The film of a print only melts its powder: the heads are free. */
 export const isBakingOnly = (info: FilmInfo) => {
   const reported = busyStatesOf(info);

@@ -5,6 +5,7 @@ import type { ExtDefinition } from '../../contract/definition';
 import type { KeepAliveMessageData } from '../../contract/ext-events';
 import type { ProcessingType } from '../../contract/processing';
 import type { DeviceErrorManager } from '../errors/device-error-manager';
+import { isMovingByState } from '../job/processing-state';
 import { ExtBase } from './ext-base';
 import type { ExtContexts } from './ext-context-base';
 import type { ExtMessageOptions, ExtUi, ShownMessage } from './ext-ui';
@@ -46,6 +47,11 @@ export abstract class ExtMessageBase extends ExtBase {
 
   get logger(): Logger {
     return this.deviceContext.logger;
+  }
+
+  /** What asks for a hand in the machine says so. Lines whose job state leaves out other phones' work go by more. */
+  get isMoving(): boolean {
+    return isMovingByState(this);
   }
 
   setUiAppContext(context: AppContext | undefined): void {

@@ -1,6 +1,6 @@
 import type { ProcessDefinition } from '../../contract/definition';
 import type { DeviceInfo } from '../../contract/device-info';
-import { FRAMING_STATES, jobStages } from '../../contract/job-stages';
+import { FRAMING_STATES, jobStages, movingStages } from '../../contract/job-stages';
 
 interface ReportingExt {
   readonly config?: { readonly process?: Pick<ProcessDefinition, 'processingStateMap'> };
@@ -33,6 +33,10 @@ export const warmsWithoutJob = (ext: ReportingExt): boolean =>
 export function isProcessingState(ext: ReportingExt): boolean {
   return !ext.measuring && !warmsWithoutJob(ext) && jobStages.includes(currentProcessingState(ext) ?? '');
 }
+
+/** No hand belongs into the machine now. */
+export const isMovingByState = (ext: ReportingExt): boolean =>
+  movingStages.includes(currentProcessingState(ext) ?? '');
 
 /** Its job has begun, whichever phone's it is: a move or a light would spoil it. */
 export const isAtWork = (ext: ReportingExt): boolean =>

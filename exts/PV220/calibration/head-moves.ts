@@ -52,6 +52,8 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
       await wakeForRun(ext, signal);
       for (const way of [LOWERED, ASIDE])
         await stopOnAbort(ext, signal, absoluteMoveAndWait(ext, way, signal));
+      // Another phone's print has waited for these moves, and begins right behind them.
+      if (ext.isHeadAtJob || isPrinting(ext)) throw new CalibrationFailure(DEVICE_BUSY, 'a print begins');
     },
     { codeOf: () => failureKey, hasNoScans: true },
   );

@@ -32,11 +32,13 @@ import { type InkModeRequest, OpenProject } from '../job/open-project';
 import { type PreparingPrinter, Processing } from '../job/processing';
 import { uvMessages } from '../messages/uv-messages';
 import type { UvDeviceAction } from '../model/device-actions';
+import { UvDeviceState } from '../model/device-states';
 import { deviceFolderOf, sharedFolders, uvFolders } from '../model/files';
 import type { PalletKind } from '../model/hardware';
 import { DeviceControl } from '../motion/device-control';
 import { type AxisMove, ManualMoves, type StepMove } from '../motion/manual-moves';
 import { MeasuredHeight } from '../motion/measured-height';
+import { isHeadAtWork } from '../motion/stop-by-mode';
 import { ProcessManager } from '../process/process-manager';
 import type { PushFrame } from '../push/expand-frame';
 import { UvSocketHandler } from '../push/socket-handler';
@@ -259,6 +261,10 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   resolveActionBlockReason = (action: UvDeviceAction): string | null => findBusyText(this, action);
   override get isHeadAtJob(): boolean {
     return isAtPrint(this);
+  }
+  override get isMoving(): boolean {
+    const isCalibrating = this.deviceInfo.currentDeviceMode === UvDeviceState.CALIBRATION;
+    return super.isMoving || isCalibrating || isHeadAtWork(this);
   }
   isCanUpgradeFirmware = (): boolean => this.isDeviceAvailable({ action: 'upgrade' });
   protected override findBusyReason(action: UvDeviceAction): string | undefined {

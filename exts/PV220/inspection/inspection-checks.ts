@@ -86,7 +86,8 @@ export const supplyChecks: readonly Check[] = [
   },
 ];
 
-export const checkPlate: Check = async (ext, { plate }) => {
+export const checkPlate: Check = async (ext, options) => {
+  const { plate, externalCalibrationSession: isPrepared } = options;
   const key = mismatchKeys[plate]!;
   let isThere = false;
   try {
@@ -95,6 +96,8 @@ export const checkPlate: Check = async (ext, { plate }) => {
     ext.logError(`${TAG} verifyPlateMatch error`, error);
   }
   if (isThere) return;
+  // Nobody is to exchange the plate of a print that has begun since the first look.
+  if (!isPrepared) await checkBusy(ext, options);
   ext.logInfo('[pv220][dtg-dtf][debug] plate mismatch', { plate, key });
   throw new InspectionRefusal(key);
 };

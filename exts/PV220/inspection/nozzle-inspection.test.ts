@@ -139,6 +139,17 @@ test.each<Situation>([
     { reason: '', blockedBy: 'headTempHigh' },
   ],
   ['on another plate', { plate: 'small' }, () => {}, { reason: 'device.pv220.plate_small_not_installed' }],
+  [
+    'on the plate of a print that has just begun',
+    { plate: 'small' },
+    ({ ext }) =>
+      Object.assign((ext as unknown as InspectedPrinter).services.headTemp, {
+        async isOverheatedNow() {
+          ext.updateDeviceInfo({ currentDeviceMode: 'WorkPlay' });
+        },
+      }),
+    { reason: 'device.pv220.processing' },
+  ],
 ])('nothing moves %s', async (_, options, arrange, expected) => {
   const printer = createInspection();
   arrange(printer);

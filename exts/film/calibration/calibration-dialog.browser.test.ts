@@ -59,6 +59,9 @@ test('leads through the calibration to its result', async () => {
   end();
   await shows('device.pv210.severe_nozzle_blockage');
   await shows('(12)');
+  // Another phone prints, and the text has the user clean the heads.
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await shows('device.task.working');
   press(0);
   await isGone();
   // The user has been asked once.

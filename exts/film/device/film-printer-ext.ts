@@ -24,7 +24,14 @@ import { NativeCalibration } from '../calibration/native-calibration';
 import { debugFormValues } from '../debug/form-values';
 import type { FilmDefinition } from '../definition/film-definition';
 import { FilmPrinterEvents } from '../events/device-events';
-import { type FilmInfo, hasFilmInWork, initialInfo, isBakingOnly, isPrinting } from '../film-info';
+import {
+  type FilmInfo,
+  hasFilmInWork,
+  initialInfo,
+  isAtUpkeep,
+  isBakingOnly,
+  isPrinting,
+} from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
 import { filmMessages } from '../messages/film-messages';
@@ -196,6 +203,9 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   /** The printer may still call it its work when a film only bakes. */
   override get isHeadAtJob(): boolean {
     return isPrinting(this.deviceInfo) && !isBakingOnly(this.deviceInfo);
+  }
+  override get isMoving(): boolean {
+    return this.isHeadAtJob || isAtUpkeep(this.deviceInfo);
   }
   get isCloudOnly(): boolean {
     return Boolean(this.connector?.isMqttConnected);

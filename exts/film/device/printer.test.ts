@@ -51,6 +51,18 @@ describe('a busy printer', () => {
     expect(ext.isHeadAtJob).toBe(isKept);
   });
 
+  it.each([
+    [{ curStatus: 'Work', subMode: 'working' }, true],
+    [{ curStatus: 'Work', subMode: 'workPause' }, false],
+    [{ curStatus: 'P_CALIBRATIPON' }, true],
+    [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_KNIFE_RESET' } }, true],
+    [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' } }, false],
+  ] as const)('at what another phone has begun, %o, takes no hand: %s', (told, isMoving) => {
+    const { ext } = createFakePrinter();
+    ext.deviceInfo = told;
+    expect(ext.isMoving).toBe(isMoving);
+  });
+
   it('keeps its heads for a print that begins while the last film still bakes', async () => {
     const { ext } = createFakePrinter();
     ext.deviceInfo = { curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } };

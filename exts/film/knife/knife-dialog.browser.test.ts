@@ -31,6 +31,10 @@ test('the user waits for the knife that he has sent back, and not for that of ot
   expect(buttons()).toHaveLength(1);
   ext.deviceCmdParsing(notice('KNIFE_RESET_DONE'));
   await vi.waitFor(() => expect(buttons().map(({ disabled }) => disabled)).toEqual([false]));
+  expect(shown()!.textContent).toContain('please_remove_materials');
+  // The next print has begun, and the knife will cut its film.
+  ext.updateDeviceInfo({ curStatus: 'Work' });
+  await vi.waitFor(() => expect(shown()!.textContent).not.toContain('please_remove_materials'));
   buttons()[0]!.click();
   await vi.waitFor(() => expect(shown()).toBeNull());
 });

@@ -655,6 +655,7 @@ test('a calibration that was ended at the press moves it no more while that work
   await ext.startVacuumCalibration('manual');
   machine.setSwitches({ pressing: true } as object);
   await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_WORKING'));
+  expect(ext.isMoving).toBe(true);
   const steps = [() => ext.autoSetVacuumCalibration(), () => ext.setVacuumCalibrationDistance(3)];
   for (const step of steps) await expect(step()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_WORKING' });

@@ -43,6 +43,7 @@ test('a calibration that another phone has ended fails at its next scan, though 
   const { ext } = await connect(openDoors);
   const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
   await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
+  expect(ext.isMoving).toBe(true);
   endIt(ext);
   await after(5000);
   goOn();
