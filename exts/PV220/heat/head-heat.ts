@@ -1,5 +1,6 @@
+import { hasPassed } from '@/common/timing';
 import { type DoorStatus, unknownDoors } from '../checks/peripherals';
-import { COOLING_MARGIN, OVERHEAT_ALARM_CODE } from '../model/limits';
+import { COOLING_MARGIN, COOLING_MAX_DURATION_SEC, OVERHEAT_ALARM_CODE } from '../model/limits';
 import type { UvPrinter } from '../uv-printer';
 import { OverheatContinueQuota } from './continue-quota';
 import type { HeadTempReading } from './head-readings';
@@ -29,7 +30,9 @@ export class HeadHeat {
   protected cooling = false;
   protected lastAlarmThreshold: number | null = null;
   protected alarmSeq = 0;
-  protected heads: HeadTempReading[] = [];
+  private readings: HeadTempReading[] = [];
+  /** By head, what it has told before, and until when. */
+  private readonly lastTold = new Map<number, { tempC: number; until: number }>();
   protected doors: DoorStatus = unknownDoors;
   /** After an alarm the doors count as unknown until they are read. */
   protected doorsStaleForDialog = false;
@@ -43,6 +46,16 @@ export class HeadHeat {
     this.quota = new OverheatContinueQuota(this.log.write, () => ext.deviceInfo.snCode);
   }
 
+  protected get heads(): HeadTempReading[] {
+    return this.readings;
+  }
+  protected set heads(heads: HeadTempReading[]) {
+    for (const { road, tempC } of this.readings) {
+      if (tempC !== null) this.lastTold.set(road, { tempC, until: Date.now() });
+    }
+    this.readings = heads;
+  }
+
   protected get threshold(): number | null {
     const { printHeadOverheatThreshold: told } = this.ext.deviceInfo;
     return typeof told === 'number' && Number.isFinite(told) ? told : this.lastAlarmThreshold;
@@ -54,8 +67,15 @@ export class HeadHeat {
     return this.heads.flatMap(({ tempC }) => tempC ?? []);
   }
   protected get isCooledDown(): boolean {
-    const { threshold, temperatures } = this;
-    return threshold !== null && temperatures.length > 0 && temperatures.every((temp) => temp < threshold);
+    const { threshold, temperatures, heads } = this;
+    if (threshold === null || temperatures.length === 0) return false;
+    return heads.every(({ road, tempC }) => (tempC ?? this.recentTemp(road)) < threshold);
+  }
+  /** A hot head that can't be read stays hot for as long as it may take to cool: its sensor may be broken for good. */
+  private recentTemp(road: number): number {
+    const last = this.lastTold.get(road);
+    const isRecent = last && !hasPassed(COOLING_MAX_DURATION_SEC * 1000, last.until);
+    return isRecent ? last.tempC : Number.NEGATIVE_INFINITY;
   }
   protected get isHot(): boolean {
     const { threshold } = this;

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { createFakeUvPrinter } from '../fake-printer';
+import { COOLING_MAX_DURATION_SEC } from '../model/limits';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -62,9 +63,18 @@ test('a job that a hot head has paused goes on once, and then only with cooler h
   work('PAUSE_PROCESS');
   expect(await headTemp.continueProcess()).toEqual({ accepted: false });
   await expect(ext.continueProcess(TASK)).rejects.toMatchObject({ code: -2103 });
+  temps[0] = null;
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
   temps[0] = 44.9;
   expect(await headTemp.continueProcess()).toEqual({ accepted: true });
   expect(resume).toHaveBeenCalledTimes(2);
+  temps[0] = 50;
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
+  // It can never be read again.
+  temps[0] = null;
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
+  await vi.advanceTimersByTimeAsync(COOLING_MAX_DURATION_SEC * 1000);
+  expect(await headTemp.continueProcess()).toEqual({ accepted: true });
 });
 
 test('that counts, too, when the phone sleeps before it hears that the job goes on', async () => {
@@ -125,6 +135,14 @@ test('heads are cooled with all doors open; only an end that the app has not ask
   ]);
   const order = 'cool {"target_temp":40,"max_duration_s":600}';
   expect(sent).toEqual([order, 'stop cooling', order]);
+});
+
+test('nobody is told to open a printer whose print has gone on', async () => {
+  const { headTemp, work } = createHotPrinter();
+  work('START_PROCESS');
+  expect(await headTemp.startCooling()).toEqual({ ok: false });
+  work('PAUSE_PROCESS');
+  expect(await headTemp.startCooling()).toMatchObject({ missingParts: [expect.any(String)] });
 });
 
 test('a cooling that is never reported, as behind a short power loss, is not shown for ever', async () => {

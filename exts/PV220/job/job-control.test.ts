@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { createFakeExt } from '@/ext-framework/core/fake-ext';
+import { GivenUpPrints } from '../../printer-core/given-up-prints';
 import { LastWord } from '../../printer-core/last-word';
 import type { PrintingPrinter } from '../queue/printing-parts';
 import { ModeWatch } from '../state/mode-watch';
@@ -25,7 +27,7 @@ function createControl({
 } = {}) {
   const ext = createFakeExt() as PrintingPrinter;
   const taskQueue = {
-    givenUp: new Map<string, number>(),
+    givenUp: { begin() {}, confirm() {}, forget() {} } as Pick<GivenUpPrints, 'begin' | 'confirm' | 'forget'>,
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
     findTaskAhead: () => undefined,
@@ -107,11 +109,22 @@ test('of a paused print whose order to go on gets no answer the printer itself t
   await control.resume('task');
 });
 
-test('a pause of a print that the printer does not tell of is not told as done', async () => {
+test('a print that goes on behind its failed cancel is not ended by the next start of the app', async () => {
+  const { control, taskQueue } = createControl({ status: 'PAUSE_PROCESS' });
+  const phone = Object.assign(createFakeExt(), { storage: createFakeStorage() });
+  taskQueue.givenUp = new GivenUpPrints(phone);
+  taskQueue.givenUp.begin('task');
+  expect(new GivenUpPrints(phone).has('task')).toBe(true);
+  await control.resume('task');
+  expect(new GivenUpPrints(phone).has('task')).toBe(false);
+});
+
+test('a start or a pause of a print that the printer does not tell of is not told as done', async () => {
   const { control, taskQueue } = createControl();
   const none = () => undefined as never;
   Object.assign(taskQueue, { getProcessingTask: none, findTask: none, findKnownTask: none });
   await expect(control.pause('task')).rejects.toBeDefined();
+  await expect(control.resume('task')).rejects.toThrow('there is no print to start');
 });
 
 describe('a cancel', () => {

@@ -103,7 +103,8 @@ export class JobControl implements TaskCommands {
     const sleeping = await wakeDeviceIfSleeping(this.ext);
     if (sleeping) this.refuse(this.ext.formatMsg(sleeping));
     const task = await this.taskPreCheck(taskId);
-    if (!task) return;
+    // Whoever waits for a print must not take it for begun.
+    if (!task) return raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
     if (this.isOtherPlate(taskId))
@@ -113,7 +114,11 @@ export class JobControl implements TaskCommands {
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
     await this.unconfirmed.start(taskId, {
       send,
-      order: () => this.ext.apis!.processingControl({ params: { action } }),
+      order: () => {
+        // Its cancel has failed before, and now it is wanted.
+        this.ext.taskQueue.givenUp.forget(taskId);
+        return this.ext.apis!.processingControl({ params: { action } });
+      },
       isPrinting: () => this.isPrinting(taskId),
     });
   }
@@ -161,8 +166,9 @@ export class JobControl implements TaskCommands {
       }
       await this.dropWaiting(taskId);
       const isKnown = ext.processManager.hasTask(taskId);
+      taskQueue.givenUp.begin(taskId);
       await cancelTask(ext, taskId);
-      taskQueue.givenUp.set(taskId, Date.now());
+      taskQueue.givenUp.confirm(taskId);
       if (!isKnown) {
         await taskQueue.updateTaskData();
         this.assertKnown(taskId);
@@ -170,6 +176,7 @@ export class JobControl implements TaskCommands {
       logger.log('cancelTask success, wait device state push', taskId);
     } catch (error) {
       if (this.unconfirmed.noteFailedCancel(taskId, error)) taskQueue.oweCancel(taskId);
+      else taskQueue.givenUp.forget(taskId);
       throw error;
     } finally {
       taskQueue.stopTaskRIP(taskId);

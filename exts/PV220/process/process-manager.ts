@@ -232,8 +232,14 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const isThere = (id: string) =>
       id === current || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
     const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
-    const isOver = only !== undefined || endStages.includes(this.state.stage);
-    return own ?? (isOver ? undefined : this.activeTaskId);
+    if (own || only !== undefined) return own;
+    // Between two steps the printer may tell of no print, and then it goes on.
+    const mayGoOn = !current && this.mayGoOn(this.activeTaskId);
+    return endStages.includes(this.state.stage) && !mayGoOn ? undefined : this.activeTaskId;
+  }
+
+  private mayGoOn(taskId = ''): boolean {
+    return this.ledger.has(taskId) || this.ext.taskQueue.isEndUnseen(taskId);
   }
 
   private async find(look: () => string | undefined): Promise<string | undefined> {

@@ -54,7 +54,7 @@ async function findOutcome(
     const isOver =
       taskId === ext.endedTaskId ||
       readHistory(queue).some(isMeant) ||
-      tasks.some(({ index }) => index === PROCESSING_INDEX);
+      tasks.some(({ id, index }) => id && index === PROCESSING_INDEX);
     // At a rest it may refuse to be stopped, and then it goes on.
     const isResting = task && currentDeviceMode === UvDeviceState.IDLE && isUnderWay(task);
     if (task && isUndone(task)) return isResting ? 'resting' : 'ignored';
@@ -66,8 +66,10 @@ async function findOutcome(
     if (isHidden) askState(ext);
     return isHidden ? 'resting' : 'obeyed';
   }
+  // One that is idle has paused nothing: it may rest between two steps.
+  const isRestUnclear = becomes === 'PAUSE_PROCESS' && currentDeviceMode === UvDeviceState.IDLE;
   // A lost printer is at nothing that anybody knows, whatever it has told before.
-  if (currentDeviceMode && ext.modeWatch.reports > reportsBefore) {
+  if (currentDeviceMode && !isRestUnclear && ext.modeWatch.reports > reportsBefore) {
     const isUndoneYet = undoneModes.includes(currentDeviceMode) && (!atWork || atWork === taskId);
     return isUndoneYet ? 'ignored' : 'obeyed';
   }

@@ -198,10 +198,13 @@ describe('what a print was made of, that has ended while the app was closed', ()
     return { ...fake, isKept };
   }
 
-  test('goes', async () => {
-    const { ext, isKept } = await printUnseen();
+  test('goes, and another phone’s print that the printer calls like it stays theirs', async () => {
+    const { ext, isKept, tasks } = await printUnseen();
     await ext.taskQueue.cleanUpUnseen();
     expect(isKept()).toEqual([false, true]);
+    tasks.push({ id: 'T1', status: 'PRINTING', index: 0 });
+    await ext.taskQueue.readTasks();
+    expect(ext.taskQueue.getProcessingTask()?.id).toBe('T1');
     expect(ext.processManager.isOwnTask('T1')).toBe(false);
   });
 

@@ -4,6 +4,7 @@ import { isRecord } from '@/common/records';
 import { hasPassed, singleFlightByKey, sleep, withTimeout } from '@/common/timing';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
+import { GivenUpPrints, REMEMBERED_MS } from '../../printer-core/given-up-prints';
 import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
 import { StoredRecords } from '../../printer-core/stored-records';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
@@ -20,8 +21,6 @@ import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 const RETRY_MS = 5000;
 /** A print that its queue lacks for less may only be between two steps. */
 const GAP_MS = 5000;
-/** So long a cancel also ends a print that has begun since. Later its user has seen it, and let it go on. */
-const CANCEL_MS = 600_000;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
@@ -42,8 +41,9 @@ export abstract class QueueLists {
   private history: UvReportedTask[] = [];
   /** Created, and not listed yet. */
   readonly prepareTask = new Set<string>();
-  /** When the user was told that they are cancelled. */
-  readonly givenUp = new Map<string, number>();
+  readonly givenUp: GivenUpPrints;
+  /** Since when this phone's own are taken for ended that the printer has only left out, perhaps between two steps. */
+  protected readonly endedUnseen = new Map<string, number>();
   /** What the printer waits for from this app, before it takes another print. */
   protected readonly owed: StoredRecords<OwedTask>;
   protected readonly lostOrders: LostOrders;
@@ -56,6 +56,7 @@ export abstract class QueueLists {
 
   constructor(protected readonly ext: PrintingPrinter) {
     this.logger = ext.createLogger('[下位机RIP]');
+    this.givenUp = new GivenUpPrints(ext);
     this.owed = new StoredRecords(ext, 'printsOwed');
     this.lostOrders = new LostOrders(ext);
     this.sources = new StoredRecords(ext, 'printSources');
@@ -148,8 +149,23 @@ export abstract class QueueLists {
   async readTasks(): Promise<void> {
     try {
       await this.readInTurn();
+      await this.takeUpAgain();
     } finally {
       await this.alignProcessingStageFromDeviceTask();
+    }
+  }
+
+  /** Later it may be another phone's: a printer that has started anew may use its ids again. */
+  isEndUnseen(taskId: string): boolean {
+    const since = this.endedUnseen.get(taskId);
+    return since !== undefined && !hasPassed(REMEMBERED_MS, since);
+  }
+
+  /** Also those that wait behind the one that goes on. */
+  private async takeUpAgain(): Promise<void> {
+    for (const { id } of this.deviceProTasks.filter(isKept)) {
+      if (this.isEndUnseen(id)) await this.ext.processManager.noteAgain(id);
+      this.endedUnseen.delete(id);
     }
   }
 
@@ -189,8 +205,7 @@ export abstract class QueueLists {
     for (const { id } of this.lostOrders.takeTasks(this.deviceProTasks)) void this.giveUp(id);
     // Between two steps the printer may have known neither of the print nor of its cancel.
     for (const task of answer.deviceProTasks ?? []) {
-      const since = this.givenUp.get(task.id);
-      if (since && !hasPassed(CANCEL_MS, since) && isKept(task)) void this.giveUp(task.id);
+      if (isKept(task) && this.givenUp.has(task.id)) void this.giveUp(task.id);
     }
     if (!this.lostOrders.isEmpty) this.readAgain();
     this.settleOwed(listed);
@@ -232,8 +247,9 @@ export abstract class QueueLists {
     const told = answer.deviceProTasks ?? [];
     const listed = idsOf([...told, ...readHistory(answer)]);
     const isMeant = ({ id }: UvTask) => id === reportedTask?.id && id !== ext.endedTaskId && !listed.has(id);
+    // What it tells without an id may be that print.
     const isElsewhere =
-      told.some(({ index }) => index === PROCESSING_INDEX) ||
+      told.some(({ id, index }) => id && index === PROCESSING_INDEX) ||
       PRINTLESS_MODES.includes(ext.deviceInfo.currentDeviceMode);
     const leftOut = isElsewhere ? [] : this.deviceProTasks.filter(isMeant);
     if (leftOut.length) {
@@ -252,7 +268,7 @@ export abstract class QueueLists {
     for (const { id, owes, since } of this.owed.all) {
       if (listed.has(id)) {
         if (owes !== 'cancel') continue;
-        if (since && hasPassed(CANCEL_MS, since) && this.hasBegun(id)) this.owed.remove(id);
+        if (since && hasPassed(REMEMBERED_MS, since) && this.hasBegun(id)) this.owed.remove(id);
         else void this.giveUp(id);
       } else if (!this.isRipSourceTransferring(id)) this.owed.remove(id);
     }
@@ -319,6 +335,7 @@ export abstract class QueueLists {
       if (ext.isDeviceDisconnected()) return;
     }
     const isShown = [ext.deviceInfo.taskId, ext.processManager.activeTaskId].includes(taskId);
+    this.endedUnseen.set(taskId, Date.now());
     this.onTaskEnded(taskId);
     if (!isShown || this.getProcessingTask()) return;
     ext.shownPrint.vanished();

@@ -1,8 +1,8 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
-import { sleep } from '@/common/timing';
+import { askUntilTold, sleep } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
-import { readTaskList } from '../api/task-answers';
+import { readTaskList, type UvReportedTask } from '../api/task-answers';
 import { createQueuePrinter } from './fake-queue-printer';
 import type { PrintingPrinter } from './printing-parts';
 
@@ -409,6 +409,7 @@ test('a print that the printer leaves out of its queue once goes on', async () =
 test.each([
   ['is back behind a lost answer is not ended', 'back', false],
   ['has ended by the word of the printer, which never lists it, was not cancelled', 'told', false],
+  ['is listed without its id goes on', 'unnamed', false],
   ['is gone for good is told as ended', 'gone', true],
 ])('a print that the queue lacks and that %s', async (_, what, isEnded) => {
   const { ext, print, steps } = createQueuePrinter();
@@ -421,7 +422,9 @@ test.each([
   onTestFinished(() => void vi.useRealTimers());
   if (what === 'told') Object.assign(ext, { endedTaskId: 'T1' });
   const asked = vi.spyOn(ext.apis!, 'getDeviceTasks');
-  asked.mockResolvedValue(readTaskList({ history_tasks: [] }));
+  const print_tasks = what === 'unnamed' ? [{ status: 'PRINTING', index: 0 } as UvReportedTask] : [];
+  if (what === 'unnamed') ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  asked.mockResolvedValue(readTaskList({ print_tasks, history_tasks: [] }));
   void ext.taskQueue.updateTaskData();
   await vi.advanceTimersByTimeAsync(3000);
   if (what === 'back') asked.mockResolvedValue({});
@@ -492,11 +495,13 @@ describe('a job that a power loss has cut off', () => {
     const phone = filesOf(ext);
     const { exists } = phone;
     const asked = new Set<string>();
-    vi.spyOn(phone, 'exists').mockImplementation(async (path) => {
+    const ask = async (path: string) => {
       if (asked.has(path) || !path.endsWith('_param.json')) return exists(path);
       asked.add(path);
-      return answer() as never;
-    });
+      return answer();
+    };
+    // As the file service asks.
+    vi.spyOn(phone, 'exists').mockImplementation((path) => askUntilTold(() => ask(path)));
     for (const name of ['powerDownInfo', 'getDeviceTasks'] as const) {
       startApp();
       offers.mockClear();

@@ -95,7 +95,7 @@ export class TaskQueue extends SourceTransfers {
     }
     this.prepareTask.add(taskId);
     // A printer that has started anew may call it like an old one.
-    this.givenUp.delete(taskId);
+    this.givenUp.forget(taskId);
     this.withdrawn.delete(taskId);
     if (sentTypes.includes(type)) {
       this.markRipSourceTransferring(taskId, true);
@@ -231,8 +231,10 @@ export class TaskQueue extends SourceTransfers {
     const ended = [...own].filter((taskId) => !isThere(taskId));
     for (const taskId of ended) {
       ledger.forget(taskId);
-      await this.remains.removePacked(taskId, 'endedUnseen');
+      // Its history tells of a true end.
+      if (!this.findKnownTask(taskId)) this.endedUnseen.set(taskId, Date.now());
     }
+    for (const taskId of ended) await this.remains.removePacked(taskId, 'endedUnseen');
     if (ended.length) await this.remains.removeSources(ended);
   }
 

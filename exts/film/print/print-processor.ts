@@ -5,6 +5,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { isNotSent, isRefusal, mayBeRefusal, orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
+import { GivenUpPrints } from '../../printer-core/given-up-prints';
 import type { LastWord, Send } from '../../printer-core/last-word';
 import { assertGivenUp, assertLeftOff, type HaltOutcome, LOOK_LIMIT_MS } from '../../printer-core/left-off';
 import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
@@ -12,7 +13,7 @@ import type { FilmPrinter } from '../film-printer';
 import { toMachineState } from '../task-list/device-status';
 import { type FilmTaskRecord, isEnded } from '../task-list/film-task';
 import { askQueue, askQueueFor, findOutcome, refuseBehind, refuseUntold } from '../task-list/printer-queue';
-import { isAtPrinter, isBegun } from '../task-list/reconcile';
+import { isAtPrinter, isBegun, isOther } from '../task-list/reconcile';
 import { shownPrintOf } from '../task-list/shown-print';
 import type { PrintTaskFiles } from '../task-list/task-files';
 import { NewPrint, type PreWork } from './new-print';
@@ -48,11 +49,14 @@ export class FilmPrintProcessor {
   private readonly cancelled = new Set<string>();
   /** Those of them that he was told of as cancelled. */
   private readonly givenUp = new Set<string>();
+  /** For the next start of the app. */
+  private readonly keptCancels: GivenUpPrints;
   /** The one whose cancel the printer has refused last. */
   private refusedCancel = '';
 
   constructor(private readonly ext: FilmPrinter) {
     this.logger = ext.createLogger('[打印]');
+    this.keptCancels = new GivenUpPrints(ext);
     this.newPrint = new NewPrint(ext, this.logger);
     this.phonePrint = new PhonePrint(ext, this.runs, this.logger);
     this.unconfirmed = new UnconfirmedPrints(ext, () => this.shownTaskId, {
@@ -103,7 +107,11 @@ export class FilmPrintProcessor {
     const { changes } = taskController;
     const answer = await this.unconfirmed.start(taskId, {
       send,
-      order: () => this.ext.apis!.startTask(),
+      order: () => {
+        // Its cancel has failed before, and now it is wanted.
+        this.keptCancels.forget(taskId);
+        return this.ext.apis!.startTask();
+      },
       isPrinting: async () => (await this.askStage(taskId)) === 'START_PROCESS',
     });
     taskController.started = { id: taskId, changes };
@@ -194,7 +202,7 @@ export class FilmPrintProcessor {
     const { tasks = [] } = (await askQueue(this.ext)) ?? {};
     // Between two steps the queue may lack the print that is at work, and begin with the next one.
     const isListed = tasks.some(({ id }) => id === taskId);
-    const current = tasks.find(isListed ? isAtPrinter : isBegun);
+    const current = tasks.find(isOther(isListed ? isAtPrinter : isBegun, this.ext));
     if (current && current.id !== taskId) refuseBehind(this.ext);
   }
 
@@ -233,13 +241,19 @@ export class FilmPrintProcessor {
   }
 
   isGivenUp(taskId: string): boolean {
-    return this.givenUp.has(taskId);
+    return this.givenUp.has(taskId) || this.keptCancels.has(taskId);
+  }
+
+  private giveUp(taskId: string): void {
+    this.givenUp.add(taskId);
+    this.keptCancels.confirm(taskId);
   }
 
   /** Its cancel has failed, or it is a new one: a printer that has started anew may call that like an old one. */
   forgetCancel(taskId: string): void {
     this.cancelled.delete(taskId);
     this.givenUp.delete(taskId);
+    this.keptCancels.forget(taskId);
   }
 
   /** For a print that was cancelled before the printer had made it. One that is still busy with it is told again. */
@@ -271,6 +285,8 @@ export class FilmPrintProcessor {
       const task = await ext.taskController.findTask(taskId);
       if (!task) throw new Error('task id not found');
       if (isEnded(task) && !(await this.isStillQueued(taskId))) {
+        // Between two steps its queue may lack a print, which then passes for cancelled and goes on.
+        if (source === 'processing' && task.currentStatus === 'CANCEL_PROCESS') this.giveUp(taskId);
         return task.currentStatus === 'CANCEL_PROCESS' ? this.closeTask(taskId) : undefined;
       }
       trackProcessingResult({ result: 'cancel', taskId });
@@ -284,14 +300,15 @@ export class FilmPrintProcessor {
       }
       try {
         this.cancelled.add(taskId);
+        this.keptCancels.begin(taskId);
         if (await this.takeFromPrinter(task)) {
-          this.givenUp.add(taskId);
+          this.giveUp(taskId);
           await this.closeTask(taskId, source === 'task');
         } else await ext.taskController.updateTaskData();
       } catch (error) {
         this.forgetCancel(taskId);
         this.logger.error('cancelPVProcessing', error);
-        this.unconfirmed.noteFailedCancel(taskId, error);
+        if (this.unconfirmed.noteFailedCancel(taskId, error)) this.keptCancels.begin(taskId);
         throw error;
       }
     },
@@ -322,9 +339,9 @@ export class FilmPrintProcessor {
       const hasEnded = [...queue.tasks, ...queue.historyTasks].some((told) => told.id === id);
       if (hasEnded) return false;
       // A stop names no task: it could end one that waits.
-      const isNextThere = queue.tasks.some(isAtPrinter);
+      const isNextThere = queue.tasks.some(isOther(isAtPrinter, this.ext));
       if (isNextThere || !(await this.ext.taskController.hidesPrint(queue.tasks, [task]))) {
-        this.givenUp.add(id);
+        this.giveUp(id);
         return false;
       }
     }

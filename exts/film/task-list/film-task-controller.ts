@@ -10,7 +10,7 @@ import { FilmDeviceStatus } from '../tables/device-status';
 import { type RunningStatus, runningFields, toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { RecalledPrint } from './recalled-print';
-import { compareTasks, isBegun, type PrinterTasks, type TaskNews } from './reconcile';
+import { compareTasks, isBegun, isOther, type PrinterTasks, type TaskNews } from './reconcile';
 import { ShownPrint, shownPrintOf } from './shown-print';
 import { describeTask, keepTaskFiles, type PrintTaskFiles, prepareTask, printTasksOf } from './task-files';
 import { UnlistedTasks } from './unlisted-tasks';
@@ -132,9 +132,8 @@ export class FilmTaskController {
   async hidesPrint(queue: readonly TaskPatch[], missing: readonly { id: string }[]): Promise<boolean> {
     const { ext } = this;
     const shown = shownPrintOf(ext);
-    const isMissing = missing.some(({ id }) => id === shown.id);
-    if (!isMissing || !begun.includes(toMachineState(shown.currentStatus ?? '')) || queue.some(isBegun))
-      return false;
+    const isMissing = missing.some(({ id }) => id === shown.id) && !queue.some(isOther(isBegun, ext));
+    if (!isMissing || !begun.includes(toMachineState(shown.currentStatus ?? ''))) return false;
     await this.refreshRunningStatus();
     return ext.deviceInfo.curStatus === FilmDeviceStatus.P_WORK;
   }

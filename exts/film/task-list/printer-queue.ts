@@ -12,7 +12,7 @@ import type { FilmPrinter } from '../film-printer';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
-import { isAtPrinter, isBegun, type PrinterTasks } from './reconcile';
+import { isAtPrinter, isBegun, isOther, type PrinterTasks } from './reconcile';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
@@ -49,7 +49,7 @@ export async function findOutcome(
     return hasFailed && isAtRest(ext, task) ? 'resting' : 'ignored';
   }
   if (queue) {
-    if (order === 'cancelTask' || queue.tasks.some(isBegun)) return 'obeyed';
+    if (order === 'cancelTask' || queue.tasks.some(isOther(isBegun, ext))) return 'obeyed';
     if (queue.historyTasks.some(({ id }) => id === taskId)) return 'obeyed';
     const isPrinting = await ext.taskController.hidesPrint(queue.tasks, [{ id: taskId }]);
     const { deviceInfo } = ext;

@@ -33,6 +33,12 @@ export const isAtPrinter = (task: TaskPatch) => task.currentStatus !== 'WAIT_PRI
 
 export const isBegun = (task: TaskPatch) => isAtPrinter(task) && task.currentStatus !== 'WAIT_START';
 
+/** For a queue that lacks a print of this phone: what it tells without an id may be that one. */
+export const isOther =
+  (is: typeof isBegun, { clientId }: Pick<FilmPrinter, 'clientId'>) =>
+  (task: TaskPatch) =>
+    Boolean(task.id || (task.clientId && task.clientId !== clientId)) && is(task);
+
 /** By the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>
   isPVTask === true && snCode === deviceInfo.snCode;

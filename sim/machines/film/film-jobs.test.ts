@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { strFromU8, unzipSync } from 'fflate';
-import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import type { PrinterTasks } from '@/exts/film/task-list/reconcile';
@@ -381,13 +381,16 @@ test('a job without its colour profile or its pictures is not sent', async () =>
   }
 });
 
-test('a job has its colour profile though the phone does not tell that this is there', async () => {
+test('a job is not made without its colour profile while the phone does not tell whether that is there', async () => {
   const ext = await startApp('PV230');
   await phone.files.write('/AppData/PV230/icc/720x900.icm', 'profile');
   const { exists } = ext.fileHelper;
-  const answer = async (path: string) => (path.endsWith('icc/720x900.icm') ? (null as never) : exists(path));
-  const spy = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(answer);
-  onTestFinished(() => void spy.mockRestore());
+  const spy = vi.spyOn(ext.fileHelper, 'exists').mockImplementation(async (path) => {
+    if (path.endsWith('icc/720x900.icm')) throw new Error('timeout');
+    return exists(path);
+  });
+  await expect(prepare(ext)).rejects.toThrow('timeout');
+  spy.mockRestore();
   await prepare(ext);
   const archive = await readFile(phone.files.onDisk((await ext.processUtils.packageRipInput())!));
   expect(Object.keys(unzipSync(archive))).toContain('720x900.icm');
@@ -745,6 +748,40 @@ test('a print that the printer leaves out of its queue once goes on, and can be 
   void leaveOut();
   await ext.processManager.cancel();
   expect(machine.ways.phase!()).toBe('idle');
+});
+
+describe('a print that the printer lists without its id', () => {
+  const machine = machineOf('PV210');
+  afterEach(() => void Object.assign(machine, { distort: undefined }));
+
+  function listWithoutId(clientId: string) {
+    machine.distort = (name, answer) => {
+      if (name !== 'GET /task/list') return answer;
+      const { printTasks } = answer as { printTasks: object[] };
+      return { printTasks: printTasks.map((task) => ({ ...task, id: null, clientId })), historyTasks: [] };
+    };
+  }
+
+  test('can be paused and cancelled', async () => {
+    const ext = await startApp('PV210');
+    await print(ext);
+    listWithoutId(ext.clientId);
+    await ext.taskController.updateTaskData();
+    expect(ext.processManager.getProcessingState().stage).toBe('START_PROCESS');
+    await ext.processManager.pause();
+    expect(machine.ways.phase!()).toBe('paused');
+    await ext.processManager.cancel();
+    expect(machine.ways.phase!()).toBe('idle');
+  });
+
+  test('is not cancelled in the place of a lost one when another phone has sent it', async () => {
+    const ext = await startApp('PV210');
+    await print(ext);
+    listWithoutId('another phone');
+    await ext.processManager.cancel();
+    expect(machine.ways.phase!()).toBe('printing');
+    await ext.apis!.cancelPrint();
+  });
 });
 
 describe('a cancel wins', () => {

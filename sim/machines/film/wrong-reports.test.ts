@@ -6,7 +6,7 @@ import { leaveLan } from '../join-extension';
 import { MachineRefusal, type MachineRequest } from '../request';
 import { startFilmPrinters } from './test-app';
 
-const { machineOf, startApp, prepare } = await startFilmPrinters({ job: 600_000 });
+const { machineOf, startApp, closeApp, prepare } = await startFilmPrinters({ job: 600_000 });
 const machine = machineOf('PV210');
 const { 'GET /task/list': list, 'POST /processing/stop': stop } = machine.ways.calls!.new!;
 
@@ -248,6 +248,46 @@ test.each([
   restBetweenSteps(mode, 4000, answer);
   await ext.processManager.cancel();
   await vi.waitFor(async () => expect([await states(), stageOf(ext)]).toEqual([[], 'CANCEL_PROCESS']));
+});
+
+test.each(['behind', 'ahead of'])('so does one whose app is closed %s its answer', async (when) => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  restBetweenSteps('P_IDLE', 6000, when === 'behind' ? refuse : () => new Promise(() => undefined));
+  const cancelling = ext.processManager.cancel().catch(() => undefined);
+  await (when === 'behind' ? cancelling : after(500));
+  closeApp(ext);
+  expect(machine.ways.phase!()).toBe('printing');
+  await startApp('PV210');
+  await after(20_000);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('but a print that its user has gone on with behind a failed cancel outlives the app', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  await ext.processManager.pause();
+  const calls = machine.ways.calls!.new!;
+  onTestFinished(() => void Object.assign(calls, { 'POST /processing/stop': stop }));
+  calls['POST /processing/stop'] = () => new Promise(() => undefined);
+  await expect(ext.processManager.cancel()).rejects.toThrow('may still start or go on');
+  calls['POST /processing/stop'] = stop!;
+  await ext.processManager.continueProcess();
+  closeApp(ext);
+  await startApp('PV210');
+  await after(15_000);
+  expect(await states()).toEqual(['CONTINUE']);
+});
+
+test('a cancel that comes when the print has passed for cancelled there wins, too', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  restBetweenSteps('P_IDLE', 6000, refuse);
+  await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
+  await ext.processManager.cancel();
+  expect(machine.ways.phase!()).toBe('printing');
+  await after(20_000);
+  expect(machine.ways.phase!()).toBe('idle');
 });
 
 const waiting = { id: 'next', clientId: 'another-phone', status: 'WAIT_PRINT', index: 0 };

@@ -72,7 +72,10 @@ test.each([
   },
 );
 
-test('a printer that refuses a cancel and says nothing of its queue prints on, and so it is told', async () => {
+test.each([
+  ['says nothing of its queue', {}],
+  ['lists the print without its id', { print_tasks: [{ id: null, status: 'PRINTING', index: 0 }] }],
+])('a printer that refuses a cancel and %s prints on, and so it is told', async (_, queue) => {
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
@@ -80,7 +83,7 @@ test('a printer that refuses a cancel and says nothing of its queue prints on, a
   const { [list]: tell, [end]: carryOut } = calls;
   const restore = () => Object.assign(calls, { [list]: tell, [end]: carryOut });
   onTestFinished(() => void restore());
-  Object.assign(calls, { [list]: () => ({}), [end]: () => Promise.reject(new MachineRefusal(500, 'busy')) });
+  Object.assign(calls, { [list]: () => queue, [end]: () => Promise.reject(new MachineRefusal(500, 'busy')) });
   await expect(cancel(ext)).rejects.toBeDefined();
   restore();
   expect([await states(), state().stage]).toEqual([['PRINTING'], 'START_PROCESS']);

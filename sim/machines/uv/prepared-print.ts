@@ -50,14 +50,22 @@ export function preparePrints({ machine, connect }: Awaited<ReturnType<typeof st
   afterEach(emptyQueue);
 
   async function connectPrepared() {
-    const { ext, pullCable, join, next } = await connect();
+    const { ext, pullCable, join, next, stored } = await connect();
     giveJob(ext);
     const reconnect = async () => {
       pullCable();
       await after(3000);
       await join();
     };
-    return { ext, pullCable, join, next, reconnect, state: () => ext.processManager.getProcessingState() };
+    return {
+      ext,
+      pullCable,
+      join,
+      next,
+      stored,
+      reconnect,
+      state: () => ext.processManager.getProcessingState(),
+    };
   }
 
   const states = async () => (await tasks()).map(({ status }) => status);

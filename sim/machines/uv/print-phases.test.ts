@@ -71,6 +71,20 @@ test('nobody is told to open a printer that prints, nor to exchange its plate', 
   await ext.processManager.cancel();
 });
 
+test('a head is not told to be aside when the print of another phone begins behind its last move', async () => {
+  const [{ ext }, { ext: other }] = [await connectPrepared(), await connectPrepared()];
+  const { motionAbsoluteMove: move } = ext.apis!;
+  vi.spyOn(ext.apis!, 'motionAbsoluteMove').mockImplementation(async (request) => {
+    const answer = await move(request);
+    if (!JSON.stringify(request).includes('"x"')) return answer;
+    await other.processManager.startTask();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toMatch(/^Work/));
+    return answer;
+  });
+  expect(await ext.inkGuide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
+  await other.processManager.cancel();
+});
+
 test('a paused print is found again in a sleeping printer that tells its queue first, and itself later', async () => {
   const { ext, state, reconnect } = await connectPrepared();
   await ext.processManager.startTask();
@@ -288,7 +302,7 @@ test.each([
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
   const calls = machine.ways.calls!.new!;
   const path = 'POST /project/task/cancel';
   const { [path]: cancel } = calls;
@@ -307,28 +321,88 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
-test('a cancel at a rest in which the printer knows of no print also wins when the app is closed behind it', async () => {
+/** With a print that rests between two steps, while the printer's queue is empty. */
+async function restUnlisted(prints = 1) {
   turn({ rest: 10 });
-  const { ext, state, stored, pullCable } = await connectPrepared();
-  await ext.processManager.startTask();
+  const { ext, state, ...phone } = await connectPrepared();
+  for (let count = 0; count < prints; count++) await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
   const calls = machine.ways.calls!.new!;
   const before = { ...calls };
-  onTestFinished(() => void Object.assign(calls, before));
+  const list = () => void Object.assign(calls, before);
+  onTestFinished(list);
   calls['GET /project/task/list'] = () => ({ print_tasks: [], history_tasks: [] });
-  calls['POST /project/task/cancel'] = () => {
-    throw new MachineRefusal(404, 'nothing is printed');
-  };
-  await ext.processManager.cancel();
+  return { ext, calls, list, ...phone };
+}
+
+test.each(['behind', 'ahead of'])(
+  'a cancel at a rest in which the printer knows of no print also wins when the app is closed %s its answer',
+  async (when) => {
+    const { ext, calls, list, stored, pullCable } = await restUnlisted();
+    calls['POST /project/task/cancel'] = () => {
+      if (when === 'ahead of') return new Promise(() => undefined);
+      throw new MachineRefusal(404, 'nothing is printed');
+    };
+    const cancelling = ext.processManager.cancel().catch(() => undefined);
+    await (when === 'behind' ? cancelling : after(500));
+    const kept = new Map(stored);
+    pullCable();
+    list();
+    expect(await states()).toEqual(['PRINTING']);
+    await printer.connect({}, kept);
+    // The next step follows, and the print would still last.
+    await after(15_000);
+    expect(await states()).toEqual([]);
+  },
+);
+
+test('who opens the app at such a rest sees his prints as they go on, and can cancel them', async () => {
+  const { list, stored, pullCable } = await restUnlisted(2);
   pullCable();
-  Object.assign(calls, before);
-  expect(await states()).toEqual(['PRINTING']);
-  await printer.connect({}, stored);
-  // The next step follows, and the print would still last.
-  await after(15_000);
+  const { ext } = await printer.connect({ rest: 10 }, stored);
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('workplay'));
+  list();
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().isLocalTask).toBe(true));
+  expect(ext.taskQueue.deviceProTasks.map(({ id }) => ext.processManager.isOwnTask(id))).toEqual([
+    true,
+    true,
+  ]);
+  await ext.processManager.cancel();
+  await ext.processManager.cancel();
   expect(await states()).toEqual([]);
 });
+
+test('a pause that the printer ignores at such a rest is not told as done because it is idle', async () => {
+  const { ext, calls, list } = await restUnlisted();
+  vi.spyOn(ext.apis!, 'getDeviceTasks').mockRejectedValue(new Error('timeout'));
+  calls['POST /project/device/control'] = () => ({});
+  const paused = ext.processManager.pause();
+  await after(150);
+  machine.notice(STATE, '', { mode: 'Idle' });
+  await expect(paused).rejects.toThrow('may still start or go on');
+  list();
+  expect(await states()).toEqual(['PRINTING']);
+});
+
+test.each([0, 6000])(
+  'a cancel wins also %i ms after the app has read that the printer knows of no print',
+  async (ms) => {
+    const { ext, calls, list } = await restUnlisted();
+    calls['POST /project/task/cancel'] = () => {
+      throw new MachineRefusal(404, 'nothing is printed');
+    };
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Idle'));
+    await ext.taskQueue.readTasks();
+    await after(ms);
+    await expect(ext.processManager.pause()).rejects.toBeDefined();
+    await ext.processManager.cancel();
+    list();
+    expect(await states()).toEqual(['PRINTING']);
+    await after(15_000);
+    expect(await states()).toEqual([]);
+  },
+);
 
 test('a paused print that a sleeping printer has lost does not stay on the screen', async () => {
   const { ext, state } = await connectPaused();
