@@ -70,7 +70,8 @@ test('unknown kinds and records that cannot be shown give nothing', () => {
   expect(createDisplayFn('PATH', { dPath: SQUARE })).toBeInstanceOf(PathDisplay);
   const curved = createDisplayFn('PATH', { dPath: SQUARE, curveSetting: { adaptive: false } });
   expect(curved).toBeInstanceOf(CurvePathDisplay);
-  expect((globalThis as Record<string, unknown>).createDisplayFn).toBe(createDisplayFn);
+  const forOtherPages = (globalThis as { createDisplayFn?: typeof createDisplayFn }).createDisplayFn;
+  expect(forOtherPages?.('PATH', { dPath: SQUARE })?.type).toBe('PATH');
 });
 
 describe('a record', () => {
