@@ -49,7 +49,7 @@ export class FilmPrintProcessor {
   private readonly cancelled = new Set<string>();
   /** Those of them that he was told of as cancelled. */
   private readonly givenUp = new Set<string>();
-  /** For the next start of the app. */
+  /** The same beyond the end of this app, for a while. */
   private readonly keptCancels: GivenUpPrints;
   /** The one whose cancel the printer has refused last. */
   private refusedCancel = '';
