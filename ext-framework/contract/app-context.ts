@@ -131,6 +131,8 @@ export interface ExtAppContext {
   updateDeviceInfo(): Promise<unknown>;
   updateDeviceSettingInfo(): void;
   closeConnect(): unknown;
+  /** The machine's name, with the end of its serial number where the user has another one of that name. */
+  tellApart?(machine: DeviceInfo): string;
   /** Nothing for a serial number that the device list does not hold. */
   isDeviceBind(snCode: string): boolean | undefined;
   checkUSBDevice(): unknown;

@@ -113,7 +113,8 @@ function deviceWithErrors() {
     id: 'SabloMax',
     ui: extUi,
     config: {},
-    deviceInfo: reactive<DeviceInfo>({ name: 'Laser' }),
+    deviceInfo: reactive<DeviceInfo>({}),
+    shownName: 'Laser',
     appContext: { isDarkMode: ref(true) },
     get isMoving() {
       return isMovingByState(this);
@@ -189,6 +190,21 @@ test('a false flame alarm is reported as such, and its tip confirms no alarm tha
   } finally {
     Object.assign(hostPage, { sensors: undefined });
   }
+});
+
+test('who is to look for a flame hears that the machine works on', async () => {
+  const taps = holdTapClock();
+  const { errors, deviceInfo } = deviceWithErrors();
+  deviceInfo.currentStatus = 'START_PROCESS';
+  errors.insertDeviceError({ code: 'fire', msg: 'fire', type: 'fire' });
+  await taps.read();
+  press('cancel');
+  await vi.waitFor(() => expect(texts('.tip-modal strong')).toEqual(['device.task.working']));
+  deviceInfo.currentStatus = 'IDLE';
+  await vi.waitFor(() => expect(texts('.tip-modal strong')).toEqual([]));
+  errors.forget();
+  await isGone('.tip-modal');
+  await isGone('.device-error-modal');
 });
 
 test('no tap for another alarm puts away a flame, which may be told again and again', async () => {

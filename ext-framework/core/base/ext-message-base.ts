@@ -54,6 +54,11 @@ export abstract class ExtMessageBase extends ExtBase {
     return isMovingByState(this);
   }
 
+  /** For what the user may read beside another machine, which may have the same name. */
+  get shownName(): string {
+    return this.appContext.tellApart?.(this.deviceInfo) ?? this.deviceInfo.name ?? '';
+  }
+
   setUiAppContext(context: AppContext | undefined): void {
     extAppContextHolder.setAppContext(context);
   }

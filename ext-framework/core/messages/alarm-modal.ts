@@ -45,6 +45,6 @@ export function buildAlarmModal(ext: DeviceExtBase, type: AlarmType, alarm: Alar
     helpText: t('device.brisel.error.help_btn'),
     base64: alarm.img || picture,
   });
-  const title = `${t(`${alarm.msg}.title`)}-${ext.deviceInfo.name ?? ''}`;
+  const title = `${t(`${alarm.msg}.title`)}-${ext.shownName}`;
   return { isModal: true, isNotify: false, openTime: 'now', modal: { title, content, buttons } };
 }

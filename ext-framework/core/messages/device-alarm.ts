@@ -24,18 +24,23 @@ export function translateLines(text: string, t: Translate): string {
     .join('\n');
 }
 
+interface NamedDevice {
+  readonly deviceInfo: DeviceInfo;
+  readonly shownName?: string;
+}
+
 /** Which device a message tells of. */
-export function nameOf(deviceInfo: DeviceInfo): Pick<DeviceAlarm, 'deviceId' | 'deviceName'> {
+export function nameOf({ deviceInfo, shownName }: NamedDevice): Pick<DeviceAlarm, 'deviceId' | 'deviceName'> {
   return {
     deviceId: String(deviceInfo.id || deviceInfo.deviceId || ''),
-    deviceName: String(deviceInfo.name || deviceInfo.deviceName || ''),
+    deviceName: String(shownName || deviceInfo.name || deviceInfo.deviceName || ''),
   };
 }
 
 /** The payload of "ext:device:alarm" for an error that a device reported. */
 export function toDeviceAlarm(
   error: Partial<DeviceException>,
-  { extId, deviceInfo, t }: { extId: string; deviceInfo: DeviceInfo; t: Translate },
+  { extId, t, ...device }: NamedDevice & { extId: string; t: Translate },
 ): DeviceAlarm {
   const { useNativeI18n = false } = error;
   // Native screens with texts of their own want the names.
@@ -45,7 +50,7 @@ export function toDeviceAlarm(
     return error.msg ? t(`${error.msg}.${field}`) : '';
   };
   return {
-    ...nameOf(deviceInfo),
+    ...nameOf(device),
     deviceCode: extId,
     title: textOf('title'),
     message: textOf('content'),

@@ -61,6 +61,20 @@ test('a warning of another device than the current one says whose it is, on the 
   ]);
 });
 
+test('where another machine has the same name, alarms and warnings tell which one is meant', () => {
+  const tellApart = ({ name }: { name?: string }) => `${name} (0002)`;
+  const ext = createFakeExt({ appContext: { instanceId: 'LR360:0001', tellApart } });
+  ext.deviceInfo = { name: 'Tarvo' };
+  Object.assign(ext.deviceErrorManager, { insertDeviceError() {} });
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  ext.onReceiveError({ code: 'FLAME', important: true });
+  warnOnAllScreens(ext, 'lid');
+  expect(told.mock.calls).toMatchObject([
+    ['ext:device:alarm', { deviceName: 'Tarvo (0002)' }],
+    ['ext:native:toast', { text: 'Tarvo (0002): lid' }],
+  ]);
+});
+
 test.each([
   ['https://help.example/a?b=1', 'href="https://help.example/a?b=1"'],
   ['help.example/a', 'href="help.example/a"'],

@@ -28,12 +28,12 @@ export function warnNotStopped(ext: DeviceExtBase): void {
 
 /** Beside another current device, whose button the user may press, a warning says whose it is. */
 function otherNameOf(ext: DeviceExtBase): string | undefined {
-  return isOtherCurrent(ext) ? (ext.deviceInfo.name ?? '') : undefined;
+  return isOtherCurrent(ext) ? ext.shownName : undefined;
 }
 
 /** For the page's messages, which take markup. While the page is covered they wait, and the user may choose another device. */
 export function pageTextOf(ext: DeviceExtBase, key: string): string {
-  const name = globalThis.document?.hidden ? ext.deviceInfo.name : otherNameOf(ext);
+  const name = globalThis.document?.hidden ? ext.shownName : otherNameOf(ext);
   return name === undefined ? key : `${escapeHtml(name)}: ${ext.formatMsg(key)}`;
 }
 

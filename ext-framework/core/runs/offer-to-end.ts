@@ -5,7 +5,7 @@ import { isProcessingState } from '../job/processing-state';
 /** What another phone has begun holds the machine up. Only the user can know whether somebody is still at it. */
 export const askToEnd = (ext: DeviceExtBase, content: string, end: () => Promise<unknown>): void =>
   askForMachine(ext, {
-    title: ext.deviceInfo.name,
+    title: ext.shownName,
     content,
     positiveText: 'device.common.end_it',
     negativeText: 'device.common.cancel',

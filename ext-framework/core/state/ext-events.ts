@@ -151,8 +151,8 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   /** Lines of machines add to it. */
   protected nativeAlarmOf(error: DeviceException): DeviceAlarm {
-    const { id: extId, deviceInfo, formatMsg: t } = this.ext;
-    return toDeviceAlarm(error, { extId, deviceInfo, t });
+    const { id: extId, deviceInfo, shownName, formatMsg: t } = this.ext;
+    return toDeviceAlarm(error, { extId, deviceInfo, shownName, t });
   }
 
   /** Some have texts that only the phone knows. */

@@ -58,7 +58,7 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
 
   /** Whoever takes it for another machine's may switch that one off while it still installs. */
   function tellAway(icon: string, message: string) {
-    toast(icon, [ext.deviceInfo.name, translate(message)].filter(Boolean).join(': '));
+    toast(icon, [ext.shownName, translate(message)].filter(Boolean).join(': '));
   }
 
   function close() {

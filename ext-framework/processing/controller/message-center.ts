@@ -15,8 +15,8 @@ const MESSAGES: Readonly<Record<string, { title: string; content: string }>> = {
 export function postJobMessage(ext: ProcessingExt, state: string): void {
   const message = Object.hasOwn(MESSAGES, state) ? MESSAGES[state] : undefined;
   if (!message) return;
-  const { deviceInfo, appContext, latestDeviceMessageId, messageEventNames } = ext;
-  const { snCode = '', name = '', taskId } = deviceInfo;
+  const { deviceInfo, shownName, appContext, latestDeviceMessageId, messageEventNames } = ext;
+  const { snCode = '', taskId } = deviceInfo;
   const isOwnJob = ext.supportTaskId
     ? taskId === ext.taskManager.getTask(snCode).id
     : !ext.dataParser?.isWalkBorder;
@@ -24,7 +24,7 @@ export function postJobMessage(ext: ProcessingExt, state: string): void {
   void ext.postMessageToMain(messageEventNames.SendToMessageCenter!, {
     uuid: `${snCode}${state}${latestDeviceMessageId}`,
     category: 'device',
-    title: `${name} ${appContext.t(message.title)}  `,
+    title: `${shownName} ${appContext.t(message.title)}  `,
     content: appContext.t(message.content),
     isNotify: true,
     isModal: false,

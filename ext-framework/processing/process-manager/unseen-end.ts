@@ -111,9 +111,9 @@ async function tellOnceFree(
     if (isIdle()) await ask().catch((error) => ext.logError('unseen end', error));
   }
   if (!isFree() || !(await takeNews())) return;
-  const { currentStatus, name = '' } = ext.deviceInfo;
+  const { shownName: name } = ext;
   const text = ext.formatMsg(TEXT);
-  ext.logInfo('tellUnseenEnd', { currentStatus });
+  ext.logInfo('tellUnseenEnd', { currentStatus: ext.deviceInfo.currentStatus });
   const contentI18nKey = `${escapeHtml(name)}: ${text}`;
   ext.showMessage({ key: TEXT, contentI18nKey, type: 'info', options: { duration: LONG_ENOUGH } });
   ext.emitExtMsg('ext:native:toast', { text: `${name}: ${text}`, type: 'warning' });

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { askAgainIfEmpty, askPatiently, singleFlight } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { nameOf } from '@/ext-framework/core/messages/device-alarm';
 import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
 import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
@@ -130,11 +131,9 @@ export class PowerDownResume {
 
   private offer(record: PowerDownRecord, task: UvTask): void {
     const { ext } = this;
-    const { id, deviceId, name, deviceName } = ext.deviceInfo;
     ext.emitExtMsg('ext:powerDown:resume', {
-      deviceId: String(id ?? deviceId ?? ''),
+      ...nameOf(ext),
       deviceCode: ext.id,
-      deviceName: String(name ?? deviceName ?? ''),
       taskId: record.id!,
       taskName: String(task.name ?? ''),
       isRollMaterial: task.processingMode === 'ROLL_MATERIAL',

@@ -38,7 +38,7 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
 
 function offerFlameAlarm(ext: SabloMaxDevice): void {
   askForMachine(ext, {
-    content: ext.formatMsg('device.lr320.flame_alarm_found_off', { name: ext.deviceInfo.name ?? '' }),
+    content: ext.formatMsg('device.lr320.flame_alarm_found_off', { name: ext.shownName }),
     positiveText: 'device.lr320.flame_alarm_switch_on',
     negativeText: 'device.lr320.flame_alarm_leave_off',
     act: () => ext.openFlameAlarm(),

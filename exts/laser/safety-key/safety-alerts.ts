@@ -31,12 +31,12 @@ type SafetyAlert = keyof typeof alerts;
 /** The native side has screens of its own for these. */
 export function showSafetyAlert(ext: LaserWith, kind: SafetyAlert): void {
   if (hostPage.KWS) {
-    ext.emitExtMsg('ext:md:safetyAlert', { kind, ...nameOf(ext.deviceInfo) });
+    ext.emitExtMsg('ext:md:safetyAlert', { kind, ...nameOf(ext) });
     return;
   }
   const { title, message, confirmButtonText } = alerts[kind];
   showDialog({
-    title: `${ext.deviceInfo.name ?? ''}: ${translate(title)}`,
+    title: `${ext.shownName}: ${translate(title)}`,
     message: translate(message),
     confirmButtonText: translate(confirmButtonText),
     showCancelButton: false,

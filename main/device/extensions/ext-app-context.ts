@@ -18,6 +18,7 @@ import { ModuleBridge } from '@/main/shell/session/module-bridge';
 import { DarkModeManager } from '@/main/shell/theme/dark-mode-manager';
 import type { OnlineDeviceManager } from '../list/online-device-manager';
 import type { DeviceManager } from '../manager/device-manager';
+import { tellApart } from '../pages/list/device-row';
 import { appUtils } from './app-utils';
 import { showBackdrop } from './canvas-backdrop';
 import { editorService, editorValue } from './canvas-editor';
@@ -132,6 +133,10 @@ export class ExtAppContext implements Contract {
 
   closeConnect(): void {
     this.options.deviceManager.closeConnect(this.instanceId);
+  }
+
+  tellApart(machine: DeviceInfo): string {
+    return tellApart(machine, this.options.onlineDeviceManager.deviceList);
   }
 
   isDeviceBind(snCode: string): boolean | undefined {

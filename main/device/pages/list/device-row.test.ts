@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { DeviceItem } from '../../list/device-item';
-import { nameInList } from './device-row';
+import { nameInList, tellApart } from './device-row';
 
 test('of machines that look the same in the list each shows the end of its serial number', () => {
   const machine = (deviceCode: string, deviceName: string, sn: string) =>
@@ -13,4 +13,11 @@ test('of machines that look the same in the list each shows the end of its seria
   ];
   const names = machines.map((item) => nameInList(item, machines));
   expect(names).toEqual(['Tarvo (0001)', 'Tarvo (0002)', 'Workshop', 'Tarvo']);
+  // A text doesn't show the model. The name may be newer than the list's.
+  const tell = (name: string, snCode: string) => tellApart({ name, snCode }, machines);
+  expect([tell('Tarvo', 'LR380A0004'), tell('Workshop', 'LR360A0001')]).toEqual([
+    'Tarvo (0004)',
+    'Workshop (0001)',
+  ]);
+  expect(tell('Workshop', 'LR360A0003')).toBe('Workshop');
 });

@@ -1,3 +1,4 @@
+import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { DeviceItem } from '../../list/device-item';
 
@@ -20,8 +21,13 @@ export function nameInList(
   { deviceCode, deviceName, sn }: DeviceItem,
   devices: readonly DeviceItem[],
 ): string {
-  const namesakes = devices.filter(
-    (other) => other.deviceCode === deviceCode && other.deviceName === deviceName,
-  );
-  return sn && namesakes.length > 1 ? `${deviceName} (${sn.slice(-4)})` : deviceName;
+  const isNamesake = (other: DeviceItem) =>
+    other.sn !== sn && other.deviceCode === deviceCode && other.deviceName === deviceName;
+  return sn && devices.some(isNamesake) ? `${deviceName} (${sn.slice(-4)})` : deviceName;
+}
+
+/** The same for a text about one of them, which does not show the model. */
+export function tellApart({ snCode, name = '' }: DeviceInfo, devices: readonly DeviceItem[]): string {
+  const isNamesake = ({ sn, deviceName }: DeviceItem) => sn !== snCode && deviceName === name;
+  return snCode && name && devices.some(isNamesake) ? `${name} (${snCode.slice(-4)})` : name;
 }
