@@ -87,6 +87,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   readonly isInProcessing: boolean;
   /** A film printer tells its own jobs from those of others; only its own count. */
   readonly isInPVProcessing?: boolean;
+  /** Whoever has begun the job, and also while the machine tells to be idle between two steps of it. */
+  readonly isHeadAtJob?: boolean;
 
   setUiAppContext(context: AppContext | undefined): void;
   getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined;

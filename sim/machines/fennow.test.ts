@@ -99,6 +99,21 @@ describe.each([
   });
 });
 
+test('nobody is told to put the baseplate back below a laser that burns on', async () => {
+  const { ext, machine, set } = await connect();
+  onTestFinished(() => set({ baseboard: true }));
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.isMoving).toBe(true));
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  set({ baseboard: false });
+  const toasts = () => told.mock.calls.filter(([type]) => type === 'ext:native:toast');
+  await vi.waitFor(() =>
+    expect(toasts()).toMatchObject([['ext:native:toast', { text: 'device.task.working' }]]),
+  );
+});
+
 test('a cut keeps its air when the machine reports the setting as null', async () => {
   const { ext, machine, phone } = await connect();
   machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', { airassistCut: null, beepEnable: false });
@@ -881,8 +896,11 @@ test('nothing else begins in a longer rest of a job either', async () => {
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const rest = restBetweenSteps(machine, 8000);
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  expect(ext.isMoving).toBe(true);
   await expect(ext.measure({ x: 100, y: 100 })).rejects.toMatchObject({ key: 'idle' });
   await expect(ext.startWalkBorder('G90\nG0X10Y10\n')).rejects.toMatchObject({ key: 'idle' });
+  // Behind a reset nobody could cancel it.
+  await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   await rest;
 });
 

@@ -14,7 +14,7 @@ export function ensureResetFactoryAllowed(ext: ResettableExt): void {
   if (status === 'SLEEP') raiseCommonError(CommonError.DEVICE_SLEEPING);
   if (status === 'UPGRADE') raiseCommonError(CommonError.FIRMWARE_UPGRADING);
   const isBlocked = status === 'FINISH_PROCESS' && ext.blocksResetFactoryOnFinishProcess;
-  if (isBlocked || !restStages.includes(status)) raiseCommonError(CommonError.BUSY);
+  if (isBlocked || ext.isJobAtRest || !restStages.includes(status)) raiseCommonError(CommonError.BUSY);
 }
 
 /** Fails with what keeps the machine from it. Old firmware cannot be told to. */

@@ -97,7 +97,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     ...defaultPageViewConfig(),
     isProcessBtnEnabledDependsOnWalkBorder: false,
     isShowBackUp: true,
-    processCompleteHandler: showJobDoneTip,
+    processCompleteHandler: () => showJobDoneTip(this),
   };
   override processingModes = processingModes;
   override processingTypes = processingTypes;
@@ -369,7 +369,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   // What the machine must be at rest for.
 
   ensureIdle(): void {
-    if (this.isInProcessing) raiseCommonError(CommonError.BUSY);
+    if (this.isInProcessing || this.isJobAtRest) raiseCommonError(CommonError.BUSY);
   }
   override ensureAccessoryUpgradeAllowed(): void {
     if (this.isSleep) raiseCommonError(CommonError.DEVICE_SLEEPING);

@@ -80,7 +80,8 @@ export function requireExtOnFire(extId: string): Ext {
 /** The stop of one model's own screens: whoever has turned to another model must neither end its job nor fail. */
 export function requireExtToStop(...extIds: string[]): Ext {
   const active = extGetter?.();
-  const isMeant = (ext: Ext) => ext === active || (ext.isInPVProcessing ?? ext.isInProcessing);
+  const isMeant = (ext: Ext) =>
+    ext === active || ext.isHeadAtJob || (ext.isInPVProcessing ?? ext.isInProcessing);
   const ext = findOfModel(extIds, isMeant);
   if (ext) return ext;
   requireExt();
@@ -152,6 +153,8 @@ export async function assertRemovable(ext: Ext | undefined): Promise<void> {
   const ensureIdle = findMethod(ext, 'ensureIdle');
   if (ensureIdle) await ensureIdle();
   else if (ext?.isInPVProcessing ?? ext?.isInProcessing) failAsBusy();
+  // Between two steps of its job it tells to be idle.
+  if (ext?.isHeadAtJob) failAsBusy();
 }
 
 /** Who removes it meanwhile would hear of a failure at last, and not that it must stay switched on. */

@@ -116,6 +116,8 @@ test.each([
   ['fennowm/cancelProcess', 'FennowMax', true],
   ['fennowm/pauseProcessing', 'FennowMax', true],
   ['lr310/cancelProcessing', 'LR350', true],
+  // Between two steps of its job.
+  ['lr310/cancelProcessing', 'LR350', true, 'isHeadAtJob'],
   ['lr310/pauseProcessing', 'LR310', true],
   ['pv/cancelProcessing', 'PV220', true],
   ['fennowm/cancelProcess', 'FennowMax', false],
@@ -123,7 +125,7 @@ test.each([
   ['cm420/cancelProcessingAfterFlame', 'CM420', false],
 ])(
   '%s stops the %s (connected: %s), and never the active machine of another model',
-  async (url, id, connected) => {
+  async (url, id, connected, work = 'isInProcessing') => {
     const machine = (members: object) => {
       const stop = vi.fn(async () => undefined);
       const port = { cancelProcessing: stop, pauseProcessing: stop };
@@ -139,7 +141,7 @@ test.each([
     };
     const active = machine({ id: 'LR380', isInProcessing: true });
     const idle = machine({ id, connected });
-    const meant = machine({ id, connected, isInProcessing: true });
+    const meant = machine({ id, connected, [work]: true });
     load(active.ext, idle.ext, meant.ext);
     expect((await call(url, {})).code).toBe(connected ? 'SUCCESS' : 'COMMON_DISCONNECTED');
     const stops = [active, idle, meant].map(({ stop }) => stop.mock.calls.length);
@@ -495,13 +497,15 @@ test.each([
   { removed: 'b', busy: 'b', connected: false, code: 'SUCCESS' },
   // Another phone is at work with one that this phone is not connected to.
   { removed: 'c', busy: 'c', code: 'COMMON_BUSY' },
+  { removed: 'b', resting: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'a', code: 'SUCCESS' },
 ])('the account loses $removed while $busy is at work, $updated updated: $code', async (row) => {
-  const { removed, busy, updated, code, connected } = row;
+  const { removed, busy, resting, updated, code, connected } = row;
   const machine = (id: string) => ({
     deviceInfo: { id },
     isInProcessing: busy === id,
+    isHeadAtJob: resting === id,
     turns: { isAt: () => updated === id },
     connected,
   });
@@ -747,8 +751,8 @@ test.each([
   [{ status: true }, { secondOffsetFlag: false }, false],
   [undefined, {}, false],
   [{ status: true }, {}, false, 'behind another job'],
-])('after a power failure that left %o, with %o', async (answer, deviceInfo, shouldPrompt, isOld = '') => {
-  const powerFailure = { isOld: Boolean(isOld) };
+])('after a power failure that left %o, with %o', async (answer, deviceInfo, shouldPrompt, next = '') => {
+  const powerFailure = { canGoOn: !next };
   load({ deviceInfo, powerFailure, apis: { getPowerResume: async () => answer } });
   expect((await call('lr/getPowerResume')).data).toMatchObject({
     shouldPrompt,

@@ -194,10 +194,10 @@ const powerLossEndpoints: BridgeEndpoint[] = [
       const info: LaserInfo = ext.deviceInfo;
       const mdMode = info.mdMode === true;
       const calibrationPending = info.secondOffsetFlag === false;
-      // Behind another job, what lies in the machine is no longer what the interrupted one has begun.
-      const isOld = (ext as SurfaceExt).powerFailure?.isOld === true;
+      // With another job, what lies in the machine is no longer what the interrupted one has begun.
+      const canGoOn = (ext as SurfaceExt).powerFailure?.canGoOn !== false;
       return {
-        shouldPrompt: status && !mdMode && !calibrationPending && !isOld,
+        shouldPrompt: status && !mdMode && !calibrationPending && canGoOn,
         status,
         mdMode,
         calibrationPending,

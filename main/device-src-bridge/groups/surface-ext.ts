@@ -37,8 +37,8 @@ export interface SurfaceExt extends Ext {
   readonly processManager?: ProcessManager & { uploadGCode?: GuardedUpload };
   readonly checker?: { device?: DeviceChecker };
   readonly snResourcePath?: { readonly previewPath?: string };
-  /** Of a job that a loss of power has broken off: another one has ended since. */
-  readonly powerFailure?: { readonly isOld: boolean };
+  /** Of a job that a loss of power has broken off: no other one has come since. */
+  readonly powerFailure?: { readonly canGoOn: boolean };
   checkDataBeforeProcess?(answers: { ignoreKeys: readonly string[] }): Promise<unknown>;
   getCurrentStatus?(): unknown;
   getDeviceTaskId?(): unknown;
