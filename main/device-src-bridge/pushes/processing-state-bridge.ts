@@ -9,7 +9,8 @@ import { tellNative } from './native-side';
 export class ProcessingStateBridge {
   private processingStateBridgeEnabled = false;
   private processingStateUnsub: (() => void) | undefined;
-  private lastProcessingStage = '';
+  /** The stage, and whether the machine is connected: one that is found again tells its stage first. */
+  private lastState = '';
   /** The task, and whether it is this app's. */
   private lastJob = '';
 
@@ -26,7 +27,7 @@ export class ProcessingStateBridge {
   rebindProcessingStateListener(ext: Ext | undefined = this.device.ext.value): void {
     this.processingStateUnsub?.();
     this.processingStateUnsub = undefined;
-    this.lastProcessingStage = '';
+    this.lastState = '';
     if (!this.processingStateBridgeEnabled) return;
     this.processingStateUnsub = ext?.processManager
       ? ext.processManager.onStateChange((state) => this.push(state, 'Failed to push processing state'))
@@ -45,14 +46,15 @@ export class ProcessingStateBridge {
   }
 
   private push(state: ProcessingStateSnapshot, failure: string): void {
-    const { stage, taskId, isLocalTask, isProcessing, uploadProgress } = state;
+    const { stage, isConnected, taskId, isLocalTask, isProcessing, uploadProgress } = state;
+    const told = `${stage} ${isConnected}`;
     const job = `${taskId} ${isLocalTask}`;
     // The stage may still be that of the job before.
     const isSending = uploadProgress > 0 && uploadProgress < 100;
     // Of a machine that is found again it is known only behind its stage whose job it has.
     const isOtherJob = isProcessing && !isSending && job !== this.lastJob;
-    if (stage === this.lastProcessingStage && !isOtherJob) return;
-    this.lastProcessingStage = stage;
+    if (told === this.lastState && !isOtherJob) return;
+    this.lastState = told;
     this.lastJob = job;
     void tellNative((to) => to.processingState({ ...state }), failure);
   }

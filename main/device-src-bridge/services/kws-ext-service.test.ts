@@ -151,7 +151,7 @@ test('the status word stands in for a process manager, and each state is told on
   expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
-test('whose job a machine has that is found again is told as soon as that is known', async () => {
+test('whose job a machine has that is found again, and that it is connected, is told as soon as that is known', async () => {
   const { service, connect } = await createService();
   let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
   const onStateChange = (listener: typeof follow) => {
@@ -166,6 +166,8 @@ test('whose job a machine has that is found again is told as soon as that is kno
   expect(await told('processingState')).toEqual([{ ...found, isLocalTask: false }]);
   for (const isLocalTask of [true, true]) follow({ ...found, isLocalTask });
   expect(await told('processingState')).toEqual([{ ...found, isLocalTask: true }]);
+  for (const isConnected of [false, true, true]) follow({ ...found, isLocalTask: true, isConnected });
+  expect(await told('processingState')).toMatchObject([{ isConnected: false }, { isConnected: true }]);
 });
 
 test('the job of another machine does not pass for that of the current one', async () => {
