@@ -1,5 +1,6 @@
 import { watchForSleep } from '@/common/sleep-watch';
 import { timeLeft } from '@/common/timing';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { printKitOf } from '../../printer-core/phone';
 import { offerToEndMode } from '../checks/busy';
 import { isHeadSleeping } from '../checks/heads';
@@ -113,6 +114,15 @@ export const isFree: Check = async (ext) => {
   if (!isResting) offerToEndMode(ext);
   return !isResting || isPrinting(ext) || isTaken(ext) ? DEVICE_BUSY : undefined;
 };
+
+/**
+ * Belongs ahead of screens that send a hand to plate and heads, which another phone may be moving. Those that open anew
+ * beside a run of this app go on with that.
+ */
+export async function assertHandsMayReachIn(ext: UvPrinter): Promise<void> {
+  if (ext.runs.isUnderWay() || !(await isFree(ext))) return;
+  raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(BUSY_KEY) });
+}
 
 /** The phone reads what the sensor has seen. */
 export const hasAlgorithm: Check = (ext) =>

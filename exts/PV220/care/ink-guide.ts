@@ -1,4 +1,4 @@
-import { type Check, isFree, isInLan, refusalToStart } from '../calibration/checks';
+import { assertHandsMayReachIn, type Check, isFree, isInLan, refusalToStart } from '../calibration/checks';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
@@ -41,7 +41,9 @@ export class InkGuideService {
   /** Fails for a printer that doesn't tell it: its first ink need not be ahead. */
   async restore(): Promise<InkGuideStep> {
     await requireSettings(this.ext, { anew: true, needed: 'guideStep' });
-    return this.store.step;
+    const { step } = this.store;
+    if (step !== InkGuideStep.Complete) await assertHandsMayReachIn(this.ext);
+    return step;
   }
   advanceTo(step: InkGuideStep): Promise<void> {
     return this.store.advanceTo(step);

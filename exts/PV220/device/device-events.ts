@@ -155,7 +155,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const alarm = withPageTexts(error);
     if (!isAxisAlarm(error.code)) return alarm;
     const confirmLabel = { confirmLabelKey: 'common.msg.confirm', showNewConfirmText: true };
-    return { ...alarm, ...confirmLabel, confirmAction: () => this.resetAxes() };
+    // All phones show it, and somebody may still have a hand in the printer: there is a way out that moves nothing.
+    const wayOut = { canBeIgnored: true, isNeverSilenced: true, cancelLabelKey: 'device.common.cancel' };
+    return { ...alarm, ...confirmLabel, ...wayOut, confirmAction: () => this.resetAxes() };
   }
 
   /** Whoever sees something in their way has no other button on the page. */

@@ -23,6 +23,7 @@ import { headTypeOf } from '../checks/checked-printer';
 import { computeHeadTempStatus } from '../checks/heads';
 import { getCurrentPallet } from '../checks/plates';
 import type { PrecheckNotes } from '../checks/precheck-notes';
+import { waitForMode } from '../checks/settle';
 import { assertAwake, wakerOf } from '../checks/sleeping';
 import { pv220Definition } from '../definition';
 import type { PollRequest } from '../heat/polling';
@@ -32,13 +33,12 @@ import { type InkModeRequest, OpenProject } from '../job/open-project';
 import { type PreparingPrinter, Processing } from '../job/processing';
 import { uvMessages } from '../messages/uv-messages';
 import type { UvDeviceAction } from '../model/device-actions';
-import { UvDeviceState } from '../model/device-states';
+import { MOVING_MODES } from '../model/device-states';
 import { deviceFolderOf, sharedFolders, uvFolders } from '../model/files';
 import type { PalletKind } from '../model/hardware';
 import { DeviceControl } from '../motion/device-control';
 import { type AxisMove, ManualMoves, type StepMove } from '../motion/manual-moves';
 import { MeasuredHeight } from '../motion/measured-height';
-import { isHeadAtWork } from '../motion/stop-by-mode';
 import { ProcessManager } from '../process/process-manager';
 import type { PushFrame } from '../push/expand-frame';
 import { UvSocketHandler } from '../push/socket-handler';
@@ -74,6 +74,7 @@ type ModeListener = (mode: string) => void;
 
 /** The one that is shown, and the next one in the making. */
 const PREVIEW_SLOTS = 2;
+const MODE_MS = 5000;
 
 /**
  * One UV printer: its parts, and what host, native screens and parts call on the printer itself. Each call goes to the
@@ -179,7 +180,10 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     void this.accessories?.purifier.lookForAccessories();
     await this.initUVDeviceInfo();
     void this.updateWorkingInfo();
-    this.services.onboarding.emitAutoStartIfNeeded();
+    // It tells its mode last, and another phone may be at work there.
+    void waitForMode(this, Boolean, MODE_MS).then(() => {
+      if (this.connected) this.services.onboarding.emitAutoStartIfNeeded();
+    });
     return info;
   }
   initUVDeviceInfo = (): Promise<void> => initUVDeviceInfo(this);
@@ -263,8 +267,9 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
     return isAtPrint(this);
   }
   override get isMoving(): boolean {
-    const isCalibrating = this.deviceInfo.currentDeviceMode === UvDeviceState.CALIBRATION;
-    return super.isMoving || isCalibrating || isHeadAtWork(this);
+    const { currentDeviceMode, currentStatus } = this.deviceInfo;
+    // Ahead of its first step, too, a print may rest.
+    return super.isMoving || MOVING_MODES.includes(currentDeviceMode) || currentStatus === 'BEFORE_START';
   }
   isCanUpgradeFirmware = (): boolean => this.isDeviceAvailable({ action: 'upgrade' });
   protected override findBusyReason(action: UvDeviceAction): string | undefined {

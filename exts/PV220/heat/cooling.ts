@@ -54,8 +54,8 @@ export class HeadCooling extends HeadHeat {
     const isStopped = this.orders.watchCancel();
     const doors = await this.refreshDoorStatus();
     const closed = COOLING_PARTS.filter(([part]) => doors[part] !== true);
-    // Another phone may have its print go on meanwhile, and nobody is to open it.
-    if (closed.length && this.task.isRunning) return { ok: false };
+    // Another phone may have its print go on meanwhile, or clean the heads, and nobody is to open it.
+    if (closed.length && (this.task.isRunning || this.ext.isMoving)) return { ok: false };
     if (closed.length) {
       const missingParts = closed.map(([, key]) => this.ext.formatMsg(key) || key);
       this.log.write('startCooling.blocked', { missingParts });

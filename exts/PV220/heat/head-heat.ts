@@ -20,6 +20,7 @@ type HeatedPrinter = Pick<
   | 'processManager'
   | 'formatMsg'
   | 'emitExtMsg'
+  | 'isMoving'
   | 'logInfo'
 >;
 

@@ -30,6 +30,19 @@ export const PRINTLESS_MODES: readonly unknown[] = [
   UvDeviceState.LOW_POWER,
 ];
 
+/** Its head or its plate moves, or will by itself. */
+export const MOVING_MODES: readonly unknown[] = [
+  UvDeviceState.INITIAL,
+  UvDeviceState.CLEAN,
+  UvDeviceState.SCAN,
+  UvDeviceState.MOTION,
+  UvDeviceState.CALIBRATION,
+  UvDeviceState.MEASURE,
+  UvDeviceState.WORK_READY,
+  UvDeviceState.WORK_PLAY,
+  UvDeviceState.WORK_DRYING,
+];
+
 /** The names of the states for users. */
 export const uvStateKeys: Readonly<Record<UvDeviceState, string>> = {
   Initial: 'device.pv220.device_state.initial',

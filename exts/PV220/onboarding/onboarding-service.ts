@@ -1,3 +1,7 @@
+import { failureText } from '@/common/failure-text';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
+import { assertHandsMayReachIn } from '../calibration/checks';
+import { offerToEndMode } from '../checks/busy';
 import { requireSettings } from '../device/readings';
 import { nextOnboardingStep, type OnboardingStepId, pendingOnboardingSteps } from '../model/onboarding-steps';
 import type { UvPrinter } from '../uv-printer';
@@ -26,7 +30,10 @@ export class OnboardingService {
     if (decision.action === 'none') return decision;
     // Another phone may have gone on with it.
     await requireSettings(ext, { anew: true, needed: 'guideStep' });
-    return this.decideByInfo();
+    const next = this.decideByInfo();
+    // Ahead of the welcome's first step the ink guide looks by itself.
+    if (next.action === 'resume') await assertHandsMayReachIn(ext);
+    return next;
   }
 
   private decideByInfo(): OnboardingDecision {
@@ -48,6 +55,22 @@ export class OnboardingService {
     if (!isTold || ext.device === this.offeredOn || ext.runs.isUnderWay()) return;
     if (this.decideByInfo().action === 'none') return;
     this.offeredOn = ext.device;
-    ext.emitExtMsg('ext:onboarding:auto', {});
+    if (!ext.isMoving) return void ext.emitExtMsg('ext:onboarding:auto', {});
+    const isOver = () => void this.offerAnew();
+    afterWork(ext, () => ext.isMoving, isOver);
+    // The phone that has begun it may be gone. What this one has left there ends by itself.
+    if (!ext.runs.owes(ext.deviceInfo.currentDeviceMode ?? '')) offerToEndMode(ext);
+  }
+
+  /** Another phone may have been at the set-up, and have come to its end. */
+  private async offerAnew(): Promise<void> {
+    const { ext } = this;
+    this.offeredOn = undefined;
+    try {
+      await requireSettings(ext, { anew: true, needed: 'guideStep' });
+      this.emitAutoStartIfNeeded();
+    } catch (error) {
+      ext.logError('the set-up is not offered', failureText(error));
+    }
   }
 }

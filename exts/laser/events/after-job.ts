@@ -1,20 +1,5 @@
-import { watch } from 'vue';
-import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/**
- * Calls back once the machine has ended its job, whichever phone's that is, unless the link is lost meanwhile: the next
- * connection asks by itself. It may only have rested between two steps, and be at work again.
- */
-export function afterJob(ext: SabloMaxDevice, then: () => void): void {
-  const { device } = ext;
-  const stop = watch(
-    () => ext.deviceInfo.connected === false || !ext.isInProcessing,
-    (isOver) => {
-      if (!isOver) return;
-      stop();
-      // Another phone's calibration first puts back by itself what it has changed.
-      setTimeout(() => ext.connected && ext.device === device && then(), STEP_REST_MS);
-    },
-  );
-}
+export const afterJob = (ext: SabloMaxDevice, then: () => void): void =>
+  afterWork(ext, () => ext.isInProcessing, then);

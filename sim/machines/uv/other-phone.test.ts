@@ -53,6 +53,27 @@ test('a calibration that another phone has ended fails at its next scan, though 
   expect(moves).toEqual([]);
 });
 
+test('the set-up, which sends a hand to plate and heads, is offered behind what another phone moves there', async () => {
+  const { ext, next } = await connect({ ...openDoors, newFromBox: true });
+  const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
+  Object.assign(ext.appContext, { appType: 'vyx' });
+  const offered = next('ext:onboarding:auto');
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  // As behind a new link.
+  ext.updateDeviceInfo({ currentDeviceMode: undefined });
+  await ext.initDeviceInfo();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  expect(ext.emitExtMsg).not.toHaveBeenCalledWith('ext:onboarding:auto', {});
+  await expect(ext.inkGuide.restore()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  // Its lid is closed.
+  expect(await ext.startHeadCooling()).toEqual({ ok: false });
+  goOn();
+  await ended;
+  await offered;
+  expect(await ext.inkGuide.restore()).toBe(0);
+});
+
 test('a printer that goes home behind the end of a calibration is let go', async () => {
   const { ext } = await connect(openDoors);
   const calls = machine.ways.calls!.new!;

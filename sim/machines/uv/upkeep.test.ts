@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { uvPrecheckRules } from '@/exts/PV220/checks/precheck-rules';
+import { PATIENCE } from '@/tests/patience';
 import { MachineRefusal } from '../request';
 import { after, startTestPrinter } from './test-printer';
 
@@ -46,6 +47,7 @@ test('the print of another phone waits until the plate has been measured', async
   await ext.apis!.finishMeasure();
   expect(phase()).toBe('workready');
   await expect(ext.apis!.startMeasure()).rejects.toBeDefined();
+  await vi.waitFor(() => expect(phase()).toBe('idle'), { timeout: PATIENCE });
 });
 
 test('a printer that has not told its settings is not led through its first ink again', async () => {

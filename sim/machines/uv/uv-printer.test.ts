@@ -159,12 +159,20 @@ test('who confirms that an axis has lost its place has it reset, or hears why no
   vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined);
   const home = vi.spyOn(ext.deviceControl, 'homeAllAxes').mockResolvedValue({ success: true });
   const fail = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
-  const confirmAlarm = async () => {
+  const { deviceErrorManager: alarms } = ext;
+  const answerAlarm = async (answer: () => void) => {
     turn({ alarm: 5031 });
-    await vi.waitFor(() => expect(ext.deviceErrorManager.firstDeviceError?.code).toBe('5031'));
-    ext.deviceErrorManager.handleConfirmEvent();
+    await vi.waitFor(() => expect(alarms.firstDeviceError?.code).toBe('5031'));
+    answer();
     turn({ alarm: 0 });
   };
+  const confirmAlarm = () => answerAlarm(() => alarms.handleConfirmEvent());
+  await answerAlarm(() => {
+    // Another user may have a hand in it.
+    expect(alarms.uiState.isShowIgnore).toBe(true);
+    alarms.handleIgnoreEvent();
+  });
+  expect(home).not.toHaveBeenCalled();
   await confirmAlarm();
   await vi.waitFor(() => expect(home).toHaveBeenCalledOnce());
   expect(fail).not.toHaveBeenCalled();
