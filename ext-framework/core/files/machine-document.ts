@@ -1,5 +1,7 @@
-import { isRecord, type PlainRecord } from '@/common/records';
+import { isFilled, isRecord, type PlainRecord } from '@/common/records';
 import { askAgainIfEmpty } from '@/common/timing';
+import type { FileHelper } from '../../contract/file-service';
+import { safeJsonParse } from '../base/safe-json-parse';
 
 /** By these codes machines say that they have no such file. */
 const NO_SUCH_FILE: readonly unknown[] = [404, -7];
@@ -39,4 +41,17 @@ export async function readForChange(
   const document: unknown = JSON.parse(await file.text());
   if (!isRecord(document)) throw new Error('the document of the machine is no record');
   return document;
+}
+
+/**
+ * The phone's copy of such a document; nothing when that isn't whole. A machine drops its own as soon as a new one comes, and
+ * is left without any when the link is lost then.
+ */
+export async function readCopy(
+  files: Pick<FileHelper, 'exists' | 'read2Buffer'>,
+  path: string,
+): Promise<PlainRecord | undefined> {
+  if (!(await files.exists(path))) return undefined;
+  const copy = safeJsonParse(new TextDecoder().decode(await files.read2Buffer(path)));
+  return isRecord(copy) && isFilled(copy) ? copy : undefined;
 }

@@ -1,7 +1,10 @@
 import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
+import { isSameData } from '@/common/plain-data';
+import type { PlainRecord } from '@/common/records';
 import { askUntilTold } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
+import { readCopy } from '@/ext-framework/core/files/machine-document';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
@@ -36,6 +39,13 @@ export function keepPrinterCali(ext: UvPrinter, content: ArrayBuffer): Promise<u
   const files = filesOf(ext);
   const path = ownPrinterCali(ext);
   return writeWhole(files, path, () => files.writeData(path, content));
+}
+
+/** For a printer that has lost its own. The usual one, as it is kept of a printer that never had any, is none. */
+export async function readKeptPrinterCali(ext: UvPrinter): Promise<PlainRecord | undefined> {
+  const kept = await readCopy(filesOf(ext), ownPrinterCali(ext));
+  const { updateTime, sku } = kept ?? {};
+  return isSameData(kept, { ...defaultPrinterCali(), updateTime, sku }) ? undefined : kept;
 }
 
 /** A print by another printer's calibration, or by none, comes out shifted: each one's last is kept. */

@@ -1,6 +1,6 @@
-import type { PlainRecord } from '@/common/records';
+import { isFilled, type PlainRecord } from '@/common/records';
 import { askTwice } from '@/common/timing';
-import { readForChange } from '@/ext-framework/core/files/machine-document';
+import { readCopy, readForChange } from '@/ext-framework/core/files/machine-document';
 import { defaultCisCalibration } from '../model/sensor-calibration';
 import type { UvPrinter } from '../uv-printer';
 import {
@@ -69,7 +69,12 @@ export class CalibDataManager extends CommonCalibration {
         throw new Error('CIS_CALIB_DATA_UNAVAILABLE', { cause });
       },
     );
-    await this.writeCisDoc(own ?? defaultCisCalibration(), 'loadForChange');
+    const doc = isFilled(own) ? own : await this.readOwnCopy();
+    await this.writeCisDoc(doc ?? defaultCisCalibration(), 'loadForChange');
+  }
+  private async readOwnCopy(): Promise<PlainRecord | undefined> {
+    const { absolutePath } = this;
+    return (await this.hasOwnCopy(absolutePath)) ? readCopy(this.files, absolutePath) : undefined;
   }
 
   generateDefault(): Promise<void> {

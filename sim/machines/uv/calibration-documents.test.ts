@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
 import { isGratingless } from '@/exts/PV220/model/nozzle-assets';
@@ -157,6 +157,61 @@ test('calibrations replace documents that a loss of power has cut short in the p
   await ext.printCali.apply(1, 1);
   expect(await applied).toMatchObject({ success: true });
   for (const name of names) expect(await read(name)).toBeTypeOf('object');
+});
+
+type Calibrate = (ext: Awaited<ReturnType<typeof connect>>['ext']) => Promise<unknown>;
+
+test.each<[string, string, string, Calibrate]>([
+  ['printerCali.json', 'updatePrinterCaliFile', 'printCali', (ext) => ext.printCali.apply(3, -4)],
+  ['cisCalibData.json', 'updateCISCaliFile', 'scanAlign', (ext) => ext.scanAlign.retryCalibration()],
+])(
+  'a link that is lost in the middle of %s costs the printer only that',
+  async (name, request, messages, calibrate) => {
+    const known = { ...(await read(name)), headOffset: { X: 1, Y: 1 }, note: 'from the factory' };
+    await writeFile(pathOf(name), JSON.stringify(known));
+    let isCutOff = false;
+    const { ext, next, join, pullCable } = await connect(openDoors, undefined, async (entry, _, send) => {
+      if (entry.name !== request || isCutOff) return send();
+      isCutOff = true;
+      turn({ transferDelay: 4000 });
+      const sent = send();
+      await after(2000);
+      pullCable();
+      turn({ transferDelay: 0 });
+      return sent;
+    });
+    const failed = next(`ext:${messages}:result`);
+    await calibrate(ext);
+    expect(await failed).toMatchObject({ success: false });
+    await vi.waitFor(() => expect(read(name)).rejects.toThrow('ENOENT'));
+    await join();
+    await after(6000);
+    const ended = next(`ext:${messages}:result`);
+    await calibrate(ext);
+    expect(await ended).toMatchObject({ success: true });
+    const { note, headOffset } = await read(name);
+    expect({ note, headOffset }).toEqual({
+      note: known.note,
+      headOffset: messages === 'printCali' ? { X: 4, Y: -3 } : known.headOffset,
+    });
+  },
+);
+
+test('charts are printed anew by the calibration that a try has cost the printer', async () => {
+  const { ext, next } = await connect(openDoors);
+  const name = 'printerCali.json';
+  const known = await read(name);
+  vi.spyOn(ext.apis!, 'updatePrinterCaliFile').mockImplementationOnce(async () => {
+    await rm(pathOf(name));
+    return busy();
+  });
+  const failed = next('ext:printCali:result');
+  await ext.printCali.apply(3, -4);
+  expect(await failed).toMatchObject({ success: false });
+  const printed = next('ext:printCali:result');
+  await ext.printCali.start();
+  expect(await printed).toMatchObject({ success: true });
+  expect(await read(name)).toEqual(known);
 });
 
 test('a calibration whose end the printer refuses is not told as ended, and ends later', async () => {

@@ -11,7 +11,8 @@ test.each([
   const remove = async () => {
     throw new Error('locked');
   };
-  vi.spyOn(ext, 'fileHelper', 'get').mockReturnValue({ exists, remove } as never);
+  const read2Buffer = async () => new ArrayBuffer(0);
+  vi.spyOn(ext, 'fileHelper', 'get').mockReturnValue({ exists, read2Buffer, remove } as never);
   await expect(seedCalibrationBase(ext, `${ext.cisScanResPath}/printerCali.json`)).rejects.toMatchObject({
     code: PrintCaliErrorCode.FILE_GENERATE_FAILED,
   });

@@ -1,9 +1,9 @@
-import type { PlainRecord } from '@/common/records';
+import { isFilled, type PlainRecord } from '@/common/records';
 import { readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, printKitOf } from '../../../printer-core/phone';
 import { uvFiles } from '../../model/files';
 import { UvSku } from '../../model/hardware';
-import { keepPrinterCali } from '../../queue/calibration-files';
+import { keepPrinterCali, readKeptPrinterCali } from '../../queue/calibration-files';
 import { FileStorage } from '../../scan/file-storage';
 import type { UvPrinter } from '../../uv-printer';
 import { failAs } from '../failures';
@@ -22,6 +22,8 @@ export interface Tries {
   /** The calibration by which they were printed. */
   base?: PlainRecord;
   sent: string[];
+  /** What the phone keeps may be one of them, of which the printer has heard nothing. */
+  hasSent?: boolean;
   /** Ahead of each order: the page may end before its answer. */
   keep?(): void;
 }
@@ -30,7 +32,10 @@ const READINGS_FILE = 'printCaliValue.json';
 /** How kits say that they are too old for it. */
 const MISSING = /nomatch|未实现|not implemented/i;
 
-/** The kit changes the file that it finds: the printer's own, or none. */
+const readPrinterCali = (ext: UvPrinter) =>
+  readForChange(() => ext.apis!.getPrinterCaliFile<Blob | undefined>());
+
+/** The kit changes the file that it finds: the printer's own, or none. What else stands there was measured at the factory. */
 export async function seedCalibrationBase(
   ext: UvPrinter,
   path: string,
@@ -38,9 +43,11 @@ export async function seedCalibrationBase(
 ): Promise<PlainRecord | undefined> {
   const storage = new FileStorage(ext);
   const { FILE_READ_FAILED, FILE_GENERATE_FAILED } = PrintCaliErrorCode;
-  const found = await failAs(printFailure(FILE_READ_FAILED), () =>
-    readForChange(() => ext.apis!.getPrinterCaliFile<Blob | undefined>()),
-  );
+  const told = await failAs(printFailure(FILE_READ_FAILED), () => readPrinterCali(ext));
+  const found = await failAs(printFailure(FILE_GENERATE_FAILED), async () => {
+    if (isFilled(told)) return told;
+    return tries.hasSent ? tries.base : readKeptPrinterCali(ext);
+  });
   const own = tries.sent.includes(JSON.stringify(found)) ? tries.base : found;
   ext.logInfo(
     PRINT_CALI_TAG,
@@ -52,6 +59,15 @@ export async function seedCalibrationBase(
     own ? storage.writeJSON(path, own) : storage.delete(path),
   );
   return own;
+}
+
+/** For a printer that has lost it. */
+export async function giveBackCalibration(ext: UvPrinter, base: PlainRecord): Promise<void> {
+  const { FILE_READ_FAILED, FIRMWARE_SAVE_FAILED } = PrintCaliErrorCode;
+  const told = await failAs(printFailure(FILE_READ_FAILED), () => readPrinterCali(ext));
+  if (isFilled(told)) return;
+  const data = new Blob([JSON.stringify(base)], { type: 'text/plain' });
+  await failAs(printFailure(FIRMWARE_SAVE_FAILED), () => ext.apis!.updatePrinterCaliFile({ data }));
 }
 
 async function generate(ext: UvPrinter, inputPath: string, outputPath: string): Promise<void> {

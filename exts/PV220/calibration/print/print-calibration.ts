@@ -20,7 +20,13 @@ import { parkHeadIfPossible } from '../head-moves';
 import type { StartAck } from '../resumable-calibration';
 import { cancelRun, type RunOptions, runToEnd } from '../run-alone';
 import { runSteps } from '../run-steps';
-import { applyReadings, PRINT_CALI_TAG, type Readings, type Tries } from './apply-readings';
+import {
+  applyReadings,
+  giveBackCalibration,
+  PRINT_CALI_TAG,
+  type Readings,
+  type Tries,
+} from './apply-readings';
 import { type PrintCaliPrinter, printSteps } from './print-charts';
 import { PrintCaliErrorCode, toPrintCode } from './print-errors';
 
@@ -55,8 +61,8 @@ export class PrintCaliService {
 
   /** Also those of a page that the phone has ended: its user still has the charts, and gives the same readings again. */
   private get tries(): Tries {
-    const { base, sent = [] } = this.kept.all[0] ?? {};
-    const tries: Tries = { base, sent: [...sent] };
+    const [known] = this.kept.all;
+    const tries: Tries = { base: known?.base, sent: [...(known?.sent ?? [])], hasSent: Boolean(known) };
     tries.keep = () => this.kept.put({ id: TRIES, base: tries.base, sent: tries.sent });
     return tries;
   }
@@ -85,10 +91,21 @@ export class PrintCaliService {
       ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
       return { accepted: false, code };
     }
-    this.kept.remove(TRIES);
-    const print = (signal: AbortSignal) =>
-      runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
+    const print = async (signal: AbortSignal) => {
+      await this.endTries();
+      await runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
+    };
     return this.launch('start', print, { hasNoScans: true });
+  }
+
+  /** The next charts are printed by what the printer has. A try that was cut off may have cost it that. */
+  private async endTries(): Promise<void> {
+    const [last] = this.kept.all;
+    if (!last) return;
+    if (last.base) {
+      await giveBackCalibration(this.ext, last.base);
+      this.kept.remove(TRIES);
+    } else this.kept.put({ ...last, sent: [] });
   }
 
   /** In steps of the charts' scales. */
