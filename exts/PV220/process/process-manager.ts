@@ -97,7 +97,14 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     const { taskId } = this.ext.deviceInfo;
     // Between two prints it rests for a moment: the next one would pass for ended.
     const isNamed = stage !== 'IDLE' && taskId && this.isOwnTask(taskId);
-    super.applyProcessingStatus(stage, { ...(isNamed && { taskId }), ...report });
+    const named = { ...(isNamed && { taskId }), ...report };
+    const { activeTaskId: followed } = this;
+    // What was cancelled at a rest may end only when the next one is followed already, which must not pass for ended.
+    const isFormer =
+      followed && named.taskId && named.taskId !== followed && terminalTaskStatuses.includes(stage);
+    if (isFormer) this.activeTaskId = named.taskId;
+    super.applyProcessingStatus(stage, named);
+    if (isFormer) this.activeTaskId = followed;
   }
 
   /** The printer is at the next task already: of the end of this one it tells nothing that would be shown. */

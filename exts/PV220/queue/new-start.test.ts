@@ -79,7 +79,11 @@ describe('when the phone has lost its record of a print', () => {
     return fake;
   }
 
-  const losses: Record<string, () => unknown> = {
+  const losses: Record<string, (fake: ReturnType<typeof createQueuePrinter>) => unknown> = {
+    async 'neither its database nor its storage has taken it'({ ext }) {
+      await BaseProcessManager.getTaskStore().clearAll();
+      ext.taskQueue.sources.remove('T1');
+    },
     'its database does not open'() {
       const silent = { open: () => ({}) } as unknown as IDBFactory;
       BaseProcessManager.setTaskStore(new ProcessingTaskStore(silent));
@@ -88,8 +92,9 @@ describe('when the phone has lost its record of a print', () => {
       BaseProcessManager.getTaskStore().put({ taskId: 'T1', stage: 'PRINTING' } as ProcessingTaskRecord),
   };
   test.each(Object.entries(losses))('%s, a new start shows and cancels it all the same', async (_, lose) => {
-    const { ext, startApp, tasks } = await begin();
-    await lose();
+    const fake = await begin();
+    const { ext, startApp, tasks } = fake;
+    await lose(fake);
     startApp();
     await ext.taskQueue.readTasks();
     expect(ext.processManager.state).toMatchObject({ stage: 'PRINTING', taskId: 'T1', isLocalTask: true });
@@ -98,11 +103,12 @@ describe('when the phone has lost its record of a print', () => {
   });
 
   test('a cancel is not told as done while nobody knows whose it is', async () => {
-    const { ext, startApp, steps } = await begin();
+    const { ext, startApp, steps, files } = await begin();
     const store = new ProcessingTaskStore();
     vi.spyOn(store, 'getAll').mockRejectedValue(new Error('refused'));
     BaseProcessManager.setTaskStore(store);
     ext.taskQueue.sources.remove('T1');
+    files.delete(snapshotOf('T1'));
     startApp();
     await expect(ext.processManager.cancel()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
     expect(steps).not.toContain('cancelTask');

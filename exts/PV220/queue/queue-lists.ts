@@ -6,6 +6,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { GivenUpPrints, REMEMBERED_MS } from '../../printer-core/given-up-prints';
 import { LONGEST_PRINT_REST_MS } from '../../printer-core/left-off';
+import { filesOf } from '../../printer-core/phone';
 import { StoredRecords } from '../../printer-core/stored-records';
 import { readHistory, tellsTasks, toTask, type UvReportedTask, type UvTaskList } from '../api/task-answers';
 import { PRINTLESS_MODES, WORKING_STATUSES } from '../model/device-states';
@@ -14,13 +15,15 @@ import { correctEnd } from '../state/pass-completion';
 import { cancelTask, isKept, isUnderWay } from './halt-print';
 import { LostOrders } from './lost-orders';
 import type { PrintingPrinter } from './printing-parts';
-import { isTaskId } from './task-folders';
+import { isTaskId, taskFolder } from './task-folders';
 import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
 /** A print that its queue lacks for less may only be between two steps. */
 const GAP_MS = 5000;
+/** A cancel may wait for what the phone's files tell. */
+const FILES_LIMIT_MS = 1000;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
@@ -354,7 +357,7 @@ export abstract class QueueLists {
     // The answer is from before its end.
     if (id === ext.endedTaskId) return;
     if (!processManager.isOwnTask(id)) {
-      if (!this.sources.all.some((source) => source.id === id)) return;
+      if (!(await this.isMadeHere(id))) return;
       await processManager.noteAgain(id);
     }
     const stage = mapDeviceTaskStatus(status, this.isRipSourceTransferring(id));
@@ -367,6 +370,13 @@ export abstract class QueueLists {
       const details = ['step:resumeLocalTaskFailed', failureRecord(error)];
       this.logger.warn('phase:alignProcessingStage', ...details);
     });
+  }
+
+  /** A full phone may have refused all records of it. What it was made of lies there until it ends. */
+  private async isMadeHere(taskId: string): Promise<boolean> {
+    if (this.sources.all.some(({ id }) => id === taskId)) return true;
+    const source = taskFolder(this.ext, 'resume', taskId);
+    return withTimeout(filesOf(this.ext).exists(source), FILES_LIMIT_MS).catch(() => false);
   }
 
   alignProcessingStageFromDeviceTask(): Promise<void> {

@@ -72,6 +72,36 @@ test.each([
   },
 );
 
+test('the next print stays in sight when the one that was cancelled at a rest ends only behind its order', async () => {
+  const { ext, state } = await connectPrepared();
+  const { taskId: cancelled } = await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const before = { ...calls };
+  const goOn = () => void Object.assign(calls, before);
+  onTestFinished(goOn);
+  const path = 'GET /project/task/list';
+  const tellMode = (mode: string) =>
+    ext.deviceMqttMsgParsing({ url: '/v1/platform/device/state', data: { mode, taskId: '' } });
+  Object.assign(calls, {
+    [path]: (...request: Parameters<MachineCalls[string]>) => {
+      const { print_tasks: tasks } = before[path]!(...request) as { print_tasks: { id: string }[] };
+      return { print_tasks: tasks.filter(({ id }) => id !== cancelled), history_tasks: [] };
+    },
+    'POST /platform/device/state/sync': () => ({}),
+    'POST /project/task/cancel': () => Promise.reject(new MachineRefusal(404, 'no such task')),
+  });
+  tellMode('Idle');
+  await ext.processManager.cancel();
+  const { taskId } = await ext.processManager.startTask();
+  goOn();
+  tellMode('WorkPlay');
+  await vi.waitFor(() =>
+    expect(state()).toMatchObject({ stage: 'START_PROCESS', taskId, isLocalTask: true }),
+  );
+  await ext.processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
 test.each([
   ['says nothing of its queue', {}],
   ['lists the print without its id', { print_tasks: [{ id: null, status: 'PRINTING', index: 0 }] }],
