@@ -1,7 +1,12 @@
 import { showDialog } from '@ovd/ui';
+import { abortWhen } from '../core/base/abort-on-disconnect';
+import type { DeviceExtBase } from '../core/base/device-ext-base';
+import { isHandsOff } from '../core/job/processing-state';
+
+type Question = Parameters<typeof showDialog>[0];
 
 /** Asks for a yes. A dialog that goes away by itself is a no. */
-export function userConfirms(question: Parameters<typeof showDialog>[0]): Promise<boolean> {
+export function userConfirms(question: Question): Promise<boolean> {
   return showDialog({
     showCancelButton: true,
     buttonDirection: 'horizontal',
@@ -11,4 +16,14 @@ export function userConfirms(question: Parameters<typeof showDialog>[0]): Promis
     () => true,
     () => false,
   );
+}
+
+/** For what has the user reach in: the question goes when another phone's job begins, or would begin unheard. */
+export async function userConfirmsAtRest(ext: DeviceExtBase, question: Question): Promise<boolean> {
+  const rest = abortWhen(() => isHandsOff(ext) || ext.deviceInfo.connected === false);
+  question.signal?.addEventListener('abort', rest.cancel, { once: true });
+  const isConfirmed = await userConfirms({ ...question, signal: rest.signal });
+  rest.dispose();
+  if (isHandsOff(ext)) ext.message.info('device.process.device_is_working');
+  return isConfirmed;
 }

@@ -412,6 +412,17 @@ test('a frame that is still being sent gives way to the next one', async () => {
   expect(order).toHaveBeenCalledTimes(2);
 });
 
+test('a frame, of which the machine tells as of a waiting job, keeps hands out', async () => {
+  const { ext } = await connect();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+  expect(ext.isMoving).toBe(false);
+  machine.job.stop();
+  await ext.frame.start('G0X50Y50');
+  await vi.waitFor(() => expect(ext.isMoving).toBe(true));
+});
+
 test('a photo that is tapped together with a measurement waits for its end', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');
@@ -467,6 +478,7 @@ test.each([0, 4000])('nobody moves the head by hand %i ms behind a step of a job
   const rest = restBetweenSteps(machine, ms + 2000);
   await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('Idle'));
   await sleep(ms);
+  expect(ext.isMoving).toBe(true);
   const heard: string[] = [];
   const note = ({ path }: { path: string }) => heard.push(path);
   machine.on('command', note);

@@ -2,18 +2,12 @@ import { watch } from 'vue';
 import { createAbortHandle } from '@/common/abort-handle';
 import type { DeviceInfo } from '../../contract/device-info';
 
-/** A signal that aborts once the device is disconnected, also when it already is. */
-export function abortOnDisconnect(ext: { readonly deviceInfo: DeviceInfo }): {
-  signal: AbortSignal;
-  dispose(): void;
-} {
+/** A signal that aborts as soon as it is so, also when it already is. */
+export function abortWhen(isSo: () => boolean) {
   const { signal, cancel } = createAbortHandle();
-  const dispose = watch(
-    () => ext.deviceInfo.connected === false,
-    (isLost) => {
-      if (isLost) cancel();
-    },
-    { immediate: true, flush: 'sync' },
-  );
-  return { signal, dispose };
+  const dispose = watch(isSo, (isNow) => isNow && cancel(), { immediate: true, flush: 'sync' });
+  return { signal, cancel, dispose };
 }
+
+export const abortOnDisconnect = (ext: { readonly deviceInfo: DeviceInfo }) =>
+  abortWhen(() => ext.deviceInfo.connected === false);

@@ -196,6 +196,9 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   get isJobAtRest(): boolean {
     return this.delivery?.isJobAtRest ?? false;
   }
+  override get isMoving(): boolean {
+    return super.isMoving || this.isJobAtRest;
+  }
   /** What takes the jobs to the machine, on lines that bring it. */
   declare readonly delivery?: { readonly isJobAtRest: boolean };
 

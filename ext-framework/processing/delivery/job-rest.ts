@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue';
 import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import { jobStages } from '../../contract/job-stages';
 import { StepRest } from '../../core/runs/step-rest';
@@ -16,7 +17,7 @@ function behind(stage: Stage, state: string): Stage {
 export class JobRest {
   private work: Stage = 'none';
   /** The same for a job that has begun: whatever the machine is told to do as that rests may spoil the next step. */
-  private job: Stage = 'none';
+  private readonly jobStage = shallowRef<Stage>('none');
   private readonly rest = new StepRest();
   /** Since the machine was last heard at its job: a lost link counts as a part of the rest. */
   private readonly jobRest = new StepRest();
@@ -28,6 +29,14 @@ export class JobRest {
     return this.work === 'resting';
   }
 
+  private get job(): Stage {
+    return this.jobStage.value;
+  }
+  private set job(stage: Stage) {
+    this.jobStage.value = stage;
+  }
+
+  /** Observable. */
   get isBehindJob(): boolean {
     return this.job === 'resting';
   }

@@ -185,6 +185,12 @@ export class Cm420Ext extends Cm420Calls {
   }
   prePrintHeadTest = (options?: { acknowledgeInkLow?: boolean }) => testInkjetHead(this, options);
 
+  /** It tells of a frame as of a waiting job, but names no task. */
+  override get isMoving(): boolean {
+    const mayFrame = this.deviceInfo.currentStatus === 'BEFORE_START' && !this.status.reportedTaskId;
+    return super.isMoving || mayFrame;
+  }
+
   // Flames.
 
   confirmAfterFlame(): void {

@@ -240,7 +240,8 @@ export function calibLaserFlow(ext: FennowMaxExt) {
 
   const hasOwnWork = () => state.mayBurn || state.loading;
   /** Another phone's job or cross, or a cross of before the sheet was opened. */
-  const isAtOtherWork = () => jobStages.includes(ext.deviceInfo.currentStatus ?? '') && !hasOwnWork();
+  const isAtOtherWork = () =>
+    (ext.isJobAtRest || jobStages.includes(ext.deviceInfo.currentStatus ?? '')) && !hasOwnWork();
 
   async function stop(): Promise<void> {
     // A cross belongs to no task: the machine is at another phone's job by now.

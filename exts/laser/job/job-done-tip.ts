@@ -1,11 +1,22 @@
-/** What the page of a job that is done tells, until the user closes it. */
-export async function showJobDoneTip(): Promise<void> {
+import { watch } from 'vue';
+import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+
+/** What the page of a job that is done tells, until the user closes it or the machine has its next job. */
+export async function showJobDoneTip(ext: DeviceExtBase): Promise<void> {
   const { extUi } = await import('@/ext-framework/widgets/ext-ui');
-  extUi.showToast({
+  const toast = extUi.showToast({
     type: 'html',
     icon: 'info',
     msg: 'ipad.process.process_burned_tip_sablo_max',
     duration: 0,
     closeable: true,
   });
+  const stop = watch(
+    () => ext.isInProcessing,
+    (isNext) => {
+      if (!isNext) return;
+      stop();
+      toast.close();
+    },
+  );
 }

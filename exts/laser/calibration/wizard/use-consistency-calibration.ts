@@ -1,7 +1,7 @@
 import { computed, onBeforeUnmount, ref, shallowRef } from 'vue';
 import { IntervalTimer, sleep, withTimeout } from '@/common/timing';
 import { translate } from '@/ext-framework/widgets/translate';
-import { userConfirms } from '@/ext-framework/widgets/user-confirms';
+import { userConfirms, userConfirmsAtRest } from '@/ext-framework/widgets/user-confirms';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import { loadPhoto } from './load-photo';
 
@@ -104,12 +104,14 @@ export function useConsistencyCalibration(ext: SabloMaxDevice) {
   }
 
   function wantsAnotherTry(reason: string): Promise<boolean> {
-    return userConfirms({
+    const question = {
       message: translate(reason),
       confirmButtonText: translate('t7k_retry'),
       cancelButtonText: translate('device.common.cancel'),
       signal: leaving.signal,
-    });
+    };
+    // The others have nobody reach in, and may tell of the lost link itself.
+    return reason === HOLES_NOT_FOUND ? userConfirmsAtRest(ext, question) : userConfirms(question);
   }
 
   /** Afterwards nobody knows where the head stands. */

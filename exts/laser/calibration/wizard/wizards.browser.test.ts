@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { find, findAll, preparePage } from '@/ext-framework/widgets/page-for-test';
 import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
@@ -77,12 +77,14 @@ test('no page has the user clear the bed of a laser that burns', async () => {
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await press('red-blue-start');
   await shows('calibration_1_1');
-  // Another phone's job begins.
-  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
-  await shows('device_is_working');
-  expect(find(SHEET).textContent).not.toContain('calibration_1_1');
-  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
-  await shows('calibration_1_1');
+  // Another phone's job begins, or its focusing.
+  for (const currentStatus of ['START_PROCESS', 'AUTOFOCUS'] as const) {
+    ext.updateDeviceInfo({ currentStatus });
+    await shows('device_is_working');
+    expect(find(SHEET).textContent).not.toContain('calibration_1_1');
+    ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+    await shows('calibration_1_1');
+  }
   find(`${SHEET}__cancel`).click();
   await vi.waitFor(() => expect(findAll(SHEET)).toHaveLength(0));
 });
@@ -343,6 +345,7 @@ test('whoever leaves while the frame ends gets no marks to the machine', async (
 test.each([
   ['the photo', 'capture', 'LR_TAKE_PHOTO_FAIL', 'take_photo_fail'],
   ['a photo that the lid has ended', 'capture', 'LR_GAP_OPEN', 'close_lid'],
+  ['a photo behind a lost link', 'capture', 'COMMON_DISCONNECTED', 'device_disconnect'],
   ['the search for the holes', 'runAlgo', 'COMMON_OPERATION_FAIL', 'remove_foreign'],
 ] as const)('the calibration of the camera says when %s has failed', async (_, step, code, text) => {
   const ext = createFakeLaser(SabloMaxExt);
@@ -350,7 +353,10 @@ test.each([
   vi.spyOn(service, 'zReset').mockResolvedValue(true);
   vi.spyOn(service, 'capture').mockResolvedValue('');
   vi.spyOn(service, 'ensureModel').mockResolvedValue('');
-  vi.spyOn(service, step).mockRejectedValue({ code });
+  vi.spyOn(service, step).mockImplementation(async () => {
+    ext.updateDeviceInfo({ connected: code !== 'COMMON_DISCONNECTED' });
+    throw { code };
+  });
   const page = mountForTest(ConsistencySteps, { ext });
   byId('consistency-home').click();
   await vi.waitFor(() => expect(byId('consistency-start').disabled).toBe(false));
@@ -359,6 +365,32 @@ test.each([
   // Behind the page nobody could cancel what "try again" begins.
   page.unmount();
   await vi.waitFor(() => expect(document.body.textContent).not.toContain(text));
+});
+
+/** Until its last step, which ends as told. */
+async function calibrateCamera(ext: SabloMaxExt, runAlgo: () => Promise<never>) {
+  const { consistencyCalibration: service } = ext;
+  vi.spyOn(service, 'zReset').mockResolvedValue(true);
+  vi.spyOn(service, 'capture').mockResolvedValue('');
+  vi.spyOn(service, 'ensureModel').mockResolvedValue('');
+  vi.spyOn(service, 'runAlgo').mockImplementation(runAlgo);
+  onTestFinished(mountForTest(ConsistencySteps, { ext }).unmount);
+  await press('consistency-home');
+  await press('consistency-start');
+}
+
+test.each<[string, string, (ext: SabloMaxExt) => unknown]>([
+  ['the question ahead of a homing', 'lr320.z_reset', (ext) => ext.control.reset()],
+  ['the end of a job', 'process_burned_tip', (ext) => ext.pageViewConfig.processCompleteHandler()],
+  ['a search without result', 'remove_foreign', (ext) => calibrateCamera(ext, () => Promise.reject({}))],
+  ['a result', 'hole_centers_tap', (ext) => calibrateCamera(ext, async () => ({ previewPath: '' }) as never)],
+])('%s sends nobody to the bed once another phone’s job burns', async (_, text, show) => {
+  const ext = createFakeLaser(SabloMaxExt);
+  void show(ext);
+  const page = () => document.body.textContent;
+  await vi.waitFor(() => expect(page()).toContain(text));
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await vi.waitFor(() => expect(page()).not.toContain(text));
 });
 
 test('of the taps behind "start" only the second one of a double tap does not cancel the calibration of the camera', async () => {
