@@ -52,6 +52,8 @@ export class JobDataParser {
   private ordered?: AbortSignal;
   /** On while the framing program is made. */
   isWalkBorder = false;
+  /** The design was read for a frame alone. */
+  isReadForFrame = false;
 
   elementsData: ElementGroup[] = [];
   /** The displays that take part, in canvas order. */

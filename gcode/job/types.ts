@@ -82,6 +82,8 @@ export interface CanvasDeviceData {
   data: Partial<Record<string, ModeSettings>>;
   /** By display id. */
   displays: Map<string, DisplayProcessing>;
+  /** Where the piece in a rotary attachment begins, as the user has placed its axis. */
+  centralAxisPosition?: number | { startX: number; startY: number };
 }
 
 /** The parameters of a display on their way into a manifest element; the order of the fields counts. */

@@ -96,6 +96,8 @@ export class LaserBench {
     } as never;
     laser.getCanvasData = async () => displays.filter(({ visible }) => visible !== false);
     await laser.processing.parseData({ isWalkBorder: false });
+    // Who taps "frame" behind "process" has it read once more.
+    if (design.seed % 4 < 2) await laser.processing.parseData({ isWalkBorder: true });
     await laser.processing.calculateGCode();
     // Some jobs are made twice, such as those that are exported, too.
     if (design.seed % 2) await laser.processing.calculateGCode();

@@ -60,7 +60,7 @@ export class CheckProcessAbility {
     const newest = () => [this.checks, ext.dataParser, dataSource.canvasId];
     const asked = newest();
     const draw = () => dataSource.canvasManager.canvas.getCanvasData(options);
-    const { canvasData, deviceData } = await drawAsAsked(dataSource, draw);
+    const { canvasData, deviceData } = await drawAsAsked(ext, draw);
     if (newest().some((each, at) => each !== asked[at])) waiting.throwIfAborted();
     canvasAvailableIdsMap.set(
       dataSource.canvasId,

@@ -44,7 +44,7 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
         throw error;
       }
       ext.dataParser = parser;
-      this.placeRotaryStart(settings.mode as ProcessMode);
+      this.placeRotaryStart(settings);
       try {
         await ext.gcodeBuilder.genProcessParams();
       } catch (error) {
@@ -57,15 +57,17 @@ export class JobPreparation<E extends ProcessingExt = ProcessingExt> extends Job
 
   protected async readDesign({ canvasData, deviceData }: ParseRequest) {
     const { ext } = this;
-    const drawn = canvasData ? undefined : await drawAsAsked(ext.dataSource!, () => ext.getCanvasData());
+    const drawn = canvasData ? undefined : await drawAsAsked(ext, () => ext.getCanvasData());
     return {
       elements: (canvasData ?? drawn?.canvasData) as CanvasElement[],
       settings: (deviceData ?? drawn?.deviceData ?? ext.dataSource?.currentDeviceData) as CanvasDeviceData,
     };
   }
 
-  private placeRotaryStart(mode?: ProcessMode): void {
-    const position = this.ext.centralAxis?.centralAxisPosition;
+  private placeRotaryStart(settings: CanvasDeviceData): void {
+    const mode = settings.mode as ProcessMode;
+    const { centralAxisPosition: position } =
+      'centralAxisPosition' in settings ? settings : (this.ext.centralAxis ?? {});
     if (typeof position === 'number') this.ext.jobStart = { mode, startX: position };
     else this.ext.jobStart = position && { mode, startX: position.startX, startY: position.startY };
   }

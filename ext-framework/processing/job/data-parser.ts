@@ -28,6 +28,7 @@ export class ProcessDataParser extends JobDataParser {
   ): void {
     this.layerOrder = [...layerOrder];
     this.isWalkBorder = isWalkBorder;
+    this.isReadForFrame = isWalkBorder;
     this.parseCanvas(canvasData, deviceData);
   }
 

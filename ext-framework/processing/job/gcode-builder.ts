@@ -42,10 +42,20 @@ export class GcodeBuilder<E extends JobExt = JobExt> {
   async processGcode(options: GcodeOptions = {}): Promise<GcodeReply | undefined> {
     const { config, dataParser } = this.ext;
     if (!dataParser) return undefined;
+    await this.takeForJob();
     await dataParser.saveElements();
     this.beforeGenGcodeCheck(await this.beforeGenGcode(options));
     const request = await createBuildParams(dataParser.platform, dataParser.processMode, config.process);
     return this.genProcessGcode(request, options);
+  }
+
+  /** Who taps "frame" while the job is still being read would have it burnt like a frame: whole, without its mask. */
+  protected async takeForJob(): Promise<void> {
+    const { parser } = this;
+    if (!parser.isReadForFrame) return;
+    parser.isReadForFrame = false;
+    parser.isWalkBorder = false;
+    await this.genProcessParams({ isWalkBorder: false });
   }
 
   async beforeGenGcode(options?: GcodeOptions): Promise<SetupResult | undefined> {

@@ -167,6 +167,7 @@ export class FennowMaxGcodeBuilder extends GcodeBuilder<FennowMaxExt> {
   async rebuildGcode(_: unknown, focalLen?: number | null): Promise<true> {
     const { ext, parser, logger } = this;
     try {
+      await this.takeForJob();
       // On the bare bed it is 0.
       if (focalLen || focalLen === 0) parser.source.updateProcessParams({ focalLen, z_num: focalLen });
       await ext.programs.prepare(async () => {

@@ -92,6 +92,42 @@ test('a job and its frame are made as the page showed them when they were asked 
   expect(phone.jobJson('borderManifest.json')).toMatchObject({ params });
 });
 
+test('a piece in the attachment is burnt at its axis, though the user turns to another canvas while it is read', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const { currentDeviceData, canvasManager } = ext.dataSource!;
+  const settings = currentDeviceData.data.LASER_PLANE;
+  const cylinder = { ...currentDeviceData, mode: 'LASER_CYLINDER', data: { LASER_CYLINDER: settings } };
+  const axis = { centralAxisPosition: { startY: 80 } };
+  Object.assign(canvasManager, { canvas: { getPluginByName: () => axis } });
+  Object.assign(ext.dataSource!, { currentDeviceData: cylinder });
+  const draw = ext.getCanvasData;
+  ext.getCanvasData = async () => {
+    Object.assign(ext.dataSource!, { canvasId: 'flat', currentDeviceData });
+    return draw();
+  };
+  await ext.processing.parseData({ isWalkBorder: false });
+  await ext.processing.calculateGCode();
+  expect(phone.jobJson().params).toMatchObject({ processMode: 'LASER_CYLINDER', start: { y: 80 } });
+});
+
+test('a job keeps its lines and its mask, though its frame was asked for while it was read', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const params = { power: 10, density: 100, bitmapEngraveMode: 'dot', dpi: 50 };
+  const area = { element: { id: 'a', isFill: true }, processingType: 'FILL_VECTOR_ENGRAVING', params };
+  const { canvasData, deviceData } = createDesign([area]);
+  Object.assign(ext.dataSource!, { currentDeviceData: deviceData });
+  ext.getCanvasData = async () => canvasData;
+  const make = async () => {
+    for (const isWalkBorder of [false, true]) await ext.processing.parseData({ isWalkBorder });
+    await ext.processing.calculateGCode();
+  };
+  await make();
+  expect(phone.jobJson().elements).toMatchObject([{ bitmapEngraveMode: 'normal' }]);
+  // This phone can't cut by it.
+  Object.assign(ext.deviceContext, { maskInfo: { x: 0, y: 0, width: 5, height: 5, svgText: '<svg/>' } });
+  await expect(make()).rejects.toThrow('The mask could not be applied');
+});
+
 test('a cancel ends the program that is being made', async () => {
   const ext = createLaser(SabloMaxExt);
   const { zqm } = ext.deviceContext;

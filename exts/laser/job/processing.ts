@@ -12,11 +12,11 @@ export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
     ext.noRoute = false;
     ext.hasRelief = false;
     const { elements, settings } = await this.readDesign(request);
-    if (isWalkBorder) return super.parseData({ isWalkBorder, canvasData: elements, deviceData: settings });
-
-    ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
-    ext.noRoute = ext.hasRelief;
-    ext.emit('UPDATE_STEP', '');
+    if (!isWalkBorder) {
+      ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
+      ext.noRoute = ext.hasRelief;
+      ext.emit('UPDATE_STEP', '');
+    }
     await super.parseData({
       isWalkBorder,
       canvasData: elements,
