@@ -1,3 +1,4 @@
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
 import { isFlameAlarmWanted } from '../flames/flame-alarm';
@@ -32,6 +33,8 @@ export class AlignmentRun {
 
   private get current(): MachineRun {
     if (this.run && !this.run.signal.aborted) return this.run;
+    // No lost link would end it any more, and what the last one has left with the machine would stay there.
+    if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     this.run = this.ext.runs.begin(ALIGNMENT, { second: 'ends', stop: this.stop });
     this.run.signal.addEventListener('abort', () => {
       this.isCutOff = true;
