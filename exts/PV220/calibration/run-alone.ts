@@ -1,5 +1,6 @@
 import { ref, watch } from 'vue';
 import { failureText } from '@/common/failure-text';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { updateLid } from '../checks/peripherals';
 import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
@@ -80,6 +81,13 @@ export async function runAlone<T>(
   }
 }
 
+/** Who hears of the end reaches in for a chart or to clean, and another phone's print, which has waited for it, begins. */
+export function warnOfNextPrint(ext: UvPrinter): void {
+  // The printer may still tell of the own chart as of a print, but that is no task.
+  const hasTask = ext.taskQueue.deviceProTasks.length > 0;
+  if (hasTask && ext.isHeadAtJob && !isLanLost(ext)) warnOnAllScreens(ext, BUSY_KEY);
+}
+
 /** The same for who doesn't wait for it. `codeOf` is asked about failures that bear no code of their own. */
 export async function runToEnd(
   ext: UvPrinter,
@@ -98,6 +106,8 @@ export async function runToEnd(
         : codeOf(error);
     ext.logError(kind, 'ended', { code, reason: failureText(error) });
     return { success: false, code };
+  } finally {
+    if (!options.mayOpenLid) warnOfNextPrint(ext);
   }
 }
 

@@ -1,7 +1,7 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { CancelledByPrinter } from '../calibration/calibration-mode';
 import { CalibrationFailure } from '../calibration/failures';
-import { cancelRun, runAlone } from '../calibration/run-alone';
+import { cancelRun, runAlone, warnOfNextPrint } from '../calibration/run-alone';
 import { UvDeviceState } from '../model/device-states';
 import type { HeadSelector } from '../model/hardware';
 import type { NozzlePlate } from '../model/nozzle-assets';
@@ -59,7 +59,10 @@ export class NozzleInspectionService {
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
       const isElseUnderWay = !options.externalCalibrationSession && ext.runs.isUnderWay();
       if (isElseUnderWay) throw new InspectionRefusal('device.pv220.task_running_wait');
-      await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), { hasNoScans: true });
+      const inspection = runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), {
+        hasNoScans: true,
+      });
+      await inspection.finally(() => warnOfNextPrint(ext));
       return { success: true };
     } catch (error) {
       return this.describe(error);

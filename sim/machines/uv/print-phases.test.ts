@@ -26,6 +26,7 @@ test.each([
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe(phase));
   await vi.waitFor(() => expect(state().stage).toBe(stage));
+  expect(ext.isMoving).toBe(true);
   await ext.processManager.cancel();
   await vi.waitFor(() => expect(state().stage).toBe(end));
   await after(70_000);
@@ -83,6 +84,20 @@ test('a head is not told to be aside when the print of another phone begins behi
   });
   expect(await ext.inkGuide.parkPrintHead()).toEqual({ success: false, reason: 'DEVICE_BUSY' });
   await other.processManager.cancel();
+});
+
+test.each<[string, (ext: Awaited<ReturnType<typeof connectPrepared>>['ext']) => Promise<unknown>]>([
+  ['a pattern', (ext) => ext.inkGuide.startNeedleBreak()],
+  ['an inspection', (ext) => ext.nozzleInspection({ head: 1, plate: 'big' })],
+])('who goes to look at %s hears that the print of another phone begins', async (_, start) => {
+  turn({ plate: 1, frontDoorOpen: true, rearDoorOpen: true });
+  const { ext, next } = await connectPrepared();
+  const warned = next('ext:native:toast', { text: 'device.pv220.task_running_wait' });
+  void start(ext);
+  await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Calibration'));
+  turn({ otherPhonePrints: true });
+  await warned;
+  expect(ext.runs.isUnderWay()).toBe(false);
 });
 
 test('a paused print is found again in a sleeping printer that tells its queue first, and itself later', async () => {
@@ -266,7 +281,7 @@ test('a print stays shown while the printer rests between two steps, and no othe
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
   const { ext: other } = await printer.connect();
   await other.taskQueue.readTasks();
-  expect(other.isDeviceAvailable({ action: 'clean' })).toBe(false);
+  expect([other.isDeviceAvailable({ action: 'clean' }), other.isMoving]).toEqual([false, true]);
   await vi.waitFor(() => expect(machine.ways.phase!()).toBe('workplay'));
   expect(told).not.toContain('IDLE');
 });
@@ -356,6 +371,19 @@ test.each(['behind', 'ahead of'])(
     expect(await states()).toEqual([]);
   },
 );
+
+test('nor does the cancelled print go on because the printer has refused that to the user', async () => {
+  const { ext, calls, list } = await restUnlisted();
+  const refuse = () => {
+    throw new MachineRefusal(404, 'nothing is printed');
+  };
+  Object.assign(calls, { 'POST /project/task/cancel': refuse, 'POST /project/device/control': refuse });
+  await ext.processManager.cancel();
+  await expect(ext.continueProcess()).rejects.toMatchObject({ message: 'nothing is printed' });
+  list();
+  await after(15_000);
+  expect(await states()).toEqual([]);
+});
 
 test('who opens the app at such a rest sees his prints as they go on, and can cancel them', async () => {
   const { list, stored, pullCable } = await restUnlisted(2);
