@@ -87,13 +87,28 @@ export const busyStatesOf = ({ deviceBusyState }: FilmInfo): string[] =>
 export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
   curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 
-const upkeepModes: readonly unknown[] = [FilmDeviceStatus.P_CLEAN, FilmDeviceStatus.P_CALIBRATIPON];
-/** Of these its mode says nothing. */
-const upkeepStates = ['BUSY_HEAD_GO_HOME', 'BUSY_HEAD_SHIFT', 'BUSY_KNIFE_RESET', 'BUSY_SELF_TEST'];
+const movingModes: readonly unknown[] = [FilmDeviceStatus.P_CLEAN, FilmDeviceStatus.P_CALIBRATIPON];
+/** Of these its mode says nothing, nor does that of a paused print. */
+const movingStates = [
+  'BUSY_CALIBRATE',
+  'BUSY_CLEAN',
+  'BUSY_HEAD_GO_HOME',
+  'BUSY_HEAD_SHIFT',
+  'BUSY_KNIFE_RESET',
+  'BUSY_SELF_TEST',
+  'BUSY_ALIGN_CALIBRATION',
+  'BUSY_INK_STACK_CALIBRATION',
+  'BUSY_FEED_EJECT',
+  'BUSY_ROASTER_FEED_EJECT',
+  'BUSY_CLEAR_POWDER',
+  'BUSY_BAKING_FILM',
+];
 
-/** Its heads or its knife move without a print. */
-export const isAtUpkeep = (info: FilmInfo) =>
-  upkeepModes.includes(info.curStatus) || busyStatesOf(info).some((state) => upkeepStates.includes(state));
+/** Something moves or is hot, with a print or without. */
+export const takesNoHand = (info: FilmInfo) =>
+  isPrinting(info) ||
+  movingModes.includes(info.curStatus) ||
+  busyStatesOf(info).some((state) => movingStates.includes(state));
 
 /** The film of a print only melts its powder: the heads are free. */
 export const isBakingOnly = (info: FilmInfo) => {

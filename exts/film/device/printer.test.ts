@@ -54,8 +54,10 @@ describe('a busy printer', () => {
   it.each([
     [{ curStatus: 'Work', subMode: 'working' }, true],
     [{ curStatus: 'Work', subMode: 'workPause' }, false],
+    [{ curStatus: 'Work', subMode: 'workPause', deviceBusyState: { busyDescription: 'BUSY_CLEAN' } }, true],
     [{ curStatus: 'P_CALIBRATIPON' }, true],
     [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_KNIFE_RESET' } }, true],
+    [{ curStatus: 'Work', deviceBusyState: { busyDescription: 'BUSY_BAKING_FILM' } }, true],
     [{ curStatus: 'P_IDLE', deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' } }, false],
   ] as const)('at what another phone has begun, %o, takes no hand: %s', (told, isMoving) => {
     const { ext } = createFakePrinter();

@@ -184,7 +184,9 @@ export class NewPrint {
     const action = isFirst ? 'print' : 'batchPrint';
     if (!ext.isDeviceAvailable({ action, isMaterialCheck: true })) return false;
     const { filmBufferSta, filmPosStatus } = ext.deviceInfo;
-    return isFirst && (filmBufferSta || filmPosStatus) ? refuse('powder_powder_bin') : true;
+    if (!isFirst || !(filmBufferSta || filmPosStatus)) return true;
+    // The powder bin is at the oven, in which the last film may lie still.
+    return refuse(ext.isMoving ? 'task_baking_please' : 'powder_powder_bin');
   }
 
   private async orderTask(type: string, signal?: AbortSignal): Promise<CreatedTask | undefined> {

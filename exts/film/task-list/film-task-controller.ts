@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue';
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import { IntervalTimer, singleFlight } from '@/common/timing';
@@ -24,8 +25,8 @@ const begun: readonly string[] = ['START_PROCESS', 'PAUSE_PROCESS'];
 export class FilmTaskController {
   /** The task of this phone that the printer is at; its alarms name it. */
   firstTaskId = '';
-  /** The printer's queue with the tasks of all phones, and the ended ones of this phone. */
-  deviceTasks: FilmTaskRecord[] = [];
+  private readonly queue = shallowRef<FilmTaskRecord[]>([]);
+  /** The ended ones of this phone. */
   historyTasks: FilmTaskRecord[] = [];
   readonly shown: ShownPrint;
   readonly unlisted: UnlistedTasks;
@@ -49,6 +50,14 @@ export class FilmTaskController {
     this.shown = new ShownPrint(ext, this.logger);
     this.unlisted = new UnlistedTasks(ext);
     this.recalled = new RecalledPrint(ext, this.logger);
+  }
+
+  /** The printer's queue with the tasks of all phones. Observable. */
+  get deviceTasks(): FilmTaskRecord[] {
+    return this.queue.value;
+  }
+  set deviceTasks(tasks: FilmTaskRecord[]) {
+    this.queue.value = tasks;
   }
 
   // The loop.

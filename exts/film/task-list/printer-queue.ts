@@ -13,6 +13,7 @@ import { FilmDeviceStatus } from '../tables/device-status';
 import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
 import { isAtPrinter, isBegun, isOther, type PrinterTasks } from './reconcile';
+import { shownPrintOf } from './shown-print';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
@@ -124,12 +125,14 @@ async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
  */
 export async function findMeantTask(ext: FilmPrinter, command?: Command): Promise<string | undefined> {
   const { taskController, clientId, deviceInfo } = ext;
+  // A print that only passes for cancelled, as the queue lacks it at a rest, or a second tap: no print that waits is meant.
+  const isForCancelled = !command && shownPrintOf(ext).currentStatus === 'CANCEL_PROCESS';
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   if ((await taskController.updateTaskData()) || (await taskController.updateTaskData())) {
     const { deviceTasks } = taskController;
-    const current = deviceTasks.find(isAtPrinter);
+    const current = deviceTasks.find(isForCancelled ? isBegun : isAtPrinter);
     if (current?.clientId === clientId) return current.id;
-    if (deviceTasks.every(isEnded)) return undefined;
+    if (deviceTasks.every(isEnded) || (isForCancelled && !current)) return undefined;
     const isHeldUp = command === 'start' && deviceTasks.some((task) => task.clientId === clientId);
     return refuseBehind(ext, isHeldUp ? current : undefined);
   }

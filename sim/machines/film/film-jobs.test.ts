@@ -487,6 +487,27 @@ test('a design of the page is printed as it was drawn, and drawn anew when its s
   }
 });
 
+test.each([
+  ['', 'powder_powder_bin'],
+  ['BUSY_BAKING_FILM', 'task_baking_please'],
+])(
+  'film that is in the way of a print is cleared off an oven that is not at work: "%s"',
+  async (busy, text) => {
+    const { ways } = machineOf('PV210');
+    const { status } = ways;
+    const told = { filmBufferSta: 1, deviceBusyState: { busyDescription: busy } };
+    const telling = vi
+      .spyOn(ways, 'status')
+      .mockImplementation(() => ({ ...(status!() as object), ...told }));
+    onTestFinished(() => void telling.mockRestore());
+    const ext = await startApp('PV210');
+    await openPage(ext);
+    const toasts = vi.spyOn(ext, 'showToast');
+    await ext.processManager.createPVTask();
+    expect(toasts).toHaveBeenLastCalledWith('warning', `device.pv210.${text}`);
+  },
+);
+
 test('a design of the page is not printed by a calibration that another phone has replaced', async () => {
   const ext = await startApp('PV210');
   const { configs } = machineOf('PV210');
@@ -858,6 +879,17 @@ describe('a cancel wins', () => {
     expect(stop).not.toHaveBeenCalled();
     await ext.processManager.cancelProcessing(next);
     expect(stop).toHaveBeenCalledOnce();
+  });
+
+  test('and a second tap, which names none, leaves the next one that waits alone', async () => {
+    const ext = await startApp('PV210');
+    await print(ext);
+    await prepare(ext);
+    const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+    await ext.processManager.cancel();
+    await ext.processManager.cancel();
+    expect((await ext.taskController.getDeviceTasks()).tasks).toMatchObject([{ id: taskId }]);
+    await ext.processManager.cancel(taskId);
   });
 
   test('also while the printer still lists the print that it has finished before', async () => {

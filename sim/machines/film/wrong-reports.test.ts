@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { computed } from 'vue';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { busyStatesOf } from '@/exts/film/film-info';
 import { startFastClock } from '../fast-clock';
@@ -112,6 +113,7 @@ test('nobody cleans the head while the printer rests between two steps of a prin
   expect([stageOf(ext), ext.isDeviceAvailable({ action: 'clean' })]).toEqual(['START_PROCESS', false]);
   // Else nobody would bring its data back behind a gap of the network.
   expect(ext.isInPVProcessing).toBe(true);
+  expect(ext.isMoving).toBe(true);
   // One that never goes on has to be seen to.
   await after(200_000);
   expect(ext.isDeviceAvailable({ action: 'clean' })).toBe(true);
@@ -122,10 +124,15 @@ test('nor does another phone, which only knows of that print by the queue', asyn
   await printUntilRest(600);
   await vi.waitFor(() => expect(other.deviceInfo.curStatus).toBe('P_IDLE'));
   expect(stageOf(other)).toBe('IDLE');
+  // An alarm that asks for a hand in it goes by that.
+  const isMoving = computed(() => other.isMoving);
+  expect(isMoving.value).toBe(true);
   for (const action of ['clean', 'calibration', 'upgrade', 'cutting'] as const)
     expect(other.isDeviceAvailable({ action })).toBe(false);
   await expect(other.movePrintHead('x', 1)).rejects.toBeDefined();
   await expect(other.roasterFeedPapel(100)).rejects.toBeDefined();
+  await stop!(machine, {} as never);
+  await vi.waitFor(() => expect(isMoving.value).toBe(false));
 });
 
 test('a print of another phone that has ended behind a lost LAN keeps nobody waiting', async () => {
@@ -279,18 +286,21 @@ test('but a print that its user has gone on with behind a failed cancel outlives
   expect(await states()).toEqual(['CONTINUE']);
 });
 
-test('a cancel that comes when the print has passed for cancelled there wins, too', async () => {
-  const ext = await startApp('PV210');
-  await print(ext);
-  restBetweenSteps('P_IDLE', 6000, refuse);
-  await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
-  await ext.processManager.cancel();
-  expect(machine.ways.phase!()).toBe('printing');
-  await after(20_000);
-  expect(machine.ways.phase!()).toBe('idle');
-});
-
 const waiting = { id: 'next', clientId: 'another-phone', status: 'WAIT_PRINT', index: 0 };
+
+test.each([[[]], [[waiting]]])(
+  'a cancel that comes when the print has passed for cancelled there wins, too, whoever waits: %j',
+  async (listed) => {
+    const ext = await startApp('PV210');
+    await print(ext);
+    restBetweenSteps('P_IDLE', 6000, refuse, listed);
+    await vi.waitFor(() => expect(stageOf(ext)).toBe('CANCEL_PROCESS'));
+    await ext.processManager.cancel();
+    expect(machine.ways.phase!()).toBe('printing');
+    await after(20_000);
+    expect(machine.ways.phase!()).toBe('idle');
+  },
+);
 
 test.each([
   ['Work', []],
