@@ -404,6 +404,20 @@ test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>, 'focusCalibration'
   expect(complain).not.toHaveBeenCalled();
 });
 
+test('nobody is sent below the head for a homing that the job of another phone is ahead of', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const tell = vi.spyOn(ext, 'showMessage');
+  vi.spyOn(ext.apis!, 'focusControl').mockImplementationOnce(async () => {
+    sablo.program = { motion: '' };
+    sablo.job.prepare({ kind: 'processing', taskId: 'T2' });
+    sablo.job.start();
+    await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+    throw new Error('the machine is at work');
+  });
+  await ext.control.startReset();
+  expect(tell.mock.calls).toMatchObject([[{ contentI18nKey: 'device.process.device_is_working' }]]);
+});
+
 test('whoever leaves hears of a head that goes on', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   sablo.times.headMove = 60_000;

@@ -8,4 +8,6 @@ export interface DeviceTipOptions {
   zIndex?: number;
   /** Observable: what it tells of is over, and it closes. */
   isOver?: () => boolean;
+  /** Observable: the machine works, and no hand belongs into it. */
+  isMoving?: () => boolean;
 }

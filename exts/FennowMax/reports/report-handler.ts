@@ -204,7 +204,9 @@ export class FennowMaxCmdHandler {
     if (drawerStatus) this.drawerRemovedToastShown = false;
     if (!isOpened || this.drawerRemovedToastShown) return;
     this.drawerRemovedToastShown = true;
-    showNativeWarning(this.ext, 'device.fennowmini.install_border_heighten');
+    // Nobody puts it back below a laser that may burn on.
+    const text = this.ext.isMoving ? 'device.task.working' : 'device.fennowmini.install_border_heighten';
+    showNativeWarning(this.ext, text);
   }
 
   private takeBoard(isConnected: boolean, board: unknown): void {

@@ -1,11 +1,11 @@
 import { ref } from 'vue';
 import { hasPassed, singleFlight, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isAtWork } from '@/ext-framework/core/job/processing-state';
+import { isAtWork, isHandsOff } from '@/ext-framework/core/job/processing-state';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
-import { userConfirms } from '@/ext-framework/widgets/user-confirms';
+import { userConfirmsAtRest } from '@/ext-framework/widgets/user-confirms';
 import { MAX_POINTER_POWER } from '../api/answers';
 import type { LaserOffsets } from '../calibration/calibration-record';
 import { withCheckKeys, withDeviceChecks } from '../checks/guard';
@@ -106,7 +106,7 @@ export class LaserDeviceControl extends ZAxis {
   reset(): Promise<true | undefined> {
     return resetChecks.run(this.ext, async () => {
       const { t } = this.ext.appContext;
-      const isWanted = await userConfirms({
+      const isWanted = await userConfirmsAtRest(this.ext, {
         title: t('device.lr320.rest_note'),
         message: t(this.resetTipKey),
         confirmButtonText: t('device.lr320.rest_confirm'),
@@ -143,7 +143,8 @@ export class LaserDeviceControl extends ZAxis {
       // One that was stopped has met nothing in its way.
       const isStopped = isCommonError(error) && error.code === seriesErrors.FOCUS_INTERRUPT.code;
       if (showsFeedback && !isStopped) {
-        const text = 'device.lr320.z_reset_fail';
+        // Another phone's job was quicker, and nobody reaches in for what is in its way.
+        const text = isHandsOff(ext) ? 'device.process.device_is_working' : 'device.lr320.z_reset_fail';
         ext.showMessage({ key: 'resetZFail', contentI18nKey: text, type: 'warning' });
       }
       if (ext.errorStatus.zAxisAbnormality) ext.onReceiveError(deviceErrorDescriptors(ext).zAxisAbnormality);
