@@ -136,6 +136,19 @@ it('a full phone keeps the records of a job as long as the page, and stores them
   expect(await store.get('T2')).toMatchObject({ elapsedTimeMs: 10 });
 });
 
+it('a job stays known when the phone loses its database while the app sleeps', async () => {
+  const factory = new IDBFactory();
+  const store = new ProcessingTaskStore(factory);
+  await store.put(record('T1'));
+  await store.put(record('T2'));
+  await store.delete('T2');
+  (await store.openDB()).close();
+  vi.spyOn(factory, 'open').mockImplementation(() => {
+    throw new Error('connection lost');
+  });
+  expect([await store.getAll(), await store.get('T1')]).toEqual([[record('T1')], record('T1')]);
+});
+
 it('rows of other versions can be counted with', async () => {
   const store = new ProcessingTaskStore(new IDBFactory());
   await store.put({ taskId: 'T1', createdAt: 'yesterday' } as never);

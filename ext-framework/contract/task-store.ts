@@ -43,6 +43,8 @@ export class ProcessingTaskStore {
   private readonly store = new BrowserStore(STORE, () => this.openWithStore());
   /** What the phone refuses to store lasts as long as the page: a job is found again over a lost connection. */
   private readonly unwritten = new Map<string, ProcessingTaskRecord>();
+  /** Phones may lose their database while the app sleeps: its own job must not pass for another phone's then. */
+  private readonly written = new Map<string, ProcessingTaskRecord>();
 
   constructor(private readonly factory?: IDBFactory) {}
 
@@ -54,20 +56,29 @@ export class ProcessingTaskStore {
     const { taskId } = record;
     this.unwritten.set(taskId, record);
     await this.store.request('readwrite', (store) => store.put(record));
+    this.written.set(taskId, record);
     if (this.unwritten.get(taskId) === record) this.unwritten.delete(taskId);
   }
 
   async get(taskId: string): Promise<ProcessingTaskRecord | undefined> {
     const known = this.unwritten.get(taskId);
     if (known) return known;
-    const row = await this.store.request('readonly', (store) => store.get(taskId));
+    const row = await this.store
+      .request('readonly', (store) => store.get(taskId))
+      .catch((error) => {
+        if (this.written.has(taskId)) return this.written.get(taskId);
+        throw error;
+      });
     return row && toRecord(row);
   }
 
   /** All at once: of earlier versions there may be thousands, and others wait for their turn. */
   async delete(...taskIds: string[]): Promise<void> {
     if (taskIds.length === 0) return;
-    for (const taskId of taskIds) this.unwritten.delete(taskId);
+    for (const taskId of taskIds) {
+      this.unwritten.delete(taskId);
+      this.written.delete(taskId);
+    }
     await this.store.request('readwrite', (store) => taskIds.map((taskId) => store.delete(taskId)).at(-1)!);
   }
 
@@ -75,8 +86,8 @@ export class ProcessingTaskStore {
     const rows = await this.store
       .request<ProcessingTaskRecord[]>('readonly', (store) => store.getAll())
       .catch((error) => {
-        if (this.unwritten.size === 0) throw error;
-        return [];
+        if (this.unwritten.size + this.written.size === 0) throw error;
+        return [...this.written.values()];
       });
     const stored = rows.filter(({ taskId }) => !this.unwritten.has(taskId)).map(toRecord);
     return [...stored, ...this.unwritten.values()];
@@ -84,6 +95,7 @@ export class ProcessingTaskStore {
 
   async clearAll(): Promise<void> {
     this.unwritten.clear();
+    this.written.clear();
     await this.store.request('readwrite', (store) => store.clear());
   }
 

@@ -287,6 +287,16 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
+it('behind a new start on a phone that can not read its records, no upload passes for cancelled', async () => {
+  const { ext, report } = createMachine();
+  BaseProcessManager.setTaskStore(new ProcessingTaskStore({} as IDBFactory));
+  Object.assign(ext, { delivery: { async cancelUpload() {}, jobs: { mayBeThere: false }, taskAtWork: '' } });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  ext.emit('connected');
+  report('START_PROCESS');
+  await expect(manager.cancelUpload()).rejects.toThrow('not confirmed');
+});
+
 it('a job keeps its time while the next one is prepared, also behind a new start of the app', async () => {
   const open = () => {
     const { ext, report } = createMachine();

@@ -33,7 +33,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private readonly silence: MachineSilence;
   /** Settles when it is known whether the machine is at a job that this app has started earlier. None before it is asked. */
   protected ownJobFound?: Promise<unknown>;
-  /** The machine has not answered at which task it is. */
+  /** The machine has not answered at which task it is, or the phone not which ones are its own. */
   protected isTaskUntold = false;
 
   constructor(ext: E, tag = '[加工状态机]') {
@@ -206,8 +206,10 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   /** Takes a task of the machine up again when the machine still works on it. */
   async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
     const { activeTaskId } = this;
-    const records = await changeTasks(() => BaseProcessManager.getTaskStore().getAll()).catch(() => []);
+    const known = await changeTasks(() => BaseProcessManager.getTaskStore().getAll()).catch(() => undefined);
     const deviceTaskId = await this.fetchDeviceTaskId();
+    if (!known && deviceTaskId) this.isTaskUntold = true;
+    const records = known ?? [];
     const own = records.filter((record) => record.snCode === snCode);
     // A machine with a queue works on an older task than the newest.
     const latest =

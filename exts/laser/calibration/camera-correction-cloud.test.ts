@@ -18,10 +18,14 @@ test('a newer correction is not the older one that the web view has kept, and an
   const fileHelper = {
     exists: async (path: string) => files.has(path),
     readString: async (path: string) => files.get(path),
+    read2JSON: async (path: string) => JSON.parse(files.get(path) ?? ''),
     writeData: async (path: string, data: string | Uint8Array<ArrayBuffer>) =>
       void files.set(path, await new Response(data).text()),
     removeSync: async (path: string) => files.delete(path) || true,
-    rename: async (from: string, to: string) => void files.set(to, files.get(from)!),
+    async rename(from: string, to: string) {
+      files.set(to, files.get(from)!);
+      files.delete(from);
+    },
   };
   const ext = {
     ...{ fileHelper, appDataPath: '/App', deviceInfo: { snCode: 'SN' }, logInfo() {}, logError() {} },
@@ -48,6 +52,12 @@ test('a newer correction is not the older one that the web view has kept, and an
   Object.assign(fileHelper, { read2Buffer: async () => new TextEncoder().encode('{"shift":') });
   await expect(syncConsistencyToCloud(ext)).rejects.toThrow('write-json');
   expect(files.get('/App/correction.json')).toBe(correction);
+
+  // Nor does a whole one that it only calls written.
+  const read2Buffer = async () => new TextEncoder().encode('{"shift":4}');
+  Object.assign(fileHelper, { read2Buffer, writeData: async () => true });
+  await expect(syncConsistencyToCloud(ext)).rejects.toThrow('write-json');
+  expect(files.get('/App/correction.json')).toBe(correction);
   vi.unstubAllGlobals();
 });
 
@@ -70,6 +80,7 @@ test('a correction that the user accepts while an older one is fetched stays, wh
     const fileHelper = {
       exists: (path: string) => soon(() => files.has(path)),
       readString: (path: string) => soon(() => files.get(path)),
+      read2JSON: (path: string) => soon(() => JSON.parse(files.get(path)!)),
       read2Buffer: (path: string) => soon(() => new TextEncoder().encode(files.get(path))),
       writeData: (path: string, data: string | Uint8Array) =>
         soon(() => void files.set(path, typeof data === 'string' ? data : new TextDecoder().decode(data))),

@@ -142,11 +142,17 @@ test('reads a file whatever signs are in its name', async () => {
 });
 
 /** The old one stands until the new one is written. */
-const REPLACED = ['writeJSON', 'removeSync', 'rename'];
+const REPLACED = ['writeJSON', 'read2String', 'removeSync', 'rename'];
 
 test.each([
   { file: 'missing', answers: { exists: false }, requests: ['exists', 'exists', ...REPLACED] },
   { file: 'sound', text: '{"a":1}', requests: ['exists', ...REPLACED] },
+  {
+    file: 'sound (the full phone calls an empty one written)',
+    text: '{"a":1}',
+    answers: { read2String: '' },
+    requests: ['exists', 'writeJSON', 'read2String', 'removeSync'],
+  },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists', 'exists'] },
   { file: 'silently kept', answers: { exists: null }, requests: Array(4).fill('exists') },
