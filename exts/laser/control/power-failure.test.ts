@@ -30,7 +30,8 @@ async function interrupt(currentStatus?: ReportedState, stored = new Map<string,
     set: (key: string, value: unknown) => void stored.set(key, value),
   };
   Object.assign(ext, { storage });
-  ext.updateDeviceInfo({ name: 'Mine', currentStatus });
+  ext.updateDeviceInfo({ name: 'Mine' });
+  ext.updateDeviceInfo({ currentStatus });
   ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
   const toast = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
   await ext.onConnected();
@@ -83,6 +84,24 @@ it('it goes when the machine works on another job by now, which the interrupted 
   expect(shown).toHaveLength(0);
   await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(setPowerResume).not.toHaveBeenCalled();
+});
+
+it('it goes while another job waits for its button, whose material the interrupted one would burn', async () => {
+  const stored = new Map<string, unknown>();
+  const { ext, shown, setPowerResume } = await interrupt('IDLE', stored);
+  ext.emit('WORK_PREPARED', { info: 'framing' });
+  expect(shown).toHaveLength(1);
+  ext.emit('WORK_PREPARED');
+  ext.updateDeviceInfo({ currentStatus: 'BEFORE_START' });
+  await ext.onConnected();
+  expect(shown).toHaveLength(0);
+  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  // After a new start of the app.
+  expect((await interrupt('BEFORE_START', new Map(stored))).shown).toHaveLength(0);
+  expect((await interrupt('IDLE', new Map(stored))).shown).toHaveLength(1);
+  ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown).toHaveLength(1);
 });
 
 it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(

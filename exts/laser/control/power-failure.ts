@@ -26,6 +26,7 @@ type FailureExt = Pick<
   | 'logError'
   | 'message'
   | 'on'
+  | 'shownName'
   | 'storage'
 >;
 
@@ -40,11 +41,22 @@ export class PowerFailure {
 
   constructor(private readonly ext: FailureExt) {
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
+    ext.on('WORK_PREPARED', ({ info } = {}) => {
+      if (!this.isKnown || info === 'framing') return;
+      this.note('next', true);
+      this.withdraw();
+    });
   }
 
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
     this.followEnd(currentStatus);
+    // A new start of the app takes the machine for idle until it is asked.
+    if (this.isKnown && this.isAtEnd && this.isNoted('next')) {
+      this.note('next', false);
+      // It was taken back before it began.
+      if (!this.isReplaced) void this.askAnew();
+    }
     if (currentStatus === 'START_PROCESS') {
       this.isReplaced = this.isKnown;
       // The next loss of power breaks off this one.
@@ -81,19 +93,42 @@ export class PowerFailure {
     }
   }
 
-  /** Another job has ended since: what lies in the machine is not what the interrupted one has begun. Outlasts the app. */
+  // What outlasts the app.
+
+  /** Another job has ended since: what lies in the machine is not what the interrupted one has begun. */
   get isOld(): boolean {
-    return this.ext.storage.get<unknown>(this.key, false) === true;
+    return this.isNoted('old');
   }
   private set isOld(isOld: boolean) {
-    if (isOld !== this.isOld) this.ext.storage.set(this.key, isOld);
+    this.note('old', isOld);
   }
-  private get key(): string {
-    return `oldPowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
+
+  /** The machine has another job, which may still wait for its button. */
+  private get hasNext(): boolean {
+    return this.isNoted('next') && !this.isAtEnd;
+  }
+
+  private isNoted(what: 'old' | 'next'): boolean {
+    return this.ext.storage.get<unknown>(this.keyOf(what), false) === true;
+  }
+  private note(what: 'old' | 'next', isSo: boolean): void {
+    if (isSo !== this.isNoted(what)) this.ext.storage.set(this.keyOf(what), isSo);
+  }
+  private keyOf(what: 'old' | 'next'): string {
+    return `${what}PowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
   private get isAtWork(): boolean {
     return begunStages.includes(this.ext.deviceInfo.currentStatus ?? '');
+  }
+
+  private get isAtEnd(): boolean {
+    return endStages.includes(this.ext.deviceInfo.currentStatus ?? '');
+  }
+
+  /** Nothing else is to be burnt, or has been since: the interrupted job would go on in the material of that one. */
+  get canGoOn(): boolean {
+    return !this.isAtWork && !this.hasNext && !this.isOld;
   }
 
   /** Answers what the machine says of it with a new connection. */
@@ -104,6 +139,7 @@ export class PowerFailure {
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
     this.isReplaced = isInterrupted && this.isAtWork;
+    if (this.isAtEnd) this.note('next', false);
     if (state?.status === false) this.isOld = false;
     return isInterrupted;
   }
@@ -114,7 +150,7 @@ export class PowerFailure {
 
   /** Asks what becomes of the job, once at a time and for as long as the machine has one. */
   offer(): void {
-    if (this.question || this.isAtWork || this.isOld) return;
+    if (this.question || !this.canGoOn) return;
     const { ext } = this;
     const question = new AbortController();
     const { signal } = question;
@@ -126,7 +162,7 @@ export class PowerFailure {
       });
     };
     ext.appContext.dialog.warning({
-      title: `${ext.deviceInfo.name ?? ''}: ${ext.formatMsg('device.lr320.power_resume')}`,
+      title: `${ext.shownName}: ${ext.formatMsg('device.lr320.power_resume')}`,
       content: 'device.lr320.power_resume_content',
       positiveText: 'device.process.continue',
       negativeText: 'device.lr320.give_up',
@@ -159,6 +195,7 @@ export class PowerFailure {
       const answer = await send();
       // When it goes on, its own start may have been told already.
       this.isKnown = this.isReplaced = false;
+      this.note('next', false);
       return answer;
     } catch (error) {
       if (wasAsked && this.ext.connected) this.offer();
@@ -173,7 +210,7 @@ export class PowerFailure {
       // By now the machine may be at another job.
       if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
       // It would end the other one.
-      if (this.isAtWork) raiseCommonError(CommonError.BUSY);
+      if (this.isAtWork || this.hasNext) raiseCommonError(CommonError.BUSY);
       // Or burn into what that has made: the native question may still be on the screen.
       if (this.isOld) raiseCommonError(CommonError.OPERATION_FAIL);
       return send();
