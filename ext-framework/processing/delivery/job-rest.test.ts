@@ -6,8 +6,8 @@ import { createMachine, refusal, settled } from './fake-machine';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** It tells its state only when it is asked. As it rests, it names no task and has nothing to stop. */
-async function cancelAtRest({ isFound = false } = {}) {
+/** It tells its state only when it is asked. As it rests, it has nothing to stop, and mostly names no task. */
+async function cancelAtRest({ isFound = false, isNamed = false } = {}) {
   const machine = createMachine({
     stop: async () => {
       if (state !== 'START_PROCESS') throw refusal;
@@ -19,7 +19,7 @@ async function cancelAtRest({ isFound = false } = {}) {
   let isSilent = false;
   let state = 'START_PROCESS';
   let taskId = 'T1';
-  const tell = () => report(state, state === 'IDLE' ? '' : taskId);
+  const tell = () => report(state, state === 'IDLE' && !isNamed ? '' : taskId);
   ext.deviceInfo = { connected: true };
   tell();
   if (isFound) report('DISCONNECT', 'T1');
@@ -62,6 +62,14 @@ test.each([
     expect(getState()).toBe('CANCEL_PROCESS');
   },
 );
+
+test('nor does it go on because the machine has refused that to the user', async () => {
+  const { delivery, pass, goOn, getState } = await cancelAtRest({ isNamed: true });
+  expect(await settled(delivery.start(() => Promise.reject(refusal)))).toBe('refused');
+  goOn();
+  await pass(20_000);
+  expect(getState()).toBe('CANCEL_PROCESS');
+});
 
 test.each([
   ['ahead of', true],

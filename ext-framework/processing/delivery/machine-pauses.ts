@@ -30,6 +30,8 @@ export abstract class MachinePauses extends HaltRequests {
     } catch (error) {
       // Its lid or button may have held the job already.
       if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
+      // Or it only rests, and has nothing to hold yet.
+      if (mayBeRefusal(error) && this.tasks.isBetweenSteps && isWanted()) await this.goesOn();
       // Or it has begun only behind the pause that it has refused.
       if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
       this.failHalt(error);

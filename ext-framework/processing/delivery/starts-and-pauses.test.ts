@@ -391,6 +391,20 @@ test.each([500, 8000])(
   },
 );
 
+test('a job whose machine refuses the pause as it rests is held at its next step', async () => {
+  const { ext, delivery, heard, hear, pass, report } = createMachine();
+  const answers = [refuse];
+  Object.assign(ext.apis!, { pause: hear('pause', async () => answers.pop()?.()) });
+  report('START_PROCESS', 'T1');
+  report('IDLE');
+  const paused = settled(delivery.pause());
+  await pass(5000);
+  expect(await paused).toBe('refused');
+  report('START_PROCESS', 'T1');
+  await pass();
+  expect(heard).toEqual(['pause', 'pause']);
+});
+
 test('a job that was paused between two steps goes on at the touch of the machine’s button', async () => {
   const { delivery, heard, pass, report } = createMachine();
   report('START_PROCESS', 'T1');

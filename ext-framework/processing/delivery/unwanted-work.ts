@@ -131,8 +131,8 @@ export class UnwantedWorks {
   /** The machine is told to begin something: that is wanted again. */
   noteOrder(order: Work): void {
     const before = this.works.get(keyOf(order));
-    // Whoever has a job go on means that one, also if the machine does so by itself.
-    if (order.undo) this.remove(order);
+    // Whoever has a held job go on means that one, also if the machine does so by itself.
+    if (order.undo && before?.undo !== 'stop') this.remove(order);
     else if (before) before.orderedBy = order;
     // At rest the machine may have named no task.
     if (order.undo && !order.taskId) this.notePause();

@@ -27,7 +27,7 @@ function createControl({
 } = {}) {
   const ext = createFakeExt() as PrintingPrinter;
   const taskQueue = {
-    givenUp: { begin() {}, confirm() {}, forget() {} } as Pick<GivenUpPrints, 'begin' | 'confirm' | 'forget'>,
+    givenUp: new GivenUpPrints(Object.assign(createFakeExt(), { storage: createFakeStorage() })),
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
     findTaskAhead: () => undefined,
@@ -117,6 +117,17 @@ test('a print that goes on behind its failed cancel is not ended by the next sta
   expect(new GivenUpPrints(phone).has('task')).toBe(true);
   await control.resume('task');
   expect(new GivenUpPrints(phone).has('task')).toBe(false);
+});
+
+test('a cancelled print stays cancelled though the printer has refused to go on with it, as it rests', async () => {
+  const { control, taskQueue } = createControl();
+  await control.cancel('task');
+  order.mockImplementation(async (name) => {
+    if (name === 'processingControl') throw { code: 404, message: 'nothing is printed' };
+    return answers[name];
+  });
+  await expect(control.resume('task')).rejects.toMatchObject({ message: 'nothing is printed' });
+  expect(taskQueue.givenUp.has('task')).toBe(true);
 });
 
 test('a start or a pause of a print that the printer does not tell of is not told as done', async () => {

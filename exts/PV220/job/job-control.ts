@@ -1,6 +1,7 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { mayBeRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { settleCopies } from '@/ext-framework/processing/delivery/roads';
 import type { LastWord } from '../../printer-core/last-word';
@@ -114,10 +115,18 @@ export class JobControl implements TaskCommands {
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
     await this.unconfirmed.start(taskId, {
       send,
-      order: () => {
+      order: async () => {
+        const { givenUp } = this.ext.taskQueue;
+        const isCancelled = givenUp.has(taskId);
         // Its cancel has failed before, and now it is wanted.
-        this.ext.taskQueue.givenUp.forget(taskId);
-        return this.ext.apis!.processingControl({ params: { action } });
+        givenUp.forget(taskId);
+        try {
+          return await this.ext.apis!.processingControl({ params: { action } });
+        } catch (error) {
+          // The printer may only rest, and go on by itself.
+          if (isCancelled && mayBeRefusal(error)) givenUp.confirm(taskId);
+          throw error;
+        }
       },
       isPrinting: () => this.isPrinting(taskId),
     });

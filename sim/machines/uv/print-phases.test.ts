@@ -372,19 +372,6 @@ test.each(['behind', 'ahead of'])(
   },
 );
 
-test('nor does the cancelled print go on because the printer has refused that to the user', async () => {
-  const { ext, calls, list } = await restUnlisted();
-  const refuse = () => {
-    throw new MachineRefusal(404, 'nothing is printed');
-  };
-  Object.assign(calls, { 'POST /project/task/cancel': refuse, 'POST /project/device/control': refuse });
-  await ext.processManager.cancel();
-  await expect(ext.continueProcess()).rejects.toMatchObject({ message: 'nothing is printed' });
-  list();
-  await after(15_000);
-  expect(await states()).toEqual([]);
-});
-
 test('who opens the app at such a rest sees his prints as they go on, and can cancel them', async () => {
   const { list, stored, pullCable } = await restUnlisted(2);
   pullCable();
