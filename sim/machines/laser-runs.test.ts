@@ -10,7 +10,7 @@ import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { decodePng } from '../phone/kit/png';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { leaveLan } from './join-extension';
+import { beginRest, leaveLan } from './join-extension';
 import { createLaserOnPhone, createPhone, joinLaser } from './laser-phone';
 import type { MachineRequest } from './request';
 import type { SimulatedMachine } from './simulated-machine';
@@ -376,6 +376,16 @@ test('a calibration whose marks have ended with the link is given up, though an 
   await attach();
   vi.spyOn(ext.apis!, 'cancelPrint').mockRejectedValue({ code: 503, msg: 'nothing to stop' });
   await ext.redBlueCalibration.clearCalibration();
+});
+
+test('offsets that the user tries to store while the link is lost keep the former ones from nobody', async () => {
+  const { ext, machine, lose, attach } = await connect(machineOf('LR320'), SabloMaxExt as never);
+  await ext.redBlueCalibration.resetToReady();
+  lose();
+  const saved = ext.redBlueCalibration.setLaserOffset({ redX: 1, redY: 1, blueX: 1, blueY: 1 });
+  await expect(saved).rejects.toBeDefined();
+  await attach();
+  await vi.waitFor(() => expect(machine.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
 });
 
 test('marks whose machine is left while the offsets are cleared for them keep nobody waiting', async () => {
@@ -1014,6 +1024,20 @@ test('each focus pattern begins at the surface of the material', async () => {
     await ext.focusCalibration.cancel();
     expect(await ext.control.getZ()).toBe(6);
   }
+});
+
+test('a laser that is found again between two steps of its job takes no reset', async () => {
+  const { ext, machine, lose, attach } = await connect(machineOf('LR360'), LR360Ext);
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  lose();
+  const goOn = beginRest(machine);
+  await attach();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  goOn();
 });
 
 test('who leaves a machine whose link was lost in a frame hears of no stop that has failed', async () => {
