@@ -18,6 +18,7 @@ interface Options {
   /** What the machine does with a stop that comes through the cloud; without it there is no cloud. */
   cloudStop?: () => Promise<unknown>;
   isStopped?: () => Promise<boolean>;
+  isPaused?: () => Promise<boolean>;
   /** What is reported is its state also when it is asked. */
   tellsState?: boolean;
   /** Otherwise than by its reports. */
@@ -31,6 +32,7 @@ export function createMachine({
   stop = async () => ({}),
   cloudStop,
   isStopped,
+  isPaused,
   tellsState,
   askState = tellsState ? async () => undefined : undefined,
   framesAsJob,
@@ -57,7 +59,7 @@ export function createMachine({
   let taskAtWork = '';
   const isFraming = () => !taskAtWork && jobStages.includes(ext.deviceInfo.currentStatus ?? '');
   const requests = {
-    ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped },
+    ...{ stop: 'stop', pause: 'pause', taskAtWork: () => taskAtWork, isStopped, isPaused },
     askState,
     ...(framesAsJob && { isFraming }),
   };

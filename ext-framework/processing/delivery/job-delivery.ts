@@ -211,19 +211,17 @@ export class JobDelivery {
     signal.throwIfAborted();
     const undo = wasBegun ? 'pause' : 'revoke';
     const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
-    try {
-      await this.line.transfer(order, async (onWhole) => {
-        // The transfer of the job may still have been without an answer when he paused.
-        this.assertNoHaltSince(halts);
-        onWhole();
-        this.assertStillAt(taskAtWork, taskId);
-        return send();
+    await this.line.transfer(order, async (onWhole) => {
+      // The transfer of the job may still have been without an answer when he paused.
+      this.assertNoHaltSince(halts);
+      onWhole();
+      this.assertStillAt(taskAtWork, taskId);
+      return send().catch((error) => {
+        // There is nothing to start, as it runs already.
+        const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
+        if (!isRefusal(error) || !isAtIt) throw error;
       });
-    } catch (error) {
-      // There is nothing to start, as it runs already.
-      const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
-      if (!isRefusal(error) || !isAtIt) throw error;
-    }
+    });
   }
 
   /** Belongs behind the checks of a start: meanwhile another phone may have given the machine another job. */

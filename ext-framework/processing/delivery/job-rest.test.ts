@@ -71,6 +71,18 @@ test('nor does it go on because the machine has refused that to the user', async
   expect(getState()).toBe('CANCEL_PROCESS');
 });
 
+test('but it does when the user wants that and the machine has only been quicker', async () => {
+  const { delivery, pass, goOn, getState, report } = await cancelAtRest({ isNamed: true });
+  const start = async () => {
+    goOn();
+    report('START_PROCESS', 'T1');
+    throw refusal;
+  };
+  expect(await settled(delivery.start(start))).toBe('done');
+  await pass(20_000);
+  expect(getState()).toBe('START_PROCESS');
+});
+
 test.each([
   ['ahead of', true],
   ['behind', false],

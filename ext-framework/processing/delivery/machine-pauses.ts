@@ -28,10 +28,10 @@ export abstract class MachinePauses extends HaltRequests {
       const mayGoOn = this.tasks.isBetweenSteps && isWanted();
       if (mayGoOn && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
-      // Its lid or button may have held the job already.
-      if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
-      // Or it only rests, and has nothing to hold yet.
+      // It may only rest, and have nothing to hold yet.
       if (mayBeRefusal(error) && this.tasks.isBetweenSteps && isWanted()) await this.goesOn();
+      // By now its next step is held, or its lid or button had held the job already.
+      if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
       // Or it has begun only behind the pause that it has refused.
       if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
       this.failHalt(error);

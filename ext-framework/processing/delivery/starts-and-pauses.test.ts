@@ -391,19 +391,25 @@ test.each([500, 8000])(
   },
 );
 
-test('a job whose machine refuses the pause as it rests is held at its next step', async () => {
-  const { ext, delivery, heard, hear, pass, report } = createMachine();
-  const answers = [refuse];
-  Object.assign(ext.apis!, { pause: hear('pause', async () => answers.pop()?.()) });
-  report('START_PROCESS', 'T1');
-  report('IDLE');
-  const paused = settled(delivery.pause());
-  await pass(5000);
-  expect(await paused).toBe('refused');
-  report('START_PROCESS', 'T1');
-  await pass();
-  expect(heard).toEqual(['pause', 'pause']);
-});
+test.each([
+  [500, 'done'],
+  [5000, 'refused'],
+])(
+  'a job whose machine refuses the pause as it rests is held at its next step, %i ms later',
+  async (ms, told) => {
+    const isPaused = async () => ext.deviceInfo.currentStatus === 'PAUSE_PROCESS';
+    const { ext, delivery, heard, hear, pass, report } = createMachine({ isPaused });
+    const answers = [async () => report('PAUSE_PROCESS', 'T1'), refuse];
+    Object.assign(ext.apis!, { pause: hear('pause', async () => answers.pop()?.()) });
+    report('START_PROCESS', 'T1');
+    report('IDLE');
+    const paused = settled(delivery.pause());
+    await pass(ms);
+    report('START_PROCESS', 'T1');
+    await pass(1000);
+    expect([await paused, heard]).toEqual([told, ['pause', 'pause']]);
+  },
+);
 
 test('a job that was paused between two steps goes on at the touch of the machine’s button', async () => {
   const { delivery, heard, pass, report } = createMachine();
