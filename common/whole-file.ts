@@ -97,8 +97,8 @@ interface KnownFiles extends Pick<Files, 'rename'> {
 /** An app that ends while it writes a JSON document leaves the half. Fails when the phone can't tell. */
 export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: string): Promise<boolean> {
   try {
-    await files.read2JSON(path);
-    return true;
+    // Some phones answer that for a missing one.
+    return (await files.read2JSON(path)) !== null;
   } catch (error) {
     if (error instanceof SyntaxError) return false;
     throw error;

@@ -140,8 +140,7 @@ it('a job stays known when the phone loses its database while the app sleeps', a
   const factory = new IDBFactory();
   const store = new ProcessingTaskStore(factory);
   await store.put(record('T1'));
-  await store.put(record('T2'));
-  await store.delete('T2');
+  await Promise.all([store.put(record('T2')), store.delete('T2')]);
   (await store.openDB()).close();
   vi.spyOn(factory, 'open').mockImplementation(() => {
     throw new Error('connection lost');

@@ -56,8 +56,10 @@ export class ProcessingTaskStore {
     const { taskId } = record;
     this.unwritten.set(taskId, record);
     await this.store.request('readwrite', (store) => store.put(record));
+    // By now it may have been deleted, or written anew.
+    if (this.unwritten.get(taskId) !== record) return;
+    this.unwritten.delete(taskId);
     this.written.set(taskId, record);
-    if (this.unwritten.get(taskId) === record) this.unwritten.delete(taskId);
   }
 
   async get(taskId: string): Promise<ProcessingTaskRecord | undefined> {

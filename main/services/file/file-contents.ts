@@ -93,10 +93,11 @@ export class FileContents extends FileClient {
   async replaceJSON(path: string, data: unknown): Promise<void> {
     const file = this.getPath(path);
     if (this.unread.has(file)) throw new Error(`not saved: ${file} could not be read`);
-    // A full phone may call written what is empty or missing: it must not take the place of all that the user has saved.
-    const write = async (part: string) =>
-      (await this.writeJSON(part, data)) !== false && isWholeJson(this, part);
-    await replaceWhole(this, file, write);
+    await replaceWhole(this, file, async (part) => {
+      await this.writeJSON(part, data);
+      // A full phone may call written what is empty or missing: it must not take the place of all that the user has saved.
+      return isWholeJson(this, part);
+    });
   }
 
   async writeProcessParam(data: unknown, path: string): Promise<void> {

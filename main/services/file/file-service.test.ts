@@ -153,6 +153,12 @@ test.each([
     answers: { read2String: '' },
     requests: ['exists', 'writeJSON', 'read2String', 'removeSync'],
   },
+  {
+    file: 'sound (the full phone calls a missing one written)',
+    text: '{"a":1}',
+    answers: { read2String: null },
+    requests: ['exists', 'writeJSON', 'read2String', 'removeSync'],
+  },
   { file: 'damaged', text: '{"a":', requests: ['exists', 'rename', ...REPLACED] },
   { file: 'unreadable', text: '{"a":1}', status: 500, requests: ['exists', 'exists'] },
   { file: 'silently kept', answers: { exists: null }, requests: Array(4).fill('exists') },
@@ -290,6 +296,25 @@ test('a project that takes too long to write does not replace a newer one', asyn
   await vi.advanceTimersByTimeAsync(25_000);
   await alone;
   expect(saved()).toEqual(['small', 'large']);
+});
+
+test('a project that the phone is still taking over does not replace the next one', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
+    if (body === 'large') await sleep(9000);
+    return Response.json({ result: true, filePath: body });
+  });
+  const { files } = connect();
+  const kept: unknown[] = [];
+  vi.spyOn(files, 'request').mockImplementation(async (_method, [, content]: unknown[] = []) => {
+    if (content === 'large') await sleep(5000);
+    kept.push(content);
+  });
+  const saves = ['large', 'small'].map((content) => files.saveVYX('id', content, 1, 'shot', 2));
+  await vi.advanceTimersByTimeAsync(20_000);
+  await Promise.all(saves);
+  expect(kept).toEqual(['large', 'small']);
 });
 
 test.each([

@@ -47,7 +47,8 @@ export class ProjectFiles extends FileContents {
    * is saved next be deleted, too.
    */
   private readonly takenOver = new Map<string, Promise<unknown>>();
-  private readonly deleted = new Map<string, Promise<unknown>>();
+  /** What the next save waits for: the last deletion, or save, that the phone has got. */
+  private readonly changed = new Map<string, Promise<unknown>>();
   /** The last save of each that is still under way. */
   private readonly saving = new Map<string, Promise<unknown>>();
 
@@ -125,10 +126,10 @@ export class ProjectFiles extends FileContents {
     this.newest.set(what, ++this.saves);
     const taken = [...this.takenOver].filter(([name]) => deletionsOf(name).includes(what));
     // Of two deletions the next save knows the last one only.
-    const before = [this.deleted.get(what), ...taken.map(([, answer]) => answer)];
+    const before = [this.changed.get(what), ...taken.map(([, answer]) => answer)];
     const over = Promise.all(before.map((change) => whenOver(change)));
     const deletion = over.then(() => this.request(method, params, 5000));
-    this.deleted.set(what, deletion);
+    this.changed.set(what, deletion);
     return deletion;
   }
 
@@ -164,12 +165,13 @@ export class ProjectFiles extends FileContents {
       try {
         for (const file of files) paths.push(await this.writeTemporary(file));
         const names = deletionsOf(what);
-        await Promise.all(names.map((name) => whenOver(this.deleted.get(name))));
+        await Promise.all(names.map((name) => whenOver(this.changed.get(name))));
         // One that took longer than the others wait may be an older state by now than the phone has.
         if (names.some((name) => save < (this.newest.get(name) ?? 0))) throw new Error(SAVE_FAILED);
         this.newest.set(what, save);
         const answer = handOver(paths);
         this.takenOver.set(what, answer);
+        this.changed.set(what, whenOver(answer));
         const taken = await answer;
         // Some phones don't fail, they answer that it was not done.
         if (taken === false) await drop();
