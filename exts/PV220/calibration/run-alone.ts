@@ -82,10 +82,13 @@ export async function runAlone<T>(
 }
 
 /** Who hears of the end reaches in for a chart or to clean, and another phone's print, which has waited for it, begins. */
-export function warnOfNextPrint(ext: UvPrinter): void {
+export async function warnOfNextPrint(ext: UvPrinter): Promise<void> {
+  if (isLanLost(ext)) return;
+  // Its state tells of that ahead of its queue.
+  await ext.taskQueue.updateTaskData();
   // The printer may still tell of the own chart as of a print, but that is no task.
   const hasTask = ext.taskQueue.deviceProTasks.length > 0;
-  if (hasTask && ext.isHeadAtJob && !isLanLost(ext)) warnOnAllScreens(ext, BUSY_KEY);
+  if (hasTask && ext.isHeadAtJob && !ext.runs.isUnderWay()) warnOnAllScreens(ext, BUSY_KEY);
 }
 
 /** The same for who doesn't wait for it. `codeOf` is asked about failures that bear no code of their own. */
@@ -107,7 +110,7 @@ export async function runToEnd(
     ext.logError(kind, 'ended', { code, reason: failureText(error) });
     return { success: false, code };
   } finally {
-    if (!options.mayOpenLid) warnOfNextPrint(ext);
+    if (!options.mayOpenLid) void warnOfNextPrint(ext);
   }
 }
 

@@ -62,7 +62,7 @@ export class NozzleInspectionService {
       const inspection = runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), {
         hasNoScans: true,
       });
-      await inspection.finally(() => warnOfNextPrint(ext));
+      await inspection.finally(() => void warnOfNextPrint(ext));
       return { success: true };
     } catch (error) {
       return this.describe(error);
