@@ -12,6 +12,9 @@ interface PowerResume {
 /** Another phone may have answered meanwhile. */
 const ASK_AGAIN_MS = 5000;
 
+/** What has become of the next job that the machine was given: it waits for its button, was begun, or has ended. */
+type NextJob = 'none' | 'waits' | 'begun' | 'ended';
+
 const seenEnds: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 
 type FailureExt = Pick<
@@ -34,8 +37,6 @@ type FailureExt = Pick<
 export class PowerFailure {
   private isKnown = false;
   private question?: AbortController;
-  /** The machine is at another job by now. */
-  private isReplaced = false;
   /** It was at a job whose end nobody has heard of. */
   private isEndOpen = false;
 
@@ -43,7 +44,7 @@ export class PowerFailure {
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (!this.isKnown || info === 'framing') return;
-      this.note('next', true);
+      if (this.next === 'none') this.next = 'waits';
       this.withdraw();
     });
   }
@@ -51,20 +52,16 @@ export class PowerFailure {
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
     this.followEnd(currentStatus);
-    // A new start of the app takes the machine for idle until it is asked.
-    if (this.isKnown && this.isAtEnd && this.isNoted('next')) {
-      this.note('next', false);
-      // It was taken back before it began.
-      if (!this.isReplaced) void this.askAnew();
-    }
     if (currentStatus === 'START_PROCESS') {
-      this.isReplaced = this.isKnown;
-      // The next loss of power breaks off this one.
-      this.isOld = false;
+      // Else the next loss of power breaks off this one.
+      this.next = this.isKnown ? 'begun' : 'none';
       this.withdraw();
-    } else if (this.isReplaced && seenEnds.includes(currentStatus)) {
-      this.isReplaced = false;
-      this.isOld = true;
+    } else if (seenEnds.includes(currentStatus) && this.next === 'begun') this.next = 'ended';
+    // A new start of the app takes the machine for idle until it is asked.
+    else if (this.isKnown && this.isAtEnd && this.next === 'waits') {
+      // It was taken back.
+      this.next = 'none';
+      void this.askAnew();
     }
   }
 
@@ -93,29 +90,17 @@ export class PowerFailure {
     }
   }
 
-  // What outlasts the app.
-
-  /** Another job has ended since: what lies in the machine is not what the interrupted one has begun. */
-  get isOld(): boolean {
-    return this.isNoted('old');
+  /** Outlasts the app. */
+  private get next(): NextJob {
+    const kept = this.ext.storage.get<NextJob | boolean>(this.key, false);
+    // Former versions only knew of an ended one.
+    return kept === true ? 'ended' : kept || 'none';
   }
-  private set isOld(isOld: boolean) {
-    this.note('old', isOld);
+  private set next(next: NextJob) {
+    if (next !== this.next) this.ext.storage.set(this.key, next);
   }
-
-  /** The machine has another job, which may still wait for its button. */
-  private get hasNext(): boolean {
-    return this.isNoted('next') && !this.isAtEnd;
-  }
-
-  private isNoted(what: 'old' | 'next'): boolean {
-    return this.ext.storage.get<unknown>(this.keyOf(what), false) === true;
-  }
-  private note(what: 'old' | 'next', isSo: boolean): void {
-    if (isSo !== this.isNoted(what)) this.ext.storage.set(this.keyOf(what), isSo);
-  }
-  private keyOf(what: 'old' | 'next'): string {
-    return `${what}PowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
+  private get key(): string {
+    return `oldPowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
   private get isAtWork(): boolean {
@@ -126,9 +111,13 @@ export class PowerFailure {
     return endStages.includes(this.ext.deviceInfo.currentStatus ?? '');
   }
 
+  private get hasNext(): boolean {
+    return this.isAtWork || (!this.isAtEnd && ['waits', 'begun'].includes(this.next));
+  }
+
   /** Nothing else is to be burnt, or has been since: the interrupted job would go on in the material of that one. */
   get canGoOn(): boolean {
-    return !this.isAtWork && !this.hasNext && !this.isOld;
+    return !this.hasNext && this.next !== 'ended';
   }
 
   /** Answers what the machine says of it with a new connection. */
@@ -138,10 +127,15 @@ export class PowerFailure {
     const isInterrupted = state?.status === true;
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
-    this.isReplaced = isInterrupted && this.isAtWork;
-    if (this.isAtEnd) this.note('next', false);
-    if (state?.status === false) this.isOld = false;
+    if (state?.status === false) this.next = 'none';
+    if (this.next !== 'ended') this.next = this.findNext(isInterrupted);
     return isInterrupted;
+  }
+
+  private findNext(isInterrupted: boolean): NextJob {
+    if (this.isAtWork) return isInterrupted ? 'begun' : this.next;
+    // One whose end nobody has heard may be the one that was broken off.
+    return this.isAtEnd || this.next === 'none' ? 'none' : 'waits';
   }
 
   get isAsked(): boolean {
@@ -194,8 +188,8 @@ export class PowerFailure {
     try {
       const answer = await send();
       // When it goes on, its own start may have been told already.
-      this.isKnown = this.isReplaced = false;
-      this.note('next', false);
+      this.isKnown = false;
+      this.next = 'none';
       return answer;
     } catch (error) {
       if (wasAsked && this.ext.connected) this.offer();
@@ -210,9 +204,9 @@ export class PowerFailure {
       // By now the machine may be at another job.
       if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
       // It would end the other one.
-      if (this.isAtWork || this.hasNext) raiseCommonError(CommonError.BUSY);
+      if (this.hasNext) raiseCommonError(CommonError.BUSY);
       // Or burn into what that has made: the native question may still be on the screen.
-      if (this.isOld) raiseCommonError(CommonError.OPERATION_FAIL);
+      if (this.next === 'ended') raiseCommonError(CommonError.OPERATION_FAIL);
       return send();
     });
   }
