@@ -128,6 +128,16 @@ test('a job keeps its lines and its mask, though its frame was asked for while i
   await expect(make()).rejects.toThrow('The mask could not be applied');
 });
 
+test('a relief stays without a preview, though its frame was asked for while it was read', async () => {
+  const ext = createLaser(SabloMaxExt);
+  const { canvasData, deviceData } = createDesign([{ ...outline, processingType: 'RELIEF' }]);
+  const mode = 'RELIEF_PROCESS';
+  Object.assign(ext.dataSource!, { currentDeviceData: { ...deviceData, mode, data: { [mode]: {} } } });
+  ext.getCanvasData = async () => canvasData;
+  for (const isWalkBorder of [false, true]) await ext.processing.parseData({ isWalkBorder });
+  expect(ext.hasRelief).toBe(true);
+});
+
 test('a cancel ends the program that is being made', async () => {
   const ext = createLaser(SabloMaxExt);
   const { zqm } = ext.deviceContext;

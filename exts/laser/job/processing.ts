@@ -12,8 +12,9 @@ export class SabloMaxProcessing extends ProcessController<SabloMaxDevice> {
     ext.noRoute = false;
     ext.hasRelief = false;
     const { elements, settings } = await this.readDesign(request);
+    // Also for a frame: a job that is still being read is then made of that.
+    ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
     if (!isWalkBorder) {
-      ext.hasRelief = settings.mode === 'RELIEF_PROCESS' && hasRelief(elements, settings);
       ext.noRoute = ext.hasRelief;
       ext.emit('UPDATE_STEP', '');
     }
