@@ -535,6 +535,29 @@ test.each(['checked', 'sent'])(
   },
 );
 
+test.each([
+  ['does not answer once', 'getConfigs', 1, ALIGNED, 'far enough'],
+  ['does not take its offsets', 'setUserConfigs', 99, {}, 'lost'],
+] as const)(
+  'no job is sent without offsets behind an alignment whose machine %s',
+  async (_, name, times, offsets, end) => {
+    const { ext } = await connect(sablo, SabloMaxExt as never);
+    await ext.redBlueCalibration.resetToReady();
+    ext.programs.sent = { folder: 'job/' };
+    vi.spyOn(ext.processor, 'createTarFile').mockRejectedValue(new Error('far enough'));
+    const { [name]: send } = ext.apis!;
+    let left: number = times;
+    const fails = vi.spyOn(ext.apis!, name).mockImplementation(async (request) => {
+      if (left-- > 0) throw new Error('lost');
+      return send!(request);
+    });
+    await expect(ext.processor.uploadGCodeCore()).rejects.toThrow(end);
+    expect(sablo.configs).toMatchObject(offsets);
+    fails.mockRestore();
+    await vi.waitFor(() => expect(sablo.configs).toMatchObject({ ...ALIGNED, secondOffsetFlag: true }));
+  },
+);
+
 test.each<[string, (settings: object) => object]>([
   ['nothing', () => ({})],
   ['no offsets', (settings) => ({ ...settings, laserOffsetRed: null, laserOffsetBlue: null })],

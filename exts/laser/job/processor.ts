@@ -204,5 +204,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { runs } = this.ext;
     runs.cancel(new Error('a job follows'), ALIGNMENT);
     await runs.whenOver(ALIGNMENT);
+    // Behind one lost answer its offsets are still missing.
+    await runs.takeFixedBack();
   }
 }
