@@ -6,12 +6,13 @@ import type { Ew550Ext } from './ew550-ext';
 const NEWS_MS = 3000;
 /** Whoever waits for the state of the press goes by the known one then. */
 const ANSWER_MS = 3000;
-/** So long a press at work may tell nothing before the cloud is asked, and asked again. */
+/** So long a press may tell nothing before the cloud is asked, and asked again. */
 const SILENCE = { base: 10_000, cap: 120_000 };
 
 /**
  * When the press has told its state, and whether it may have changed since. A report can be lost, and the state before it
- * would hold as long as the connection does: a press that has long ended its work would refuse everything.
+ * would hold as long as the connection does: a press that has long ended its work would refuse everything, and one that
+ * heats would be shown as idle.
  */
 export class StatusNews {
   private toldAt = Number.NEGATIVE_INFINITY;
@@ -30,9 +31,7 @@ export class StatusNews {
   }
 
   awaitNext(): void {
-    const { ext } = this;
     this.stopWaiting();
-    if (ext.isFreeIn(ext.deviceInfo.status?.workStatus)) return;
     this.stopWaiting = startLimit(backoff(this.questions + 1, SILENCE), () => void this.renew());
   }
 

@@ -109,6 +109,16 @@ test.each([
   },
 );
 
+test('a press that heats is not shown as idle for long, though the report of its start was lost', async () => {
+  onTestFinished(startFastClock());
+  const { ext, machine } = await connect();
+  const reports = vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  machine.setSwitches({ pressing: true } as object);
+  await sleep(1000);
+  reports.mockRestore();
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_WORKING'));
+});
+
 test('the cloud may still know the state before the one that a press has only just told', async () => {
   const { ext, machine } = await connect();
   const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
