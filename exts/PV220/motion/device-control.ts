@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
 import { isAtPrint } from '../checks/busy';
@@ -44,9 +45,20 @@ export class DeviceControl extends ScanControl {
     signal?: AbortSignal,
   ): Promise<void> {
     this.underWay++;
-    const push = await untilReported(this.ext, { topic, ms, signal }, call).finally(() => this.underWay--);
+    // A run has its signal for that.
+    const endWatch = signal ? undefined : this.stopWhenOpened();
+    const push = await untilReported(this.ext, { topic, ms, signal }, call).finally(() => {
+      this.underWay--;
+      endWatch?.();
+    });
     const fault = reportedFault(push);
     if (fault) throw new MotionError('MOVE_RESULT_FAILED', null, `${topic}: ${fault}`);
+  }
+
+  /** Nobody opens it but to reach in. */
+  private stopWhenOpened(): () => void {
+    const isOpen = () => this.ext.deviceInfo.lid === true;
+    return watch(isOpen, (isSo) => isSo && void this.stopMotion(), { flush: 'sync' });
   }
 
   relativeMoveZ(deltaMm: number, signal?: AbortSignal): Promise<void> {

@@ -283,6 +283,17 @@ test.each<[string, (ext: UvPrinterExt) => Promise<unknown>]>([
   expect(orders).toEqual([]);
 });
 
+test.each<[string, (ext: UvPrinterExt) => Promise<unknown>]>([
+  ['held move', (ext) => ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })],
+  ['way home', (ext) => ext.deviceCtrlHomeAll()],
+])('a %s ends when the lid is opened', async (_, move) => {
+  const { ext, orders } = createMovingPrinter();
+  void move(ext);
+  await vi.waitFor(() => expect(orders).toHaveLength(1));
+  ext.updateDeviceInfo({ lid: true });
+  expect(orders).toEqual([expect.any(String), 'stopMotion']);
+});
+
 test.each<[string, string, (ext: UvPrinterExt) => Promise<unknown>, unknown]>([
   ['stopMotion', 'Motion', (ext) => ext.deviceCtrlStopMove(), { success: true }],
   ['stopScan', 'Scan', (ext) => ext.cancelCisScan(), false],
