@@ -20,6 +20,8 @@ const borderEndpoints: BridgeEndpoint[] = [
   }),
   workEndpoint({
     url: 'lr/replaceWalkBorder',
+    // The frame may have ended while the phone slept.
+    begins: true,
     description: 'Frames another outline from now on: path data in millimetres of the canvas',
     request: z.object({ source: z.string() }),
     response: z.object({ replaced: z.boolean() }),

@@ -110,6 +110,7 @@ export const sabloEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'lr310/replaceWalkBorder',
+    begins: true,
     description: 'Puts another program in the place of the one that frames',
     request: frame,
     method: 'frame.replace',

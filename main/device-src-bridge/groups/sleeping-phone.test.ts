@@ -52,6 +52,8 @@ test.each([
   ['lr/calibSetOffset', { redX: 0, redY: 0, blueX: 0, blueY: 0 }],
   ['lr/calibV2Save', { uv: { x: 0, y: 0 }, blue: { x: 0, y: 0 } }],
   ['lr/setPowerResume', { action: 'start' }],
+  ['lr/replaceWalkBorder', { source: 'M0 0H9V9Z' }],
+  ['lr310/replaceWalkBorder', { gcode: 'G1X9' }],
   ['updateFirmware', { updateInfo: {} }],
   ['startAccessoryFirmwareUpdate', {}],
 ])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
