@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { restBetweenSteps } from '@/sim/machines/join-extension';
 import { twinSerial } from '@/sim/machines/models';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
@@ -152,24 +153,26 @@ test('a program that the phone goes on writing behind the end of its page is sen
   expect(machineOf(sn).job.phase).toBe('idle');
 });
 
-test('a machine that leaves the account in the middle of a job can be stopped, and is let go then', async () => {
-  const sn = 'LR360SIM0004';
-  const machine = machineOf(sn);
-  await connect(sn);
-  await make(20);
-  await call('uploadGCodeWithCheck');
-  // It begins, and pauses.
-  machine.pressButton();
-  machine.pressButton();
-  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'PAUSE_PROCESS' });
-  const { id } = await call<{ id: string }>('deviceInfo');
-  cloud.state.devices.unbind(id);
-  // Longer than it takes to look at the job once more.
-  await sleep(5000);
-  await call('pm/cancelProcessing');
-  expect(machine.job.phase).toBe('idle');
-  await expect.poll(() => machine.connections).toBe(0);
-});
+test.each(['LR360SIM0004', 'HN690SIM0020'])(
+  '%s, which leaves the account in the middle of a job, can be stopped, and is let go then',
+  async (sn) => {
+    const machine = machineOf(sn);
+    await connect(sn);
+    await phone.files.write('task/gcode.txt', `G90\nG0X10Y10S0\nG1X40Y10S500F600\n# ${sn} leaves\n`);
+    await call('uploadGCodeWithCheck');
+    machine.pressButton();
+    await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'START_PROCESS' });
+    const { id } = await call<{ id: string }>('deviceInfo');
+    cloud.state.devices.unbind(id);
+    // Longer than it takes to look at the job once more.
+    await restBetweenSteps(machine, 600);
+    machine.pressButton();
+    await sleep(5000);
+    await call('pm/cancelProcessing');
+    expect(machine.job.phase).toBe('idle');
+    await expect.poll(() => machine.connections).toBe(0);
+  },
+);
 
 test('of the jobs that have ended only the last ones stay on the phone', async () => {
   const sn = 'LR320SIM0001';

@@ -20,6 +20,8 @@ import type { FennowMaxExt } from '../device/fennow-max-ext';
 /** The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run. */
 export class FennowJob implements MachineJob {
   private followedTask = '';
+  /** The last one that this phone has sent. */
+  private ownTask = '';
   private isRunning = false;
   private isAtJob = false;
   private ownJobFound = Promise.resolve();
@@ -60,7 +62,9 @@ export class FennowJob implements MachineJob {
 
   /** Of a job that this app has sent before its new start only the files are left. */
   private async takeUpOwn(taskId: string): Promise<void> {
-    if (await this.isOwn(taskId)) this.ext.delivery.takeUp(taskId);
+    if (!(await this.isOwn(taskId))) return;
+    this.ownTask = taskId;
+    this.ext.delivery.takeUp(taskId);
   }
 
   private async isOwn(taskId: string): Promise<boolean> {
@@ -96,7 +100,9 @@ export class FennowJob implements MachineJob {
     const { deviceInfo, instanceId, work } = this.ext;
     const { currentStatus = 'IDLE', connected, snCode = '' } = deviceInfo;
     const { reportedTaskId: taskId } = work;
-    return jobStateOf(currentStatus, { isConnected: Boolean(connected), taskId, snCode, instanceId });
+    const isLocalTask = this.ownTask !== '' && this.ownTask === this.followedTask;
+    const known = { isConnected: Boolean(connected), isLocalTask, taskId, snCode, instanceId };
+    return jobStateOf(currentStatus, known);
   }
 
   get isMachineSilent(): MachineJob['isMachineSilent'] {

@@ -278,9 +278,11 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   /** Whether a device of the LAN works on a job of this phone. */
   isAtOwnJob(deviceId: string): boolean {
-    return [...this.connectedExts.values()].some(({ deviceInfo, connector, job }) => {
+    return [...this.connectedExts.values()].some(({ deviceInfo, connector, job, isHeadAtJob }) => {
       const isNear = (connector as DeviceConnector | undefined)?.isLocalConnected;
-      return deviceInfo.id === deviceId && isNear && job?.state.isProcessing && job.state.isLocalTask;
+      // Between two steps of the job it tells to be idle.
+      const isAtJob = job?.state.isProcessing || isHeadAtJob;
+      return deviceInfo.id === deviceId && isNear && isAtJob && job?.state.isLocalTask;
     });
   }
 
