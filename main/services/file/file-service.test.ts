@@ -307,7 +307,8 @@ test('a project that the phone is still taking over does not replace the next on
   });
   const { files } = connect();
   const kept: unknown[] = [];
-  vi.spyOn(files, 'request').mockImplementation(async (_method, [, content]: unknown[] = []) => {
+  vi.spyOn(files, 'request').mockImplementation(async (_method, params) => {
+    const [, content] = params as unknown[];
     if (content === 'large') await sleep(5000);
     kept.push(content);
   });
