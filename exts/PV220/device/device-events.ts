@@ -70,9 +70,7 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     // A move that still waits for the printer, which may be waking for it.
     deviceControl.stops++;
     const cooling = this.coolHeads();
-    const halting = deviceControl.letGo()?.then(({ success }) => {
-      if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
-    });
+    const halting = deviceControl.letGo();
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
   }
 

@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { noticeSleep } from '@/common/sleep-watch';
 import { pause } from '@/common/timing';
+import { sayNotStopped } from '../calibration/calibration-mode';
 import { isAtPrint } from '../checks/busy';
 import { WarmHeads } from '../heat/warm-heads';
 import { motionWaits } from '../model/limits';
@@ -58,7 +59,7 @@ export class DeviceControl extends ScanControl {
   /** Nobody opens it but to reach in. */
   private stopWhenOpened(): () => void {
     const isOpen = () => this.ext.deviceInfo.lid === true;
-    return watch(isOpen, (isSo) => isSo && void this.stopMotion(), { flush: 'sync' });
+    return watch(isOpen, (isSo) => isSo && void this.stopOrWarn(), { flush: 'sync' });
   }
 
   relativeMoveZ(deltaMm: number, signal?: AbortSignal): Promise<void> {
@@ -156,19 +157,25 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** The printer is left: nobody lifts the finger any more that would stop the head. */
-  letGo(): Promise<MotionResult> | undefined {
-    return this.held > 0 ? this.stopMotion() : undefined;
+  /** Nobody has pressed a button that could show its failure. */
+  private async stopOrWarn(): Promise<void> {
+    const { success } = await this.stopMotion();
+    if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
   }
 
-  async homeAxis(axis: Axis): Promise<MotionResult> {
+  /** The printer is left: nobody lifts the finger any more that would stop the head. */
+  letGo(): Promise<void> | undefined {
+    return this.held > 0 ? this.stopOrWarn() : undefined;
+  }
+
+  async homeAxis(axis: Axis, signal?: AbortSignal): Promise<MotionResult> {
     const { stops } = this;
     try {
       if (await isThere(this.ext, axis, 0)) {
         return { success: false, errCode: MotionErrorCode.AT_RESET_POSITION };
       }
       this.assertNotStopped(stops);
-      await this.home(axis.toUpperCase());
+      await this.home(axis.toUpperCase(), signal);
       return { success: true };
     } catch (error) {
       return this.normalizeMotionError(

@@ -210,6 +210,30 @@ test('a first calibration ends well though the first answer to each of its resul
   expect(await ended).toMatchObject({ success: true });
 });
 
+test('behind a calibration that an opened lid ends on its way home the printer may bring its heads there', async () => {
+  const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+  const heard: string[] = [];
+  ext.overrideApis({
+    async printHeadPositionCtrl(send, _, request) {
+      if (request?.params?.axis !== 'Z') return send!(request);
+      machine.times.headMove = 60_000;
+      await send!(request);
+      machine.on('command', ({ path }) => heard.push(path));
+      turn({ lidOpen: true });
+    },
+  });
+  onTestFinished(() => {
+    delete machine.times.headMove;
+    turn({ lidOpen: false });
+  });
+  const ended = next('ext:initCali:result');
+  await ext.initCalibration.startCalibration();
+  expect(await ended).toMatchObject({ failedPhase: 'basePlateLeveling', errorCode: LID_KEY });
+  await after(5000);
+  expect(heard).toContain('/project/calibration/cancel');
+  expect(heard).not.toContain('/project/control/stop-move');
+});
+
 test('how far the lights are adjusted is not told of the steps behind them', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const { initCalibration: service } = ext;

@@ -131,7 +131,15 @@ test('a stop that a busy printer has lost is told again', async () => {
   expect(machine.ways.phase?.()).toBe('idle');
 });
 
-test('a head that a finger keeps moving stops when its user leaves the printer', async () => {
+test.each<[string, (ext: Ext) => unknown]>([
+  ['its user leaves the printer', (ext) => ext.endFrameAndRuns()],
+  [
+    'the printer is opened',
+    (ext) => {
+      for (const lid of [false, true]) ext.updateDeviceInfo({ lid });
+    },
+  ],
+])('a head that a finger keeps moving stops when %s', async (_, happen) => {
   const { ext } = await connect();
   machine.times.headMove = 60_000;
   onTestFinished(() => void delete machine.times.headMove);
@@ -139,11 +147,13 @@ test('a head that a finger keeps moving stops when its user leaves the printer',
   expect(machine.ways.phase?.()).toBe('motion');
   const said = vi.spyOn(ext, 'showMessage');
   const refused = vi.spyOn(ext.apis!, 'stopMotion').mockRejectedValue({ code: 503 });
-  await ext.endFrameAndRuns();
-  expect(said.mock.calls).toMatchObject([[{ key: 'device.pv220.motion_not_stopped' }]]);
+  await happen(ext);
+  await vi.waitFor(() =>
+    expect(said.mock.calls).toMatchObject([[{ key: 'device.pv220.motion_not_stopped' }]]),
+  );
   refused.mockRestore();
-  await ext.endFrameAndRuns();
-  expect(machine.ways.phase?.()).toBe('idle');
+  await happen(ext);
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe('idle'));
 });
 
 test.each<[string, (ext: Ext) => unknown, (ext: Ext) => unknown]>([

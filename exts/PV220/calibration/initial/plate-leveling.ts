@@ -94,7 +94,7 @@ export async function runBasePlateLevelingPhase(
     const text = `${TAG} motionCaliZPlaneDegree ${degree} out of range ${range}`;
     throw new InitCaliError(InitCaliErrorCode.LEVELING_OUT_OF_RANGE, text);
   }
-  const { success, reason, errCode } = await unlessAborted(ext.deviceControl.homeAxis('z'), signal);
+  const { success, reason, errCode } = await unlessAborted(ext.deviceControl.homeAxis('z', signal), signal);
   if (!success && errCode !== MotionErrorCode.AT_RESET_POSITION) {
     throw new InitCaliError(InitCaliErrorCode.UNKNOWN, `${TAG} Z home failed: ${reason}`);
   }
