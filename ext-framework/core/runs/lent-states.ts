@@ -107,11 +107,13 @@ export abstract class LentStates {
   }
 
   /** Belongs ahead of a job, which is made with one value of each: fails while the machine keeps that of a run. */
-  async takeFixedBack(): Promise<void> {
+  async takeBackForJob(): Promise<void> {
     for (const name of this.loans.names) if (this.states.get(name)?.isFixedInJobs) await this.takeBack(name);
   }
 
   private async giveBack(state: Borrowed, loan: Loan, byItsRun: boolean): Promise<void> {
+    // The machine had told none, and might refuse it for ever.
+    if (loan.from === undefined) return;
     // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
     const isSure = byItsRun && state.longestMs !== undefined;
     if (!isSure && !(await this.isStillLent(state, loan))) {

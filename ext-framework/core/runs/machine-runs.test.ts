@@ -104,6 +104,24 @@ test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
   },
 );
 
+test('of a value that the machine had never told none is given back, nor does a job wait for it', async () => {
+  const { runs, light } = setUp();
+  const write = vi.fn(async (value?: number) => {
+    if (value === undefined) throw { code: 400 };
+  });
+  const untold: Borrowed<number | undefined> = {
+    ...light,
+    isFixedInJobs: true,
+    former: () => undefined,
+    write,
+  };
+  const run = runs.begin('measure');
+  await run.borrow(untold, 0);
+  await run.end();
+  await runs.takeBackForJob();
+  expect(write.mock.calls).toEqual([[0]]);
+});
+
 test('what the run has measured and what the user has set since stay', async () => {
   const scene = setUp();
   const run = await borrowBoth(scene);

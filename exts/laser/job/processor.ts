@@ -205,6 +205,6 @@ export class SabloMaxProcessor extends FrameProcessor {
     runs.cancel(new Error('a job follows'), ALIGNMENT);
     await runs.whenOver(ALIGNMENT);
     // Behind one lost answer its offsets are still missing.
-    await runs.takeFixedBack();
+    await runs.takeBackForJob();
   }
 }
