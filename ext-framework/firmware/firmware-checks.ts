@@ -120,8 +120,8 @@ export class FirmwareChecks {
   }
 
   private get isMachineWorking(): boolean {
-    const { isInProcessing, orders } = this.ext;
-    return isInProcessing || orders.isSending('job');
+    const { isInUse, orders } = this.ext;
+    return isInUse || orders.isSending('job');
   }
 
   /** Accessories that the machine does not list itself. */

@@ -145,8 +145,8 @@ export class FirmwareService extends FirmwareChecks {
   ): Promise<void> {
     const { ext, logger } = this;
     let isInstalling = false;
-    const follow = (_: unknown, news?: DeviceInfo) => {
-      isInstalling ||= news?.currentStatus === 'UPGRADE';
+    const follow = () => {
+      isInstalling ||= this.run.isToldToInstall;
     };
     ext.on('UPDATE_DEVICE_INFO', follow);
     try {
@@ -202,8 +202,8 @@ export class FirmwareService extends FirmwareChecks {
   protected async assertNoJob(): Promise<void> {
     // The phone may have slept over the transfer.
     await hearWhatWaits();
-    const { isInProcessing, isJobAtRest, hasUntoldJob } = this.ext;
-    if (isInProcessing || isJobAtRest || hasUntoldJob) raiseCommonError(CommonError.BUSY);
+    const { isInUse, hasUntoldJob } = this.ext;
+    if (isInUse || hasUntoldJob) raiseCommonError(CommonError.BUSY);
   }
 
   /** The machine may be gone before it answers: its version tells whether it has burnt the file. */

@@ -117,18 +117,23 @@ describe('the check', () => {
     },
   );
 
-  test.each<[string, DeviceInfo['currentStatus'], boolean, number]>([
+  test.each<[string, DeviceInfo['currentStatus'], boolean, number, isJobAtRest?: boolean]>([
     ['a machine at rest', 'IDLE', false, 1],
     ['no machine that works', 'START_PROCESS', false, 0],
+    ['no machine between two steps of its job', 'IDLE', false, 0, true],
     ['one that works, if the user asks for it', 'START_PROCESS', true, 1],
-  ])('is followed by an offer to update %s', async (_, currentStatus, isManual, offers) => {
-    const { ext, firmware } = createMachine({ info: { currentStatus } });
-    ext.connected = true;
-    offered = [mainPackage()];
-    const offer = vi.spyOn(ext, 'showNewFirmwareDialog').mockReturnValue();
-    expect(await firmware.checkShouldUpdate(isManual)).toMatchObject({ shouldUpdate: true });
-    expect(offer).toHaveBeenCalledTimes(offers);
-  });
+  ])(
+    'is followed by an offer to update %s',
+    async (_, currentStatus, isManual, offers, isJobAtRest = false) => {
+      const { ext, firmware } = createMachine({ info: { currentStatus } });
+      Object.assign(ext, { delivery: { isJobAtRest } });
+      ext.connected = true;
+      offered = [mainPackage()];
+      const offer = vi.spyOn(ext, 'showNewFirmwareDialog').mockReturnValue();
+      expect(await firmware.checkShouldUpdate(isManual)).toMatchObject({ shouldUpdate: true });
+      expect(offer).toHaveBeenCalledTimes(offers);
+    },
+  );
 
   test('finds one package without notes', async () => {
     const { firmware } = createMachine({ info: { version: '40.52.020.00.ht0' } });
@@ -435,6 +440,12 @@ describe('an update', () => {
       step: 'success',
       within: 110_000,
     },
+    {
+      fault: 'after it has told that in words of its line',
+      reports: ['P_UPGRADE'],
+      step: 'success',
+      within: 110_000,
+    },
   ] as const)('whose machine goes $fault during the upload: $step', async ({ reports, step, within }) => {
     offered = [mainPackage()];
     const updateFirmware = ({ signal }: DeviceRequest) =>
@@ -445,6 +456,10 @@ describe('an update', () => {
       });
     const versions = [undefined, undefined, '40.52.021.00.ht0'];
     const made = createMachine({ versions, apis: { updateFirmware } });
+    made.firmware.way = {
+      ...made.firmware.way,
+      isInstalling: ({ deviceInfo }) => deviceInfo.currentStatus === 'P_UPGRADE',
+    };
     const start = Date.now();
     const ended = made.firmware.run.start();
     await vi.advanceTimersByTimeAsync(1000);

@@ -1,7 +1,6 @@
 import { showDialog } from '@ovd/ui';
 import { abortWhen } from '../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../core/base/device-ext-base';
-import { isHandsOff } from '../core/job/processing-state';
 
 type Question = Parameters<typeof showDialog>[0];
 
@@ -20,10 +19,10 @@ export function userConfirms(question: Question): Promise<boolean> {
 
 /** For what has the user reach in: the question goes when another phone's job begins, or would begin unheard. */
 export async function userConfirmsAtRest(ext: DeviceExtBase, question: Question): Promise<boolean> {
-  const rest = abortWhen(() => isHandsOff(ext) || ext.deviceInfo.connected === false);
+  const rest = abortWhen(() => ext.isInUse || ext.deviceInfo.connected === false);
   question.signal?.addEventListener('abort', rest.cancel, { once: true });
   const isConfirmed = await userConfirms({ ...question, signal: rest.signal });
   rest.dispose();
-  if (isHandsOff(ext)) ext.message.info('device.process.device_is_working');
+  if (ext.isInUse) ext.message.info('device.process.device_is_working');
   return isConfirmed;
 }

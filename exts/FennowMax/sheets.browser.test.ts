@@ -50,7 +50,7 @@ test.each([
   'the sheet of the %s has nobody reach into a machine that has begun other work',
   async (_, sheet, step) => {
     const ext = reactive({
-      isInProcessing: false,
+      isInUse: false,
       // As at another phone's cross.
       work: { reportedTaskId: '' },
       page: { calibModalVisible: true },
@@ -65,7 +65,7 @@ test.each([
     const { unmount } = mountForTest(sheet, { ext });
     const text = () => document.querySelector('.fennow-sheet')!.textContent;
     expect(text()).toContain(step);
-    ext.isInProcessing = true;
+    ext.isInUse = true;
     ext.deviceInfo.currentStatus = 'START_PROCESS';
     await nextTick();
     expect(text()).toContain('busy_tip');

@@ -105,7 +105,7 @@ const movingStates = [
 ];
 
 /** Something moves or is hot, with a print or without. */
-export const takesNoHand = (info: FilmInfo) =>
+export const isMovingOrHot = (info: FilmInfo) =>
   isPrinting(info) ||
   movingModes.includes(info.curStatus) ||
   busyStatesOf(info).some((state) => movingStates.includes(state));

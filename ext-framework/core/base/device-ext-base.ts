@@ -196,6 +196,10 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   get isJobAtRest(): boolean {
     return this.delivery?.isJobAtRest ?? false;
   }
+  /** It has a job or a frame, whichever phone's, or may go on with one by itself. */
+  get isInUse(): boolean {
+    return this.isInProcessing || this.isJobAtRest;
+  }
   override get isMoving(): boolean {
     return super.isMoving || this.isJobAtRest;
   }

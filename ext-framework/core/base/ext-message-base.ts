@@ -49,7 +49,10 @@ export abstract class ExtMessageBase extends ExtBase {
     return this.deviceContext.logger;
   }
 
-  /** What asks for a hand in the machine says so. Lines whose job state leaves out other phones' work go by more. */
+  /**
+   * No hand belongs into it now: something moves, burns or is hot. What asks for a hand in the machine says so. Lines whose
+   * job state leaves out other phones' work go by more.
+   */
   get isMoving(): boolean {
     return isMovingByState(this);
   }

@@ -38,10 +38,6 @@ export function isProcessingState(ext: ReportingExt): boolean {
 export const isMovingByState = (ext: ReportingExt): boolean =>
   movingStages.includes(currentProcessingState(ext) ?? '');
 
-/** Nobody may reach in: the machine has a job, or may go on with one by itself. */
-export const isHandsOff = (ext: { readonly isInProcessing: boolean; readonly isJobAtRest: boolean }) =>
-  ext.isInProcessing || ext.isJobAtRest;
-
 /** Its job has begun, whichever phone's it is: a move or a light would spoil it. */
 export const isAtWork = (ext: ReportingExt): boolean =>
   isProcessingState(ext) && currentProcessingState(ext) !== 'BEFORE_START';

@@ -39,8 +39,17 @@ export function pageTextOf(ext: DeviceExtBase, key: string): string {
 
 /** Shows a text over the native screens. */
 export function showNativeWarning(ext: DeviceExtBase, key: string, args?: Record<string, unknown>): void {
+  tellNative(ext, ext.formatMsg(key, args));
+}
+
+/** The same for what has the user put something into the machine, which may work by then. */
+export function showReachInWarning(ext: DeviceExtBase, key: string, args?: Record<string, unknown>): void {
+  const working = ext.isMoving ? `${ext.formatMsg('device.task.working')} ` : '';
+  tellNative(ext, working + ext.formatMsg(key, args));
+}
+
+function tellNative(ext: DeviceExtBase, text: string): void {
   const name = otherNameOf(ext);
-  const text = ext.formatMsg(key, args);
   ext.emitExtMsg('ext:native:toast', {
     text: name === undefined ? text : `${name}: ${text}`,
     type: 'warning',

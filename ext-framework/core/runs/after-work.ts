@@ -6,7 +6,7 @@ import type { DeviceExtBase } from '../base/device-ext-base';
  * Calls back once the machine has ended its work, whichever phone's that is, unless the link is lost meanwhile: the next
  * connection asks by itself. It may only have rested between two steps, and be at work again.
  */
-export function afterWork(ext: DeviceExtBase, isAtWork: () => boolean, then: () => void): void {
+export function afterWork(ext: DeviceExtBase, then: () => void, isAtWork = () => ext.isInProcessing): void {
   const { device } = ext;
   const stop = watch(
     () => ext.deviceInfo.connected === false || !isAtWork(),

@@ -84,7 +84,7 @@ export function useFirmwareWizard(ext: UpdatableExt, onClose: () => void) {
       return toast('info', 't7k_app.available_processing_equipment');
     }
     const refuse = () => toast('warning', 'device.firmware.busy_tips');
-    const isBusy = ext.isInProcessing || ext.isJobAtRest || ext.isCanUpgradeFirmware?.(false) === false;
+    const isBusy = ext.isInUse || ext.isCanUpgradeFirmware?.(false) === false;
     if (isBusy || (await firmware.run.isInstalling())) return refuse();
     // The last connection has found nothing, perhaps only because accessories were not back yet.
     const isDoubtful = currentStep.value === FAILED || firmware.checkResult === null;

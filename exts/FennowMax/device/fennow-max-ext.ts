@@ -277,7 +277,7 @@ export class FennowMaxExt extends FennowCalls {
     void this.firmware.run.start();
   }
   ensureIdle(): void {
-    if (this.isInProcessing || this.isJobAtRest) raiseCommonError(CommonError.BUSY);
+    if (this.isInUse) raiseCommonError(CommonError.BUSY);
   }
   override ensureAccessoryUpgradeAllowed(): void {
     this.ensureIdle();

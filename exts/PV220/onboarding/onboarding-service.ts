@@ -57,7 +57,7 @@ export class OnboardingService {
     this.offeredOn = ext.device;
     if (!ext.isMoving) return void ext.emitExtMsg('ext:onboarding:auto', {});
     const isOver = () => void this.offerAnew();
-    afterWork(ext, () => ext.isMoving, isOver);
+    afterWork(ext, isOver, () => ext.isMoving);
     // The phone that has begun it may be gone. What this one has left there ends by itself.
     if (!ext.runs.owes(ext.deviceInfo.currentDeviceMode ?? '')) offerToEndMode(ext);
   }

@@ -29,8 +29,8 @@ import {
   hasFilmInWork,
   initialInfo,
   isBakingOnly,
+  isMovingOrHot,
   isPrinting,
-  takesNoHand,
 } from '../film-info';
 import type { AvailabilityOptions, FilmPrinter } from '../film-printer';
 import { checkFilmFirmware, FilmPrinterFirmware, startFilmUpdate } from '../firmware/film-firmware';
@@ -205,7 +205,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
     return isPrinting(this.deviceInfo) && !isBakingOnly(this.deviceInfo);
   }
   override get isMoving(): boolean {
-    return takesNoHand(this.deviceInfo) || isResting(this);
+    return isMovingOrHot(this.deviceInfo) || isResting(this);
   }
   get isCloudOnly(): boolean {
     return Boolean(this.connector?.isMqttConnected);

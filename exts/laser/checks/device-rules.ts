@@ -91,7 +91,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   },
   boardFan: { check: ({ errorStatus }) => Boolean(errorStatus.boardFan), ...alarm('boardFan') },
 
-  isWorking: { check: (ext) => ext.isInProcessing || ext.orders.isSending('job') || ext.isJobAtRest },
+  isWorking: { check: (ext) => ext.isInUse || ext.orders.isSending('job') },
   isInGrave: { check: ({ isInGrave }) => isInGrave },
   focus: {
     check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',

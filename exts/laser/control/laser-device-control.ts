@@ -1,7 +1,7 @@
 import { ref } from 'vue';
 import { hasPassed, singleFlight, sleep } from '@/common/timing';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { isAtWork, isHandsOff } from '@/ext-framework/core/job/processing-state';
+import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
@@ -144,7 +144,7 @@ export class LaserDeviceControl extends ZAxis {
       const isStopped = isCommonError(error) && error.code === seriesErrors.FOCUS_INTERRUPT.code;
       if (showsFeedback && !isStopped) {
         // Another phone's job was quicker, and nobody reaches in for what is in its way.
-        const text = isHandsOff(ext) ? 'device.process.device_is_working' : 'device.lr320.z_reset_fail';
+        const text = ext.isInUse ? 'device.process.device_is_working' : 'device.lr320.z_reset_fail';
         ext.showMessage({ key: 'resetZFail', contentI18nKey: text, type: 'warning' });
       }
       if (ext.errorStatus.zAxisAbnormality) ext.onReceiveError(deviceErrorDescriptors(ext).zAxisAbnormality);

@@ -369,7 +369,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
   // What the machine must be at rest for.
 
   ensureIdle(): void {
-    if (this.isInProcessing || this.isJobAtRest) raiseCommonError(CommonError.BUSY);
+    if (this.isInUse) raiseCommonError(CommonError.BUSY);
   }
   override ensureAccessoryUpgradeAllowed(): void {
     if (this.isSleep) raiseCommonError(CommonError.DEVICE_SLEEPING);

@@ -7,11 +7,11 @@ import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { checkFlameAlarm } from '../flames/flame-alarm';
-import { afterJob } from './after-job';
 
 const BACKDROP_MS = 1000;
 
@@ -106,7 +106,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (!hostPage.KWS) engraving.takeUp();
     const canStop = !hostPage.KWS && engraving.isUnderWay;
     if (ext.isInProcessing && !canStop) {
-      afterJob(ext, async () => {
+      afterWork(ext, async () => {
         const isAligned = await ext.reader.ensureSecondOffsetFlag();
         if (isAligned === false) this.askToAlign();
       });

@@ -1,8 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { askForMachine } from '@/ext-framework/core/checks/machine-question';
+import { afterWork } from '@/ext-framework/core/runs/after-work';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
-import { afterJob } from '../events/after-job';
 
 type Phone = Pick<SabloMaxDevice, 'appContext' | 'storage' | 'deviceInfo'>;
 
@@ -29,7 +29,7 @@ export async function checkFlameAlarm(ext: SabloMaxDevice): Promise<void> {
     const configs = await ext.apis!.getConfigs!<LaserInfo | undefined>();
     if ((configs?.flameAlarm ?? true) || ext.runs.isUnderWay()) return;
     // It can't be switched on during a job, and that may be the calibration itself.
-    if (ext.isInProcessing) afterJob(ext, () => void checkFlameAlarm(ext));
+    if (ext.isInProcessing) afterWork(ext, () => void checkFlameAlarm(ext));
     else offerFlameAlarm(ext);
   } catch (error) {
     ext.logError('flame alarm', failureText(error));

@@ -105,7 +105,10 @@ export class PrintCaliService {
     if (last.base) {
       await giveBackCalibration(this.ext, last.base);
       this.kept.remove(TRIES);
-    } else this.kept.put({ ...last, sent: [] });
+      return;
+    }
+    // The printer had none, and what the phone keeps may be one of them.
+    this.kept.put({ ...last, sent: [] });
   }
 
   /** In steps of the charts' scales. */

@@ -1,4 +1,3 @@
-import { isHandsOff } from '@/ext-framework/core/job/processing-state';
 import type { SabloMaxDevice } from '../../device/sablo-max-device';
 import type { Engraving } from '../engraving';
 
@@ -7,7 +6,7 @@ const WORKING = 'device.process.device_is_working';
 /** The first pages have the user clear the bed. Marks that the machine has gone on with are stopped there. */
 export function mayOpenBed(ext: SabloMaxDevice, engraving?: Engraving): boolean {
   engraving?.takeUp();
-  if (!isHandsOff(ext) || engraving?.isUnderWay) return true;
+  if (!ext.isInUse || engraving?.isUnderWay) return true;
   ext.message.info(WORKING);
   // The report of its end may be lost: by the next tap it has told again.
   void ext.delivery.hearState();
@@ -16,4 +15,4 @@ export function mayOpenBed(ext: SabloMaxDevice, engraving?: Engraving): boolean 
 
 /** A page may be open already when another phone's job begins, or its focusing. */
 export const bedTexts = (ext: SabloMaxDevice, texts: readonly string[], isOwnWork = false) =>
-  (isHandsOff(ext) || ext.isMoving) && !isOwnWork ? [WORKING] : texts;
+  (ext.isInUse || ext.isMoving) && !isOwnWork ? [WORKING] : texts;

@@ -393,6 +393,15 @@ test.each<[string, string, (ext: SabloMaxExt) => unknown]>([
   await vi.waitFor(() => expect(page()).not.toContain(text));
 });
 
+test('the end of a job is not told any more once the next one has begun', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  const told = ext.pageViewConfig.processCompleteHandler();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  await told;
+  await sleep(0);
+  expect(document.body.textContent).not.toContain('process_burned_tip');
+});
+
 test('of the taps behind "start" only the second one of a double tap does not cancel the calibration of the camera', async () => {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt);

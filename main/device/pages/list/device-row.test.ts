@@ -20,4 +20,6 @@ test('of machines that look the same in the list each shows the end of its seria
     'Workshop (0001)',
   ]);
   expect(tell('Workshop', 'LR360A0003')).toBe('Workshop');
+  // No alarm may fail by what firmware tells as a number.
+  expect(tellApart({ name: 'Tarvo', snCode: 360_002 as never }, machines)).toBe('Tarvo (0002)');
 });

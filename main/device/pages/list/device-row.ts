@@ -21,13 +21,13 @@ export function nameInList(
   { deviceCode, deviceName, sn }: DeviceItem,
   devices: readonly DeviceItem[],
 ): string {
-  const isNamesake = (other: DeviceItem) =>
-    other.sn !== sn && other.deviceCode === deviceCode && other.deviceName === deviceName;
-  return sn && devices.some(isNamesake) ? `${deviceName} (${sn.slice(-4)})` : deviceName;
+  const sameModel = devices.filter((other) => other.deviceCode === deviceCode);
+  return tellApart({ snCode: sn, name: deviceName }, sameModel);
 }
 
 /** The same for a text about one of them, which does not show the model. */
 export function tellApart({ snCode, name = '' }: DeviceInfo, devices: readonly DeviceItem[]): string {
-  const isNamesake = ({ sn, deviceName }: DeviceItem) => sn !== snCode && deviceName === name;
-  return snCode && name && devices.some(isNamesake) ? `${name} (${snCode.slice(-4)})` : name;
+  const serial = String(snCode ?? '');
+  const isNamesake = ({ sn, deviceName }: DeviceItem) => sn !== serial && deviceName === name;
+  return serial && name && devices.some(isNamesake) ? `${name} (${serial.slice(-4)})` : name;
 }
