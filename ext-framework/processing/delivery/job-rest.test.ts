@@ -7,8 +7,9 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** It tells its state only when it is asked. As it rests, it has nothing to stop, and mostly names no task. */
-async function cancelAtRest({ isFound = false, isNamed = false } = {}) {
+async function cancelAtRest({ isFound = false, isNamed = false, framesAsJob = false } = {}) {
   const machine = createMachine({
+    framesAsJob,
     stop: async () => {
       if (state !== 'START_PROCESS') throw refusal;
       state = 'CANCEL_PROCESS';
@@ -62,6 +63,15 @@ test.each([
     expect(getState()).toBe('CANCEL_PROCESS');
   },
 );
+
+test('a cancelled job is stopped at its next step, told without a name, though the machine has refused a frame since', async () => {
+  const { delivery, pass, goOn, getState } = await cancelAtRest({ framesAsJob: true });
+  const refused = delivery.orderFrame(delivery.beginFrame(), () => Promise.reject(refusal));
+  await expect(refused).rejects.toBe(refusal);
+  goOn('');
+  await pass(20_000);
+  expect(getState()).toBe('CANCEL_PROCESS');
+});
 
 test('nor does it go on because the machine has refused that to the user', async () => {
   const { delivery, pass, goOn, getState } = await cancelAtRest({ isNamed: true });

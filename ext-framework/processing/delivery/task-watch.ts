@@ -94,8 +94,11 @@ export class TaskWatch {
   /** A frame is on its way. Where it is told as a job without a task, it would pass for one that was taken back. */
   noteFrame(): () => void {
     const takeBack = this.frames.note();
-    if (this.requests.isFraming) this.unwanted.noteNamelessFrame();
-    return takeBack;
+    const noteRefusal = this.requests.isFraming ? this.unwanted.noteNamelessFrame() : undefined;
+    return () => {
+      takeBack();
+      noteRefusal?.();
+    };
   }
 
   /** The machine still has a job that this app has sent before its new start. */

@@ -166,10 +166,15 @@ export class UnwantedWorks {
     if (this.get(frame)?.state !== 'unanswered') this.remove(frame);
   }
 
-  /** A frame is on its way that is told as a job without a task. */
-  noteNamelessFrame(): void {
-    for (const work of this.all)
-      if (work.kind === 'job' && work.state !== 'unanswered') work.isReplaced = true;
+  /** A frame is on its way that is told as a job without a task. The result is for one that was refused. */
+  noteNamelessFrame(): () => void {
+    const replaced = this.all.filter(
+      ({ kind, state, isReplaced }) => kind === 'job' && state !== 'unanswered' && !isReplaced,
+    );
+    for (const work of replaced) work.isReplaced = true;
+    return () => {
+      for (const work of replaced) work.isReplaced = false;
+    };
   }
 
   /** What is at work from now on was not meant by the stops before. */
