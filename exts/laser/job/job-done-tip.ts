@@ -4,6 +4,7 @@ import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 /** What the page of a job that is done tells, until the user closes it or the machine has its next job. */
 export async function showJobDoneTip(ext: DeviceExtBase): Promise<void> {
   const { extUi } = await import('@/ext-framework/widgets/ext-ui');
+  if (ext.isInProcessing) return;
   const toast = extUi.showToast({
     type: 'html',
     icon: 'info',

@@ -1,10 +1,13 @@
 import { ref, watch } from 'vue';
 import { isRecord } from '@/common/records';
+import { startLimit } from '@/common/timing';
 import { hostPage } from '@/ext-framework/contract/host-page';
+import { workingStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
+import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { withDeviceChecks } from '../checks/guard';
 import type { LaserWith } from '../device/laser-with';
@@ -17,6 +20,8 @@ import { findStartRefusal, parseRecord, type StartRefusal } from './start-checks
 const startChecks = withDeviceChecks('startProcess');
 /** The machine itself looks after key and door. */
 const ignoreKeys = ['flammability', 'usbKeyLock', 'gapClose'];
+/** Within this a machine has told that it has stopped. */
+const STOP_MS = 3000;
 
 /**
  * The safety-key mode ("MD"): with it on, the machine starts a job only with its key in place and the room's
@@ -79,7 +84,17 @@ export class MdModeManager {
   private onDoorOpened(): void {
     if (!this.supportAndEnable || !this.ext.isInProcessing || this.safetyDoorModalShown) return;
     this.safetyDoorModalShown = true;
-    showSafetyAlert(this.ext, 'safetyDoor');
+    this.tellStopped('safetyDoor');
+  }
+
+  /** By the alert the job was stopped, which the machine does by itself: somebody may walk up to a laser that burns on. */
+  private tellStopped(kind: 'machineLock' | 'safetyDoor'): void {
+    const { ext } = this;
+    showSafetyAlert(ext, kind);
+    startLimit(STOP_MS, async () => {
+      await ext.delivery.hearState();
+      if (workingStages.includes(ext.deviceInfo.currentStatus ?? '')) warnNotStopped(ext);
+    });
   }
 
   destroy(): void {
@@ -209,7 +224,7 @@ export class MdModeManager {
     if (level === 'notice' && module === 'LASER_HEAD' && type === 'PREPARED') {
       ext.updateDeviceInfo({ laserReady: true });
     }
-    if (module === 'MACHINE_LOCK_FOR_MD' && type === 'STOP') showSafetyAlert(ext, 'machineLock');
+    if (module === 'MACHINE_LOCK_FOR_MD' && type === 'STOP') this.tellStopped('machineLock');
   }
 
   showEmergencyStopModal(): void {

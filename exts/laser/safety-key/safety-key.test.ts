@@ -1,6 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { safetyKeySkus } from '../installation';
@@ -28,6 +29,22 @@ it('the open door is told once, until it closes again', () => {
     'ext:md:safetyAlert',
     expect.objectContaining({ kind: 'safetyDoor' }),
   );
+});
+
+it.each<[string, MachineState, boolean]>([
+  ['goes on', 'START_PROCESS', true],
+  ['has paused', 'PAUSE_PROCESS', false],
+])('behind the alert of the open door a laser that %s (%s) is warned of: %s', async (_, next, isTold) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext, emit } = createKeyLaser();
+  ext.md.updateMode(true);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS', gapClose: true };
+  ext.deviceInfo = { gapClose: false };
+  ext.deviceInfo = { currentStatus: next };
+  await vi.advanceTimersByTimeAsync(20_000);
+  const told = emit.mock.calls.map(([, payload]) => JSON.stringify(payload));
+  expect(told.some((text) => text.includes('not_stopped'))).toBe(isTold);
 });
 
 it.each([
