@@ -173,7 +173,8 @@ test('a job that was begun with another head while nobody listened is told to be
   Object.assign(machine.ways.switches!, { head: 3 });
   const told = vi.spyOn(ext, 'emitExtMsg');
   await ext.head.refresh();
-  const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
+  // Whoever reads that puts the other one in.
+  const warning = { text: 'device.task.working device.fennowmini.not_valid_head', type: 'warning' };
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
 });
 

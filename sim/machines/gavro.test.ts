@@ -373,7 +373,8 @@ describe('a job', () => {
     await ext.processManager.uploadGCode();
     switchTo({ module: 3 });
     machine.pressButton();
-    await vi.waitFor(() => expect(messages('ext:native:toast')).toHaveLength(1));
+    const text = 'device.task.working device.cm420.otherProcessHead';
+    await vi.waitFor(() => expect(messages('ext:native:toast')).toMatchObject([{ text }]));
     expect(ext.job!.state.stage).toBe('START_PROCESS');
   });
 

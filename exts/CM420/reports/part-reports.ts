@@ -1,5 +1,5 @@
 import { jobStages } from '@/ext-framework/contract/job-stages';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { showReachInWarning } from '@/ext-framework/core/messages/native-warning';
 import { invalidateCameraCalibration, probeCameraCalibration } from '../calibration/camera-calibration';
 import type { Cm420Ext, PartExt } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
@@ -39,7 +39,7 @@ export async function followNewHead(ext: Cm420Ext): Promise<void> {
  */
 export async function warnOfOtherHead(ext: Cm420Ext): Promise<void> {
   if (!jobStages.includes(ext.deviceInfo.currentStatus ?? '')) return;
-  if (await ext.processManager.isForAnotherHead()) showNativeWarning(ext, 'device.cm420.otherProcessHead');
+  if (await ext.processManager.isForAnotherHead()) showReachInWarning(ext, 'device.cm420.otherProcessHead');
 }
 
 /** During a frame the lid says nothing new. Inkjet jobs may run with the lid open. */

@@ -1,6 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { heldStages, jobStages } from '@/ext-framework/contract/job-stages';
-import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { showReachInWarning } from '@/ext-framework/core/messages/native-warning';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -133,7 +133,7 @@ export class FennowMaxProcessor {
       if (found === this.warnedOf) return;
       this.warnedOf = found;
       const { missingHead: head, hasOtherSupport } = parts;
-      if (head) showNativeWarning(ext, 'device.fennowmini.not_valid_head', { head });
+      if (head) showReachInWarning(ext, 'device.fennowmini.not_valid_head', { head });
       if (hasOtherSupport) tellOtherSupport(ext);
     } catch (error) {
       ext.logError('findOtherParts', failureText(error));

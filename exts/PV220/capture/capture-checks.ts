@@ -8,7 +8,12 @@ import { type MeshSize, PalletKind } from '../model/hardware';
 import { unlessAborted } from '../motion/cancellation';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
-import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
+import {
+  CAPTURE_BACKGROUND_CODE,
+  type CaptureCode,
+  CaptureFailure,
+  type CaptureFailureText,
+} from './capture-codes';
 
 export interface CaptureOptions {
   processingMode?: string;
@@ -53,10 +58,17 @@ export function assertFree(ext: UvPrinter): void {
  * While the head went home, another phone may have begun to print or to measure: each would move the plate away from under
  * the other's sensor.
  */
-export async function assertStillFree(ext: UvPrinter, signal: AbortSignal): Promise<void> {
-  const isResting = await unlessAborted(isAtRest(ext), signal);
+export async function assertStillFree(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
+  const resting = isAtRest(ext);
+  const isResting = await (signal ? unlessAborted(resting, signal) : resting);
   const i18nKey = findBusyKey(ext, 'scan') ?? (isResting ? undefined : 'device.pv220.task_running_wait');
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
+}
+
+/** Between two moves that another phone has ordered, nobody is to exchange the plate. */
+async function refusePlate(ext: UvPrinter, ...failure: [CaptureCode, CaptureFailureText?]): Promise<never> {
+  await assertStillFree(ext);
+  throw new CaptureFailure(...failure);
 }
 
 /** Answers how the plate that lies there is scanned. */
@@ -72,16 +84,16 @@ export async function resolvePlateAndScanMode(
   const pallet = await getCurrentPallet(ext);
   ext.logInfo('[pv220][capture] plate', { processingMode, meshSize, pallet });
   if (pallet === UNKNOWN) {
-    throw new CaptureFailure(code.boardDetectionFailed, { i18nKey: 'device.pv220.pallet_not_installed' });
+    return refusePlate(ext, code.boardDetectionFailed, { i18nKey: 'device.pv220.pallet_not_installed' });
   }
   if (!allowed.includes(pallet)) {
-    if (processingMode !== 'DTG_PRINT') throw new CaptureFailure(code.plateModeMismatch);
+    if (processingMode !== 'DTG_PRINT') return refusePlate(ext, code.plateModeMismatch);
     const i18nKey = 'device.pv220.pallet_dtg_mode_need_dtg';
-    throw new CaptureFailure(code.boardDetectionFailed, { i18nKey });
+    return refusePlate(ext, code.boardDetectionFailed, { i18nKey });
   }
   // Film is laid on either plate.
   if (processingMode === 'UV_PRINT' && meshSize && Number(meshSize) !== pallet) {
-    throw new CaptureFailure(code.plateModeMismatch);
+    return refusePlate(ext, code.plateModeMismatch);
   }
   return pallet === SMALL ? CisScanMode.SMALL_BOARD : CisScanMode.LARGE_BOARD;
 }

@@ -2,7 +2,8 @@ import { askTwice, hasPassed } from '@/common/timing';
 import { nameSet, type ValueOf } from '@/common/value-set';
 import type { CheckRule, CheckRules } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
-import { LINK_LOST_KEY } from '../calibration/failures';
+import { isAtRest } from '../calibration/checks';
+import { BUSY_KEY, LINK_LOST_KEY } from '../calibration/failures';
 import { requireSettings } from '../device/readings';
 import { WORKING_STATUSES } from '../model/device-states';
 import { UvSku } from '../model/hardware';
@@ -123,6 +124,13 @@ const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
     return findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
   }, NO_HEIGHT);
 
+/** Between two moves that another phone has ordered, nobody is to exchange the plate. */
+const ofPlate = (find: (ext: CheckedPrinter) => Promise<Finding>, usual?: (ext: CheckedPrinter) => string) =>
+  rule(async (ext) => {
+    const fault = await find(ext);
+    return fault && !(await isAtRest(ext)) ? BUSY_KEY : fault;
+  }, usual);
+
 /** What a new printer still lacks. */
 export function initSetupBlockKey(info: UvInfo): string | undefined {
   if (!info.initCaliComplete) return key('init_calibration_incomplete');
@@ -179,8 +187,8 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
     const { blocked, remainSec } = await isWhiteStirCooldownBlocking(ext);
     return blocked && (ext.formatMsg(key('white_stir_cooldown_toast'), { remainSec }) || true);
   }),
-  detectCanvasPallet: rule(isOtherPlateChosen, told(key('plate_validation_failed_tip'))),
-  detectPallet: rule(findPlateFault),
+  detectCanvasPallet: ofPlate(isOtherPlateChosen, told(key('plate_validation_failed_tip'))),
+  detectPallet: ofPlate(findPlateFault),
   detectBigBoardHeight: measuredBy(measureBoard),
   detectHeight: measuredBy(measureHeight, BETWEEN_MOVES_MS),
 };

@@ -1,3 +1,5 @@
+import { isAtRest } from '../calibration/checks';
+import { BUSY_KEY } from '../calibration/failures';
 import { findBusyKey } from '../checks/busy';
 import { isHeadSleeping } from '../checks/heads';
 import { verifyPlateMatch } from '../checks/plates';
@@ -96,8 +98,11 @@ export const checkPlate: Check = async (ext, options) => {
     ext.logError(`${TAG} verifyPlateMatch error`, error);
   }
   if (isThere) return;
-  // Nobody is to exchange the plate of a print that has begun since the first look.
-  if (!isPrepared) await checkBusy(ext, options);
+  // Nobody is to exchange the plate of a print that has begun since the first look, nor between two moves of another phone.
+  if (!isPrepared) {
+    await checkBusy(ext, options);
+    if (!(await isAtRest(ext))) throw new InspectionRefusal(BUSY_KEY);
+  }
   ext.logInfo('[pv220][dtg-dtf][debug] plate mismatch', { plate, key });
   throw new InspectionRefusal(key);
 };

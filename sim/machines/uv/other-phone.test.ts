@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import type { Ext } from '@/exts/PV220';
 import { openMode } from '@/exts/PV220/calibration/borrowed-states';
 import { offerToEndMode } from '@/exts/PV220/checks/busy';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import { sleepPhone } from '../fast-clock';
 import { after, startTestPrinter } from './test-printer';
 
@@ -72,6 +74,23 @@ test('the set-up, which sends a hand to plate and heads, is offered behind what 
   await ended;
   await offered;
   expect(await ext.inkGuide.restore()).toBe(0);
+});
+
+test.each<[string, (ext: Ext) => Promise<unknown>]>([
+  ['photo', (ext) => ext.services.capture.captureBackground({ meshSize: 1 })],
+  ['inspection', (ext) => ext.nozzleInspection({ head: 1, plate: 'big' })],
+  ['print', (ext) => prePrintingCheck(ext, () => 'printed').catch((refusal) => refusal)],
+])('no %s has the plate exchanged between two moves of another phone', async (_, begin) => {
+  const { ext } = await connect(openDoors);
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
+  const { deviceControl } = (await connect(openDoors)).ext;
+  await deviceControl.homeAllAxes();
+  const refused = begin(ext);
+  await after(1000);
+  for (let move = 0; move < 4; move++) await deviceControl.homeAllAxes();
+  expect(JSON.stringify(await refused)).not.toContain('plate_');
+  await after(10_000);
+  expect(JSON.stringify(await begin(ext))).toContain('plate_');
 });
 
 test('a printer that goes home behind the end of a calibration is let go', async () => {
