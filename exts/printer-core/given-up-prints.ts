@@ -1,4 +1,5 @@
 import { hasPassed } from '@/common/timing';
+import { mayBeRefusal } from '@/ext-framework/core/errors/order-failures';
 import { StoredRecords } from './stored-records';
 
 /** So long counts what the app has last known of a print. Later its user has seen it go on, and let it. */
@@ -38,5 +39,18 @@ export class GivenUpPrints {
   forget(taskId: string): void {
     this.open.delete(taskId);
     this.kept.remove(taskId);
+  }
+
+  /** For a print whose cancel has failed before, and that is wanted now. */
+  async start<T>(taskId: string, order: () => Promise<T>): Promise<T> {
+    const isCancelled = this.has(taskId);
+    this.forget(taskId);
+    try {
+      return await order();
+    } catch (error) {
+      // The printer may only rest, and go on by itself.
+      if (isCancelled && mayBeRefusal(error)) this.confirm(taskId);
+      throw error;
+    }
   }
 }

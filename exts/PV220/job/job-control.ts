@@ -1,7 +1,6 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { mayBeRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { settleCopies } from '@/ext-framework/processing/delivery/roads';
 import type { LastWord } from '../../printer-core/last-word';
@@ -115,19 +114,10 @@ export class JobControl implements TaskCommands {
     const action = pausedStages.includes(stage) ? 'RESUME' : 'START';
     await this.unconfirmed.start(taskId, {
       send,
-      order: async () => {
-        const { givenUp } = this.ext.taskQueue;
-        const isCancelled = givenUp.has(taskId);
-        // Its cancel has failed before, and now it is wanted.
-        givenUp.forget(taskId);
-        try {
-          return await this.ext.apis!.processingControl({ params: { action } });
-        } catch (error) {
-          // The printer may only rest, and go on by itself.
-          if (isCancelled && mayBeRefusal(error)) givenUp.confirm(taskId);
-          throw error;
-        }
-      },
+      order: () =>
+        this.ext.taskQueue.givenUp.start(taskId, () =>
+          this.ext.apis!.processingControl({ params: { action } }),
+        ),
       isPrinting: () => this.isPrinting(taskId),
     });
   }

@@ -107,11 +107,7 @@ export class FilmPrintProcessor {
     const { changes } = taskController;
     const answer = await this.unconfirmed.start(taskId, {
       send,
-      order: () => {
-        // Its cancel has failed before, and now it is wanted.
-        this.keptCancels.forget(taskId);
-        return this.ext.apis!.startTask();
-      },
+      order: () => this.keptCancels.start(taskId, () => this.ext.apis!.startTask()),
       isPrinting: async () => (await this.askStage(taskId)) === 'START_PROCESS',
     });
     taskController.started = { id: taskId, changes };

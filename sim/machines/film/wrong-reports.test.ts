@@ -270,6 +270,20 @@ test.each(['behind', 'ahead of'])('so does one whose app is closed %s its answer
   expect(machine.ways.phase!()).toBe('idle');
 });
 
+test('so does one behind which the printer has refused to go on to the next start of the app', async () => {
+  const ext = await startApp('PV210');
+  await print(ext);
+  const [{ id }] = ext.taskController.deviceTasks as [{ id: string }];
+  restBetweenSteps('P_IDLE', 6000, refuse);
+  machine.ways.calls!.new!['GET /task/start'] = refuse;
+  await ext.processManager.cancel();
+  closeApp(ext);
+  const next = await startApp('PV210');
+  await expect(next.processor.startProcessing(id, 'PAUSE_PROCESS')).rejects.toMatchObject({ code: 404 });
+  await after(20_000);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
 test('but a print that its user has gone on with behind a failed cancel outlives the app', async () => {
   const ext = await startApp('PV210');
   await print(ext);
