@@ -1,7 +1,7 @@
 import { ownEntry } from '@/common/records';
 import { sleep } from '@/common/timing';
 import { trackProcessingResult, trackToast } from '@/ext-framework/core/log/track-usage';
-import { showReachInWarning } from '@/ext-framework/core/messages/native-warning';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import type { FilmPrinter } from '../film-printer';
 import { isEnded } from '../task-list/film-task';
 import { shownPrintOf } from '../task-list/shown-print';
@@ -100,7 +100,7 @@ export async function followFilm(ext: FilmPrinter, type: string, taskId: unknown
   if (shown.id === firstTaskId && isEnded(shown)) return;
   const message = 'device.pv210.adjust_film_keep';
   ext.showToast('warning', message);
-  showReachInWarning(ext, message);
+  showNativeWarning(ext, message);
   ext.emit('UPDATE_STEP', 'WAIT_START');
   ext.taskController.updateCurrentTaskStatus(firstTaskId, 'WAIT_START');
   trackToast({ name: 'adjustFilmReminder', fail_reason: type });
