@@ -2,7 +2,7 @@ import { ref, watch } from 'vue';
 import { isRecord } from '@/common/records';
 import { startLimit } from '@/common/timing';
 import { hostPage } from '@/ext-framework/contract/host-page';
-import { workingStages } from '@/ext-framework/contract/job-stages';
+import { unpausedStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { sendSettings } from '@/ext-framework/core/base/write-settings';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
@@ -93,7 +93,7 @@ export class MdModeManager {
     showSafetyAlert(ext, kind);
     startLimit(STOP_MS, async () => {
       await ext.delivery.hearState();
-      if (workingStages.includes(ext.deviceInfo.currentStatus ?? '')) warnNotStopped(ext);
+      if (unpausedStages.includes(ext.deviceInfo.currentStatus ?? '')) warnNotStopped(ext);
     });
   }
 

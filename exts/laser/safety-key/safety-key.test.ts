@@ -33,6 +33,7 @@ it('the open door is told once, until it closes again', () => {
 
 it.each<[string, MachineState, boolean]>([
   ['goes on', 'START_PROCESS', true],
+  ['warms up for the next step', 'HEAT_STARTED', true],
   ['has paused', 'PAUSE_PROCESS', false],
 ])('behind the alert of the open door a laser that %s (%s) is warned of: %s', async (_, next, isTold) => {
   vi.useFakeTimers();
