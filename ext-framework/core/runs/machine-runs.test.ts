@@ -104,23 +104,26 @@ test.each([{ isUrgent: true }, { isFixedInJobs: true }])(
   },
 );
 
-test('of a value that the machine had never told none is given back, nor does a job wait for it', async () => {
-  const { runs, light } = setUp();
-  const write = vi.fn(async (value?: number) => {
-    if (value === undefined) throw { code: 400 };
-  });
-  const untold: Borrowed<number | undefined> = {
-    ...light,
-    isFixedInJobs: true,
-    former: () => undefined,
-    write,
-  };
-  const run = runs.begin('measure');
-  await run.borrow(untold, 0);
-  await run.end();
-  await runs.takeBackForJob();
-  expect(write.mock.calls).toEqual([[0]]);
-});
+test.each([undefined, null])(
+  'of a value that the machine has told as %s none is given back, nor does a job wait for it',
+  async (none) => {
+    const { runs, light } = setUp();
+    const write = vi.fn(async (value?: number | null) => {
+      if (value === none) throw { code: 400 };
+    });
+    const untold: Borrowed<number | undefined | null> = {
+      ...light,
+      isFixedInJobs: true,
+      former: () => none,
+      write,
+    };
+    const run = runs.begin('measure');
+    await run.borrow(untold, 0);
+    await run.end();
+    await runs.takeBackForJob();
+    expect(write.mock.calls).toEqual([[0]]);
+  },
+);
 
 test('what the run has measured and what the user has set since stay', async () => {
   const scene = setUp();
