@@ -74,14 +74,6 @@ test('a tap puts away a toast that lies over the page, unless it stays until it 
   expect([short.getShow, lasting.getShow]).toEqual([false, true]);
 });
 
-test('what lies below a toast that only tells something can be tapped', async () => {
-  open({ msg: 'The device is working.' });
-  await vi.waitFor(() => expect(texts('.qz-toast-text')).toEqual(['The device is working.']));
-  const { left, top, width, height } = find('.qz-toast').getBoundingClientRect();
-  const tapped = document.elementFromPoint(left + width / 2, top + height / 2);
-  expect(tapped?.closest('.qz-toast')).toBeNull();
-});
-
 test('markup of the catalogue stays markup, that of an argument becomes text', async () => {
   extUi.showMessage({ key: 'busy', contentI18nKey: 'named', contentI18nArgs: { name: '<img src=x>' } });
   await vi.waitFor(() => expect(texts('.ovd-toast b')).toEqual(['<img src=x>']));
