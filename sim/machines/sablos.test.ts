@@ -425,6 +425,21 @@ describe('a job', () => {
     });
   });
 
+  test('does not begin when the lid is opened behind the check of its start', async () => {
+    const { ext, machine } = await connect();
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
+    ext.updateAddonStatus({ gapStatus: undefined });
+    const { getPeripheralStatus: ask } = ext.deviceCommandPort;
+    vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
+      const answer = await ask();
+      machine.setSwitches({ lidOpen: true });
+      await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBe(true));
+      return answer;
+    });
+    await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+    expect(machine.job.phase).toBe('ready');
+  });
+
   test('is not refused for a key that was put back while the machine was asked for it', async () => {
     const { ext, machine } = await connect();
     machine.setSwitches({ keyInserted: false });

@@ -158,8 +158,8 @@ export class Lr310ProcessingJob {
     if (upload.isNewest) processManager.completeUploadLifecycle();
   }
 
-  /** While the program was sent somebody may have opened the lid. The machine would keep a job that has failed. */
-  private assertMayStart(mayBeOpen: boolean): void {
+  /** Since the checks somebody may have opened the lid. The machine would keep a job that has failed. */
+  assertMayStart(mayBeOpen = false): void {
     const { addonStatus, deviceInfo } = this.ext;
     if (addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
     const isOpen = addonStatus.gapStatus === true && toFlag(deviceInfo.gapCheck) !== false;

@@ -112,8 +112,14 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
         onUploadProgress: onProgress && ((event) => onProgress(shareOf(event))),
       }),
     /** Starts the job that waits on the machine, or goes on with a paused one. */
-    startProcessing: (taskId?: string) =>
-      ext.delivery.start(() => command(wire.START_PROCESS), taskId, assertClosed),
+    startProcessing(taskId?: string): Promise<void> {
+      const start = async () => {
+        // Behind its checks it may have waited for a slow answer, or for a stop.
+        ext.processingJob.assertMayStart();
+        await command(wire.START_PROCESS);
+      };
+      return ext.delivery.start(start, taskId, assertClosed);
+    },
     pauseProcessing: () => ext.delivery.pause(),
     /** Also ends an upload that is on its way. */
     cancelProcessing: () => ext.processManager.cancel(),
