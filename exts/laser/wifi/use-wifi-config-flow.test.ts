@@ -44,10 +44,13 @@ test('a machine that takes the password and then keeps silent has not refused it
   expect(flow.inputPwdError).toBe('device.setting.req_timeout');
 });
 
-test('a machine at work stays in the network through which another phone may have to stop it', async () => {
+test.each<[string, (ext: ReturnType<typeof createFakeLaser>) => unknown]>([
+  ['at work', ({ deviceInfo }) => Object.assign(deviceInfo, { currentStatus: 'START_PROCESS' })],
+  ['between two steps', ({ delivery }) => vi.spyOn(delivery, 'isJobAtRest', 'get').mockReturnValue(true)],
+])('a machine %s stays in the network through which another phone may have to stop it', async (_, burn) => {
   const configWifi = vi.fn();
   const { ext, flow } = start('', '', configWifi);
-  ext.deviceInfo.currentStatus = 'START_PROCESS';
+  burn(ext);
   await flow.handleConfigWifi(PASSWORD);
   expect(flow.inputPwdError).toBe('device.process.device_is_working');
   expect(configWifi).not.toHaveBeenCalled();

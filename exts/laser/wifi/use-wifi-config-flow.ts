@@ -29,14 +29,7 @@ const PAUSE_MS = 2000;
 
 type Laser = Pick<
   SabloMaxDevice,
-  | 'apis'
-  | 'connected'
-  | 'deviceInfo'
-  | 'initDeviceInfo'
-  | 'isInProcessing'
-  | 'logInfo'
-  | 'logError'
-  | 'message'
+  'apis' | 'connected' | 'deviceInfo' | 'initDeviceInfo' | 'isInUse' | 'logInfo' | 'logError' | 'message'
 >;
 
 /** Hands a network's name and password to a machine on the cable, and waits until it has joined. */
@@ -88,7 +81,7 @@ export function useWifiConfigFlow(ext: Laser, translate: (key: string) => string
 
   async function handleConfigWifi(passwd: string) {
     // Whoever follows the job through the former network could no longer stop it.
-    if (ext.isInProcessing) {
+    if (ext.isInUse) {
       flow.inputPwdError = translate('device.process.device_is_working');
       return;
     }
