@@ -969,12 +969,13 @@ test('a machine on the USB port goes on over the network when its cable is pulle
 });
 
 test.each([
-  ['before', 'LAN'],
-  ['before', 'cable'],
-  ['behind', 'LAN'],
+  ['at work', 'before', 'LAN'],
+  ['at work', 'before', 'cable'],
+  ['at work', 'behind', 'LAN'],
+  ['between two steps of its job', 'behind', 'LAN'],
 ])(
-  'a machine that is lost at work %s the next tap comes back, or nobody could stop it (%s)',
-  async (when, road) => {
+  'a machine that is lost %s, %s the next tap, comes back, or nobody could stop it (%s)',
+  async (work, when, road) => {
     const USB = '172.25.3.1';
     const machines = { ...twoMachines(), [USB]: new FakeMachine('LR330', 'SNA') };
     const { list, manager, rows, tap, wait } = await createWorld(machines);
@@ -982,7 +983,7 @@ test.each([
     list.allDevices = [first!, second!];
     const isOnCable = road === 'cable';
     const ext = await tap(isOnCable ? { ...first!, id: USB, ip: USB, usbIp: USB, isBind: false } : first);
-    Object.assign(ext, { hasJob: true });
+    Object.assign(ext, work === 'at work' ? { hasJob: true } : { isHeadAtJob: true });
     const lose = () => machines[isOnCable ? USB : A]!.unplug();
     if (when === 'before') lose();
     await tap(second);

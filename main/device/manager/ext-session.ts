@@ -32,8 +32,8 @@ export async function settleStart(connector: DeviceConnector): Promise<void> {
   await starting.get(connector)?.catch(() => undefined);
 }
 
-const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing }: Ext) =>
-  !isVisited && (isInPVProcessing ?? isInProcessing);
+const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing, isHeadAtJob }: Ext) =>
+  !isVisited && (isInPVProcessing ?? (isInProcessing || isHeadAtJob));
 
 /** An extension on the connection to its device, until the device is lost. */
 export class ExtSession {
