@@ -38,6 +38,9 @@ export const movingStages = stages(
   'AUTOFOCUS',
 );
 
+/** The head measures or moves by hand: that is neither the next step of a job nor the end of its rest. */
+export const measuringStages = stages('AUTOFOCUS', 'MEASURE', 'P_MEASURE');
+
 /** The machine takes nothing else on. */
 export const busyStages = stages(...JOB, 'drain', 'HEAT_STARTED', 'P_MEASURE');
 

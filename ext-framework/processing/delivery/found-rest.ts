@@ -1,5 +1,5 @@
 import { hasPassed } from '@/common/timing';
-import { LONGEST_REST_MS } from '../../contract/job-stages';
+import { LONGEST_REST_MS, measuringStages } from '../../contract/job-stages';
 import type { Work } from './job-requests';
 
 /** A machine that is idle as it is found may only rest between two steps of a job of which this app knows nothing. */
@@ -54,7 +54,8 @@ export class FoundRest {
   follow(state: string): boolean {
     // It may warm up first, for longer than it rests.
     if (state === 'HEAT_STARTED' && this.isCancelled) this.foundAt = Date.now();
-    if (['', 'IDLE', 'DISCONNECT', 'HEAT_STARTED', 'HEAT_STOPED'].includes(state)) return false;
+    if (['', 'IDLE', 'DISCONNECT', 'HEAT_STARTED', 'HEAT_STOPED', ...measuringStages].includes(state))
+      return false;
     if (state === 'BEFORE_START' && this.isCancelled) {
       this.hasWaited = true;
       return false;

@@ -302,13 +302,14 @@ test('a job that is paused as it rests gives way to nothing else, until it is ca
 test.each([
   ['goes on with a job', ['START_PROCESS'], 'stop'],
   ['warms up for the next step', ['HEAT_STARTED', 'HEAT_STOPED', 'START_PROCESS'], 'stop'],
+  ['ends its measurement, and goes on with a job', ['IDLE', 'START_PROCESS'], 'stop', 'AUTOFOCUS'],
   ['refuses the next job, and goes on with one', ['refusal', 'START_PROCESS'], 'stop'],
   ['is given one by another phone', ['BEFORE_START', 'START_PROCESS'], undefined],
   ['warms up for another phone’s', ['BEFORE_START', 'HEAT_STARTED', 'START_PROCESS'], undefined],
-])('a cancel behind the connection to an idle machine, which then %s', async (_, states, halt) => {
+])('a cancel behind the connection to a machine, which then %s', async (_, states, halt, at = 'IDLE') => {
   const { ext, delivery, heard, report, pass } = createMachine({ tellsState: true });
   ext.emit('connected');
-  report('IDLE');
+  report(at);
   await delivery.cancel();
   await pass(10_000);
   heard.length = 0;

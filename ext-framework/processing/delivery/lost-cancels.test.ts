@@ -53,6 +53,22 @@ test('a stop that a busy machine has lost is not given up when it refuses the ne
   expect(heard.length).toBeGreaterThan(2);
 });
 
+test('a job is still stopped whose machine was lost right behind its answer to a second cancel', async () => {
+  const { delivery, heard, pass, report } = createMachine({
+    isStopped: () => sleep(1000).then(() => Promise.reject(new Error('timeout'))),
+  });
+  report('START_PROCESS', 'T1');
+  const cancelled = settled(delivery.cancel());
+  await pass(500);
+  void settled(delivery.cancel());
+  report('DISCONNECT', 'T1');
+  await pass(500);
+  expect(await cancelled).toMatch('may still');
+  heard.length = 0;
+  report('START_PROCESS', 'T1');
+  expect(heard).toEqual(['stop']);
+});
+
 test('a lost cancel, confirmed by the next one, leaves the next job alone', async () => {
   let stop = () => Promise.reject(new Error('timeout'));
   const { delivery, heard, order, pass, report } = createMachine({ stop: () => stop() });

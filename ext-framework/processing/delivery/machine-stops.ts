@@ -135,13 +135,18 @@ export abstract class MachineStops extends MachinePauses {
       return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
     };
     this.isStopConfirmed = false;
-    if (!(await hasStopped())) {
-      // One that is about to end may refuse it.
-      await this.ask('stop', kind).catch((error) => {
-        if (!isRefusal(error)) throw error;
-      });
+    try {
+      if (!(await hasStopped())) {
+        // One that is about to end may refuse it.
+        await this.ask('stop', kind).catch((error) => {
+          if (!isRefusal(error)) throw error;
+        });
+        if (!(await hasStopped())) throw new Error('the machine keeps its job');
+      }
+    } catch (error) {
+      // Another tap's stop may have been answered meanwhile, and that is no more certain.
       this.isStopConfirmed = false;
-      if (!(await hasStopped())) throw new Error('the machine keeps its job');
+      throw error;
     }
     this.isStopConfirmed = true;
     // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.

@@ -1,5 +1,12 @@
 import { HEARD_MS, hasPassed, pause, startLimit, succeeds } from '@/common/timing';
-import { begunStages, dueStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
+import {
+  begunStages,
+  dueStages,
+  endStages,
+  LONGEST_REST_MS,
+  measuringStages,
+  workingStages,
+} from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { currentProcessingState, isFramingState, warmsWithoutJob } from '../../core/job/processing-state';
@@ -146,7 +153,7 @@ export class TaskWatch {
 
   /** The same for a job that was never seen at work. Answers whether there may be one. */
   haltFoundJob(): boolean {
-    return ['', 'IDLE'].includes(this.lastState) && this.unwanted.cancelFound();
+    return ['', 'IDLE', ...measuringStages].includes(this.lastState) && this.unwanted.cancelFound();
   }
 
   /** What was sent last was stopped before the machine has told of it. */
