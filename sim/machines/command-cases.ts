@@ -191,6 +191,14 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       expect(faults).toEqual([]);
     });
 
+    test('is not started through the cloud alone, as nobody may be there', async () => {
+      const { ext, job, machine, showOwnJob } = await connect(line);
+      await showOwnJob();
+      leaveLan(ext, machine);
+      await outcome(job.start(OWN));
+      expect(machine.job.phase).toBe('ready');
+    });
+
     test.each(roads)('is stopped again when it answers a stop and burns on, over %s', async (_, takeRoad) => {
       const { ext, job, machine, showOwnJob, becomes } = await connect(line);
       await showOwnJob();
@@ -546,12 +554,12 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
     test("is not shown at this phone's job when it is at another's, also if the end of the first got lost", async () => {
       machines.machineOf(line.sn).configs.taskId = OTHERS;
-      const { ext, job, machine, showOwnJob, giveJob, becomes } = await connect(line);
+      const { job, machine, showOwnJob, giveJob, becomes } = await connect(line);
       await showOwnJob();
       machine.pressButton();
       await becomes('START_PROCESS');
       await sleep(SETTLING);
-      expect(job.state).toMatchObject({ taskId: OWN, isLocalTask: Boolean(ext.processManager) });
+      expect(job.state).toMatchObject({ taskId: OWN, isLocalTask: true });
       const reports = vi.spyOn(machine, 'notice').mockReturnValue();
       machine.job.finish();
       await sleep(SETTLING);

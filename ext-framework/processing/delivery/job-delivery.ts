@@ -2,7 +2,8 @@ import { sleep, startLimit, succeeds } from '@/common/timing';
 import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { raiseCommonError } from '../../core/checks/common-error';
+import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotTaken, isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isAtWork, isProcessingState } from '../../core/job/processing-state';
 import { isStateTold } from './ask-state';
@@ -209,6 +210,8 @@ export class JobDelivery {
     const { taskAtWork } = this;
     await check?.();
     signal.throwIfAborted();
+    // Nobody may be there. What was begun there may go on.
+    if (this.isJobWaiting && isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
     const undo = wasBegun ? 'pause' : 'revoke';
     const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
     await this.line.transfer(order, async (onWhole) => {
