@@ -799,6 +799,52 @@ describe('a job', () => {
     expect(await answer()).toBe('goes on');
   });
 
+  test.each(['waits', 'is paused'])(
+    'that %s does not go on by the alarm of a flame in the one before',
+    async (how) => {
+      const { ext } = await connect();
+      const run = async (taskId: string) => {
+        machine.job.prepare({ kind: 'processing', taskId });
+        await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+        if (how === 'waits' && taskId === 'T2') return;
+        machine.job.start();
+        await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+      };
+      onTestFinished(() => switchTo({ flame: false }));
+      await run('T1');
+      switchTo({ flame: true });
+      await vi.waitFor(() => expect(ext.deviceErrorManager.hasFlame).toBe(true));
+      switchTo({ flame: false });
+      machine.job.stop();
+      await run('T2');
+      machine.job.pause();
+      const { phase } = machine.job;
+      await expect(ext.continueProcessingAfterFlame()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+      expect([machine.job.phase, ext.deviceErrorManager.hasFlame]).toEqual([phase, false]);
+    },
+  );
+
+  test('that a flame has stopped does not go on through the cloud alone', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    onTestFinished(() => switchTo({ flame: false }));
+    switchTo({ flame: true });
+    await vi.waitFor(() => expect(ext.deviceErrorManager.hasFlame).toBe(true));
+    machine.job.pause();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+    leaveLan(ext, machine);
+    for (const goOn of [
+      () => ext.continueProcessingAfterFlame(),
+      () => ext.processManager.continueProcess(),
+    ]) {
+      await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+    }
+    expect(machine.job.phase).toBe('paused');
+    await ext.processManager.cancelProcessing();
+    expect(machine.job.phase).toBe('idle');
+  });
+
   test('is refused for what stands in its way', async () => {
     const { ext } = await connect();
     const refused = (options = {}) =>

@@ -9,9 +9,11 @@ const isTold = (value: unknown) => value !== undefined && value !== null && valu
 export class AlarmReports {
   /** Whether the native screen of the job is covered. */
   toldReset?: { instanceId: string; resetting: boolean };
+  /** The job in which the last flame was seen. */
+  flamedTask = '';
 
   constructor(
-    private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError'>,
+    private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError' | 'status'>,
   ) {}
 
   /** Raises what the machine reports, one alarm or a list of them. */
@@ -29,6 +31,7 @@ export class AlarmReports {
       }
       if (isUnlistedAlarm(mapped)) ext.logWarn('reportDeviceAlarms: unlisted code', item);
       const { hostCode, emitLevel, ...alarm } = mapped;
+      if (alarm.fireLevel) this.flamedTask = ext.status.reportedTaskId;
       const msg = isTold(message) && { msg: String(message) };
       ext.onReceiveError({ ...alarm, ...msg, code: hostCode, level: emitLevel });
     }

@@ -4,6 +4,7 @@ import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
+import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { ToldOfJob } from '@/ext-framework/core/state/told-of-job';
@@ -11,6 +12,7 @@ import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
 import type { PageUpload } from '@/ext-framework/processing/controller/processing-ext';
 import { JobDelivery } from '@/ext-framework/processing/delivery/job-delivery';
+import { otherJob } from '@/ext-framework/processing/delivery/meant-job';
 import { isSeenToPause } from '@/ext-framework/processing/delivery/seen-end';
 import { MinimizedProcessManager } from '@/ext-framework/processing/process-manager/minimized-process-manager';
 import { publishJob } from '@/ext-framework/processing/process-manager/publish-job';
@@ -202,6 +204,10 @@ export class Cm420Ext extends Cm420Calls {
   }
   async continueProcessingAfterFlame(): Promise<void> {
     this.confirmAfterFlame();
+    const { alarms, delivery } = this;
+    // Somebody may have seen to the flame from another phone: by now the next job waits for its button, or he has paused it.
+    if (delivery.isJobWaiting) raiseCommonError(otherJob);
+    delivery.assertStillAt(alarms.flamedTask, alarms.flamedTask);
     try {
       await this.processManager.continueProcess();
     } catch (error) {

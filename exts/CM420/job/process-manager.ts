@@ -259,6 +259,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     };
     const check = async () => {
       if (await this.isForAnotherHead()) raiseCommonError(headChanged);
+      const { alarms, status } = this.ext;
+      // Somebody has to see at the machine that nothing burns.
+      if (alarms.flamedTask && alarms.flamedTask === status.reportedTaskId) assertInLan(this.ext);
     };
     return this.ext.delivery.start(send, taskId, check, upload);
   }
