@@ -107,6 +107,16 @@ test('ignored codes and errors without a code are dropped', () => {
   expect(codes(manager)).toEqual(['A']);
 });
 
+test('an ignored error that has ended is told when it comes again', () => {
+  const manager = createManager();
+  for (const _ of [1, 2]) {
+    manager.insertDeviceError({ code: 'LID' });
+    expect(codes(manager)).toEqual(['LID']);
+    manager.handleIgnoreEvent();
+    manager.withdrawError('LID');
+  }
+});
+
 const strict = { id: 'Brisel' };
 
 test.each<[string, Parameters<typeof createManager>[0], DeviceException, object]>([

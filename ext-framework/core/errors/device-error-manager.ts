@@ -121,8 +121,9 @@ export class DeviceErrorManager {
     this.showFirstError();
   }
 
-  /** The machine has told that its cause is gone. */
+  /** The machine has told that its cause is gone. When it comes again it is news, also to who has ignored it. */
   withdrawError(identity: string): void {
+    this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
     this.drop((error) => identityOf(error) === identity);
   }
 
