@@ -7,6 +7,7 @@ export const CANCELLED = 'CANCELLED';
 export const LINK_LOST_KEY = 'device.pv220.onboarding.link_lost';
 export const BUSY_KEY = 'device.pv220.task_running_wait';
 export const LID_KEY = 'device.pv220.close_lid_before_calibration';
+export const AXIS_MOVED_KEY = 'device.pv220.5031';
 
 /** A calibration has failed with a code by which the native screens know what to say. */
 export class CalibrationFailure<Code extends string = string> extends Error {

@@ -1,12 +1,11 @@
 import { watch } from 'vue';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
-import { isAxisAlarm } from '../state/alarm-catalogue';
 import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, isLanLost, runToEnd } from './run-alone';
-import { type CalibrationStep, runSteps } from './run-steps';
+import { axisAlarms, type CalibrationStep, runSteps } from './run-steps';
 
 /** How it ends is told later. */
 export interface StartAck {
@@ -40,10 +39,6 @@ export interface CalibrationPlan<Name extends string> {
 }
 
 const ALREADY_RUNNING = 'ALREADY_RUNNING';
-
-/** The printer says so until they are home again. */
-const areAxesMoved = ({ shownAlarms }: HomingPrinter) =>
-  [...shownAlarms].some((identity) => isAxisAlarm(identity.split(':')[0]!));
 
 /** A calibration of several steps in the background. It can be taken up at any of them. */
 export class ResumableCalibration<Name extends string> {
@@ -99,7 +94,7 @@ export class ResumableCalibration<Name extends string> {
     const work = async (signal: AbortSignal) => {
       await plan.prepare?.();
       signal.throwIfAborted();
-      const first = from && this.isHomed && !areAxesMoved(ext) ? this.lift : this.home;
+      const first = from && this.isHomed && !axisAlarms(ext).length ? this.lift : this.home;
       const last = until ? [] : [{ run: async (signal: AbortSignal) => plan.conclude?.(signal) }];
       await runSteps<Name>(ext, signal, [first, ...steps, ...last], (name) => {
         current = name;
@@ -112,6 +107,7 @@ export class ResumableCalibration<Name extends string> {
   }
 
   private readonly home: CalibrationStep<Name> = {
+    isHoming: true,
     run: async (signal) => {
       this.isHomed = false;
       await homeAllAxes(this.ext, signal, (reason) => {

@@ -1,14 +1,21 @@
 import { wakeForMove } from '../checks/sleeping';
 import { clearLiftHeightData } from '../motion/lift-height';
+import { isAxisAlarm } from '../state/alarm-catalogue';
 import type { UvPrinter } from '../uv-printer';
 import { withCalibrationMode } from './calibration-mode';
-import { CalibrationFailure } from './failures';
+import { AXIS_MOVED_KEY, CalibrationFailure } from './failures';
 
 export interface CalibrationStep<Name extends string = string> {
   /** Nobody hears of a step without one. */
   name?: Name;
+  /** Puts an end to what the printer tells of its axes. */
+  isHoming?: true;
   run(signal: AbortSignal): Promise<unknown>;
 }
+
+/** Of axes that have lost their place: the printer says so until they are home again. */
+export const axisAlarms = ({ shownAlarms }: Pick<UvPrinter, 'shownAlarms'>): string[] =>
+  [...shownAlarms].filter((identity) => isAxisAlarm(identity.split(':')[0]!));
 
 export async function wakeForRun(ext: UvPrinter, signal: AbortSignal): Promise<void> {
   const sleeping = await wakeForMove(ext, { shouldAbort: () => signal.aborted });
@@ -27,10 +34,14 @@ export async function runSteps<Name extends string>(
   await withCalibrationMode(ext, signal, async () => {
     ext.inMeasureSession = true;
     try {
-      for (const { name, run } of steps) {
+      for (const { name, isHoming, run } of steps) {
         signal.throwIfAborted();
         if (name) onStep(name);
+        const known = axisAlarms(ext);
         await run(signal);
+        // Somebody may have pushed the plate through a door: what was found since would spoil all prints.
+        const isMoved = !isHoming && axisAlarms(ext).some((alarm) => !known.includes(alarm));
+        if (isMoved) throw new CalibrationFailure(AXIS_MOVED_KEY, 'an axis has lost its place');
       }
     } finally {
       ext.inMeasureSession = false;

@@ -266,6 +266,7 @@ test.each([
   ['all links were lost: the power may have been off', 'links'],
   ['the LAN was lost', 'lan'],
   ['somebody has pushed the head', 'hand'],
+  ['somebody has pushed the plate through a door', 'door'],
 ])('the axes come home again before a calibration goes on when %s', async (_, cause) => {
   const { ext, join, pullCable, next } = await connect({ newFromBox: true, plate: 2 });
   const isAll = cause === 'links';
@@ -282,11 +283,12 @@ test.each([
   const ended = next('ext:initCali:result');
   if (isAll) pullCable();
   else if (cause === 'hand') turn({ lidOpen: true, alarm: 5031 });
+  else if (cause === 'door') turn({ alarm: 5031 });
   else {
     loseWork(machine);
     ext.onConnectStatusChange(false, true);
   }
-  await ended;
+  expect(await ended).toMatchObject({ success: false, failedPhase: 'opticalPath' });
   turn({ lidOpen: false });
   if (isAll) await join();
   else ext.onConnectStatusChange(true, true);

@@ -34,6 +34,7 @@ async function printCharts(ext: PrintCaliPrinter, signal: AbortSignal): Promise<
 export const printSteps = (ext: PrintCaliPrinter): CalibrationStep<PrintPhase>[] => [
   {
     name: 'homing',
+    isHoming: true,
     run: (signal) =>
       homeAllAxes(ext, signal, (reason) => {
         return new PrintCaliError(PrintCaliErrorCode.AXIS_RESET_FAILED, `homeAllAxes: ${reason}`);
