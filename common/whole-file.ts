@@ -97,13 +97,24 @@ interface KnownFiles extends Pick<Files, 'rename'> {
 /** An app that ends while it writes a JSON document leaves the half. Fails when the phone can't tell. */
 export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: string): Promise<boolean> {
   try {
-    // Some phones answer that for a missing one.
+    // So some phones answer for a missing one.
     return (await files.read2JSON(path)) !== null;
   } catch (error) {
     if (error instanceof SyntaxError) return false;
     throw error;
   }
 }
+
+/** `replaceWhole` for what the user has only once: a full phone may call written what is empty or missing. */
+export const replaceWholeJson = (
+  files: Files & Pick<KnownFiles, 'read2JSON'>,
+  path: string,
+  write: (path: string) => Promise<unknown>,
+): Promise<void> =>
+  replaceWhole(files, path, async (part) => {
+    assertDone(await write(part));
+    return isWholeJson(files, part);
+  });
 
 /**
  * Whether a JSON document that is written by `replaceWhole` is there. When the app has ended in the moment between the

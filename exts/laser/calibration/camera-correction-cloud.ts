@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isFilled } from '@/common/records';
-import { hasWhole, inTurn, isWholeJson, replaceWhole } from '@/common/whole-file';
+import { hasWhole, inTurn, replaceWholeJson } from '@/common/whole-file';
 import { readEnvironment } from '@/ext-framework/core/state/environment';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
@@ -75,11 +75,7 @@ async function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Prom
   const { fileHelper } = ext;
   // Some networks answer in the store's place with a page of their own, and a full phone may keep half a result.
   if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
-  return replaceWhole(fileHelper, correctionOf(ext), async (part) => {
-    await fileHelper.writeData(part, content);
-    // A full phone may call written what is empty or missing.
-    return isWholeJson(fileHelper, part);
-  });
+  return replaceWholeJson(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
 /** Between the correction and its mark another one would count as that which is marked. */

@@ -1,6 +1,6 @@
 import { byteText } from '@/common/byte-text';
 import { askTwice } from '@/common/timing';
-import { hasWhole, isWholeJson, replaceWhole } from '@/common/whole-file';
+import { hasWhole, replaceWholeJson } from '@/common/whole-file';
 import { getLocalServerBase } from '../../bridge/local-server';
 import { createLogger } from '../../bridge/logger';
 import { base64ToBinary, blobToDataURL } from './data-forms';
@@ -93,11 +93,7 @@ export class FileContents extends FileClient {
   async replaceJSON(path: string, data: unknown): Promise<void> {
     const file = this.getPath(path);
     if (this.unread.has(file)) throw new Error(`not saved: ${file} could not be read`);
-    await replaceWhole(this, file, async (part) => {
-      await this.writeJSON(part, data);
-      // A full phone may call written what is empty or missing: it must not take the place of all that the user has saved.
-      return isWholeJson(this, part);
-    });
+    await replaceWholeJson(this, file, (part) => this.writeJSON(part, data));
   }
 
   async writeProcessParam(data: unknown, path: string): Promise<void> {
