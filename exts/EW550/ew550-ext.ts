@@ -202,9 +202,7 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     this.logInfo('alarm', alarm);
     const { code = alarm.type, isRaised } = infoRecord(alarm) ?? {};
     const error = { code: String(code ?? 'ALARM'), msg: 'device.ew550.alarm', isShowCode: true };
-    const { id: extId, deviceInfo, shownName, formatMsg: t } = this;
-    const common = toDeviceAlarm(error, { extId, deviceInfo, shownName, t });
-    this.emitExtMsg('ext:device:alarm', { ...common, ...alarm });
+    this.emitExtMsg('ext:device:alarm', { ...toDeviceAlarm(error, this), ...alarm });
     if (isRaised === false) {
       this.deviceErrorManager.withdrawError(error.code);
     } else {

@@ -40,8 +40,9 @@ export function nameOf({ deviceInfo, shownName }: NamedDevice): Pick<DeviceAlarm
 /** The payload of "ext:device:alarm" for an error that a device reported. */
 export function toDeviceAlarm(
   error: Partial<DeviceException>,
-  { extId, t, ...device }: NamedDevice & { extId: string; t: Translate },
+  ext: NamedDevice & { readonly id: string; readonly formatMsg: Translate },
 ): DeviceAlarm {
+  const { formatMsg: t } = ext;
   const { useNativeI18n = false } = error;
   // Native screens with texts of their own want the names.
   const textOf = (field: 'title' | 'content') => {
@@ -50,8 +51,8 @@ export function toDeviceAlarm(
     return error.msg ? t(`${error.msg}.${field}`) : '';
   };
   return {
-    ...nameOf(device),
-    deviceCode: extId,
+    ...nameOf(ext),
+    deviceCode: ext.id,
     title: textOf('title'),
     message: textOf('content'),
     level: toAlarmLevel(error.level),

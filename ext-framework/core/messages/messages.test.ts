@@ -16,9 +16,9 @@ test.each([
 
 test('an alarm takes its texts from the error, else from its message key', () => {
   const device = {
-    extId: 'PV210',
+    id: 'PV210',
     deviceInfo: { deviceId: '7', name: 'Mine' },
-    t: (key: string) => (key === 'Lid' ? key : `<${key}>`),
+    formatMsg: (key: string) => (key === 'Lid' ? key : `<${key}>`),
   };
   expect(toDeviceAlarm({ code: 'E1', msg: 'device.e1', title: 'Lid' }, device)).toMatchObject({
     deviceId: '7',

@@ -151,8 +151,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   /** Lines of machines add to it. */
   protected nativeAlarmOf(error: DeviceException): DeviceAlarm {
-    const { id: extId, deviceInfo, shownName, formatMsg: t } = this.ext;
-    return toDeviceAlarm(error, { extId, deviceInfo, shownName, t });
+    return toDeviceAlarm(error, this.ext);
   }
 
   /** Some have texts that only the phone knows. */
