@@ -1,4 +1,5 @@
 import type { DeviceInfo } from '@/ext-framework/contract/device-info';
+import { movingStates } from './tables/busy-states';
 import { FilmDeviceStatus, type FilmWorkSubMode } from './tables/device-status';
 
 /** A lid that stands open is 1. In this order: top, left, right, heating machine. */
@@ -88,23 +89,8 @@ export const isPrinting = ({ curStatus, subMode }: FilmInfo) =>
   curStatus === FilmDeviceStatus.P_WORK && subMode !== 'workPause';
 
 const movingModes: readonly unknown[] = [FilmDeviceStatus.P_CLEAN, FilmDeviceStatus.P_CALIBRATIPON];
-/** Of these its mode says nothing, nor does that of a paused print. */
-const movingStates = [
-  'BUSY_CALIBRATE',
-  'BUSY_CLEAN',
-  'BUSY_HEAD_GO_HOME',
-  'BUSY_HEAD_SHIFT',
-  'BUSY_KNIFE_RESET',
-  'BUSY_SELF_TEST',
-  'BUSY_ALIGN_CALIBRATION',
-  'BUSY_INK_STACK_CALIBRATION',
-  'BUSY_FEED_EJECT',
-  'BUSY_ROASTER_FEED_EJECT',
-  'BUSY_CLEAR_POWDER',
-  'BUSY_BAKING_FILM',
-];
 
-/** Something moves or is hot, with a print or without. */
+/** Something moves or is hot, of which the mode mostly says nothing, nor does that of a paused print. */
 export const isMovingOrHot = (info: FilmInfo) =>
   isPrinting(info) ||
   movingModes.includes(info.curStatus) ||

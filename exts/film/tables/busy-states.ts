@@ -5,6 +5,8 @@ interface BusyState {
   /** Its text, below "device.pv210." */
   text: string;
   blocks: readonly FilmOperation[];
+  /** Something moves or is hot, and no hand belongs into the printer. */
+  moves?: true;
   /** The alert that the user can switch off; without native screens the state then blocks nothing. */
   alert?: keyof FilmInfo;
 }
@@ -32,19 +34,21 @@ const whileRefilling = allBut(
 /** What the printer can be busy with, in its own words. */
 const busyStates = {
   BUSY_PRINT: { text: 'processing', blocks: allBut('print') },
-  BUSY_CALIBRATE: { text: 'test_image_printing', blocks: allBut('heaterFilmControl') },
-  BUSY_CLEAN: { text: 'cleaning_2', blocks: allBut('heaterFilmControl', 'heaterPowderControl') },
+  BUSY_CALIBRATE: { text: 'test_image_printing', moves: true, blocks: allBut('heaterFilmControl') },
+  BUSY_CLEAN: { text: 'cleaning_2', moves: true, blocks: allBut('heaterFilmControl', 'heaterPowderControl') },
   BUSY_UPGRADE: { text: 'firmware_upgrading', blocks: allBut() },
   BUSY_HEAD_GO_HOME: {
     text: 'printhead_resetting',
+    moves: true,
     blocks: allBut('standby', 'heaterFilmControl', 'heaterPowderControl'),
   },
-  BUSY_KNIFE_RESET: { text: 'cutting', blocks: allBut('heaterPowderControl') },
+  BUSY_KNIFE_RESET: { text: 'cutting', moves: true, blocks: allBut('heaterPowderControl') },
   BUSY_INK_EXTRACTION: { text: 'ink_pumping', blocks: allBut('heaterFilmControl', 'heaterPowderControl') },
-  BUSY_SELF_TEST: { text: 'selfchecking', blocks: allBut() },
-  BUSY_FEED_EJECT: { text: 'occupied', blocks: allBut('film_control', 'heaterPowderControl') },
+  BUSY_SELF_TEST: { text: 'selfchecking', moves: true, blocks: allBut() },
+  BUSY_FEED_EJECT: { text: 'occupied', moves: true, blocks: allBut('film_control', 'heaterPowderControl') },
   BUSY_HEAD_SHIFT: {
     text: 'occupied',
+    moves: true,
     blocks: allBut('standby', 'movePrintHead', 'heaterFilmControl', 'heaterPowderControl'),
   },
   BUSY_WHITE_INK_CYCLE: {
@@ -56,6 +60,7 @@ const busyStates = {
   BUSY_RECYCLE_INK: { text: 'occupied', blocks: whileRefilling },
   BUSY_ROASTER_FEED_EJECT: {
     text: 'occupied',
+    moves: true,
     blocks: allBut(
       'clean',
       'resetPrintHead',
@@ -67,6 +72,7 @@ const busyStates = {
   },
   BUSY_CLEAR_POWDER: {
     text: 'powder_cleaning',
+    moves: true,
     blocks: allBut('resetPrintHead', 'cutting', 'inkExtraction', 'film_control', 'movePrintHead'),
   },
   BUSY_GAP_OPEN: {
@@ -83,6 +89,7 @@ const busyStates = {
   },
   BUSY_BAKING_FILM: {
     text: 'task_baking_please',
+    moves: true,
     blocks: ['upgrade', 'deviceSelfCheck', 'standby', 'heaterFilmControl', 'heaterPowderControl'],
   },
   BUSY_WASTE_TANK_FULL: {
@@ -111,9 +118,14 @@ const busyStates = {
   },
   BUSY_MOTION_ERROR: { text: 'detected_please_restart', blocks: allBut() },
   BUSY_ERROR_MODE: { text: 'detected_please_restart', blocks: allBut('clean', 'inkExtraction') },
-  BUSY_ALIGN_CALIBRATION: { text: 'alignment_calibration_progress', blocks: allBut('inkExtraction') },
+  BUSY_ALIGN_CALIBRATION: {
+    text: 'alignment_calibration_progress',
+    moves: true,
+    blocks: allBut('inkExtraction'),
+  },
   BUSY_INK_STACK_CALIBRATION: {
     text: 'ink_stack_calibrating',
+    moves: true,
     blocks: allBut('inkExtraction', 'film_control', 'heaterFilmControl'),
   },
 } satisfies Record<string, BusyState>;
@@ -124,6 +136,8 @@ const states = Object.entries<BusyState>(busyStates) as [FilmBusyState, BusyStat
 export const busyMessageKeys = Object.fromEntries(
   states.map(([name, { text }]) => [name, `device.pv210.${text}`]),
 ) as Readonly<Record<FilmBusyState, string>>;
+
+export const movingStates: readonly string[] = states.flatMap(([name, { moves }]) => (moves ? [name] : []));
 
 export const busyEventPostFlags: Readonly<Partial<Record<string, keyof FilmInfo>>> = Object.fromEntries(
   states.flatMap(([name, { alert }]) => (alert ? [[name, alert]] : [])),
