@@ -113,7 +113,7 @@ export abstract class LentStates {
 
   private async giveBack(state: Borrowed, loan: Loan, byItsRun: boolean): Promise<void> {
     // The machine had told none, and might refuse it for ever.
-    if ((loan.from ?? undefined) === undefined) return;
+    if (loan.from === undefined || loan.from === null) return;
     // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
     const isSure = byItsRun && state.longestMs !== undefined;
     if (!isSure && !(await this.isStillLent(state, loan))) {

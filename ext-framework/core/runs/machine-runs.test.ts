@@ -109,7 +109,8 @@ test.each([undefined, null])(
   async (none) => {
     const { runs, light } = setUp();
     const write = vi.fn(async (value?: number | null) => {
-      if (value === none) throw { code: 400 };
+      if (value === undefined || value === null) throw { code: 400 };
+      await light.write(value);
     });
     const untold: Borrowed<number | undefined | null> = {
       ...light,
