@@ -8,12 +8,7 @@ import { type MeshSize, PalletKind } from '../model/hardware';
 import { unlessAborted } from '../motion/cancellation';
 import { CisScanMode } from '../scan/scan-modes';
 import type { UvPrinter } from '../uv-printer';
-import {
-  CAPTURE_BACKGROUND_CODE,
-  type CaptureCode,
-  CaptureFailure,
-  type CaptureFailureText,
-} from './capture-codes';
+import { CAPTURE_BACKGROUND_CODE, CaptureFailure } from './capture-codes';
 
 export interface CaptureOptions {
   processingMode?: string;
@@ -59,16 +54,15 @@ export function assertFree(ext: UvPrinter): void {
  * the other's sensor.
  */
 export async function assertStillFree(ext: UvPrinter, signal?: AbortSignal): Promise<void> {
-  const resting = isAtRest(ext);
-  const isResting = await (signal ? unlessAborted(resting, signal) : resting);
+  const isResting = await unlessAborted(isAtRest(ext), signal);
   const i18nKey = findBusyKey(ext, 'scan') ?? (isResting ? undefined : 'device.pv220.task_running_wait');
   if (i18nKey) throw new CaptureFailure(code.deviceUnavailable, { i18nKey });
 }
 
 /** Between two moves that another phone has ordered, nobody is to exchange the plate. */
-async function refusePlate(ext: UvPrinter, ...failure: [CaptureCode, CaptureFailureText?]): Promise<never> {
+async function refusePlate(ext: UvPrinter, failure: CaptureFailure): Promise<never> {
   await assertStillFree(ext);
-  throw new CaptureFailure(...failure);
+  throw failure;
 }
 
 /** Answers how the plate that lies there is scanned. */
@@ -84,16 +78,19 @@ export async function resolvePlateAndScanMode(
   const pallet = await getCurrentPallet(ext);
   ext.logInfo('[pv220][capture] plate', { processingMode, meshSize, pallet });
   if (pallet === UNKNOWN) {
-    return refusePlate(ext, code.boardDetectionFailed, { i18nKey: 'device.pv220.pallet_not_installed' });
+    return refusePlate(
+      ext,
+      new CaptureFailure(code.boardDetectionFailed, { i18nKey: 'device.pv220.pallet_not_installed' }),
+    );
   }
   if (!allowed.includes(pallet)) {
-    if (processingMode !== 'DTG_PRINT') return refusePlate(ext, code.plateModeMismatch);
+    if (processingMode !== 'DTG_PRINT') return refusePlate(ext, new CaptureFailure(code.plateModeMismatch));
     const i18nKey = 'device.pv220.pallet_dtg_mode_need_dtg';
-    return refusePlate(ext, code.boardDetectionFailed, { i18nKey });
+    return refusePlate(ext, new CaptureFailure(code.boardDetectionFailed, { i18nKey }));
   }
   // Film is laid on either plate.
   if (processingMode === 'UV_PRINT' && meshSize && Number(meshSize) !== pallet) {
-    return refusePlate(ext, code.plateModeMismatch);
+    return refusePlate(ext, new CaptureFailure(code.plateModeMismatch));
   }
   return pallet === SMALL ? CisScanMode.SMALL_BOARD : CisScanMode.LARGE_BOARD;
 }

@@ -56,8 +56,8 @@ export class OnboardingService {
     if (this.decideByInfo().action === 'none') return;
     this.offeredOn = ext.device;
     if (!ext.isMoving) return void ext.emitExtMsg('ext:onboarding:auto', {});
-    const isOver = () => void this.offerAnew();
-    afterWork(ext, isOver, () => ext.isMoving);
+    const offerAnew = () => void this.offerAnew();
+    afterWork(ext, offerAnew, () => ext.isMoving);
     // The phone that has begun it may be gone. What this one has left there ends by itself.
     if (!ext.runs.owes(ext.deviceInfo.currentDeviceMode ?? '')) offerToEndMode(ext);
   }
