@@ -7,10 +7,11 @@ import { twinSerial } from '@/sim/machines/models';
 import { workpieceOf } from '@/sim/machines/workpiece';
 import { startNativeScreens } from './harness/native-screens';
 
-const { cloud, phone, page, errors, isReady, machineOf, ask, call, connect } = await startNativeScreens({
-  speed: 20,
-  twins: ['CM420SIM0042', 'HN690SIM0020'],
-});
+const { cloud, phone, page, errors, isReady, machineOf, ask, call, lastPush, connect } =
+  await startNativeScreens({
+    speed: 20,
+    twins: ['CM420SIM0042', 'HN690SIM0020'],
+  });
 
 const done = { code: 'SUCCESS' };
 /** Whose job is made meanwhile. */
@@ -173,6 +174,28 @@ test.each(['LR360SIM0004', 'HN690SIM0020'])(
     await expect.poll(() => machine.connections).toBe(0);
   },
 );
+
+test('a machine that has left the account is found again behind a gap, and its job can be stopped', async () => {
+  const sn = 'LR380SIM0005';
+  const machine = machineOf(sn);
+  await connect(sn);
+  const lines = Array.from({ length: 400 }, (_, row) => `G1X${row % 2 ? 10 : 60}Y${10 + row / 10}S500F600`);
+  await phone.files.write('task/gcode.txt', ['G90', 'G0X10Y10S0', ...lines, ''].join('\n'));
+  await call('uploadGCodeWithCheck');
+  machine.pressButton();
+  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'START_PROCESS' });
+  const { id } = await call<{ id: string }>('deviceInfo');
+  cloud.state.devices.unbind(id);
+  await expect.poll(() => lastPush('latestConnectStatus')).toMatchObject({ cloudConnected: false });
+  machine.setSwitches({ lan: false });
+  // Longer than it takes to look at the job once more.
+  await sleep(3000);
+  machine.setSwitches({ lan: true });
+  await expect.poll(() => ask('pm/getProcessingState')).toMatchObject({ data: { stage: 'START_PROCESS' } });
+  expect(machine.job.phase).toBe('running');
+  await call('pm/cancelProcessing', {});
+  expect(machine.job.phase).toBe('idle');
+});
 
 test('of the jobs that have ended only the last ones stay on the phone', async () => {
   const sn = 'LR320SIM0001';

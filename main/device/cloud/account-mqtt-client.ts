@@ -324,13 +324,15 @@ export class AccountMqttClient extends BrokerConnection {
     void publishUnbindSuppressionLifted({ deviceId });
   }
 
-  private handleDeviceUnbind(deviceId: string): void {
+  private handleDeviceUnbind(deviceId: string, wasAtJob = false): void {
     if (!deviceId) {
       this.logger.warn('[MQTT] 解绑事件缺少 deviceId，忽略');
       return;
     }
-    if (this.options.devices.isAtOwnJob(deviceId)) {
-      this.unbindLater(deviceId);
+    const isAtJob = this.options.devices.isAtOwnJob(deviceId);
+    // A machine that is just back from a gap has not told yet whose job it is at.
+    if (isAtJob || wasAtJob) {
+      this.unbindLater(deviceId, isAtJob);
       return;
     }
     this.logger.log('[MQTT] 收到设备解绑事件，主动断开连接', deviceId);
@@ -343,12 +345,14 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   /** Without its connection the user could not stop the job any more. */
-  private unbindLater(deviceId: string): void {
+  private unbindLater(deviceId: string, isAtJob: boolean): void {
     const { userChanges } = this;
     this.leaving.add(deviceId);
+    // The cloud passes nothing on any more: if it counted as a road, nobody would look for the machine behind a gap.
+    if (this.deviceOnlineMap.get(deviceId)) this.updateConnectorOnline(deviceId, false);
     startLimit(ANSWER_MS, () => {
       if (this.leaving.delete(deviceId) && userChanges === this.userChanges)
-        this.handleDeviceUnbind(deviceId);
+        this.handleDeviceUnbind(deviceId, isAtJob);
     });
   }
 }

@@ -276,8 +276,10 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.autoReconnector.reset(instanceId);
   }
 
-  /** Whether a device of the LAN works on a job of this phone. */
+  /** Whether a device of the LAN works on a job of this phone, or may still do so behind a lost connection. */
   isAtOwnJob(deviceId: string): boolean {
+    const lost = [...this.sessionRegistry.lostAtWork].find(({ deviceInfo }) => deviceInfo.id === deviceId);
+    if (lost && this.services.connections.isWanted(addressOf(lost))) return true;
     return [...this.connectedExts.values()].some(({ deviceInfo, connector, job, isHeadAtJob }) => {
       const isNear = (connector as DeviceConnector | undefined)?.isLocalConnected;
       // Between two steps of the job it tells to be idle.
