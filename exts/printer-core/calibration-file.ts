@@ -32,7 +32,7 @@ export async function hasCalibration(
 export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
   const { files, logger, target, cache, fallback } = source;
   const put = (path: string, write: () => Promise<unknown>) =>
-    writeWhole(files, path, write).catch((error) => {
+    askTwice(() => writeWhole(files, path, write)).catch((error) => {
       logger.error('写入失败', path, error);
       if (path === target) throw error;
     });

@@ -43,6 +43,13 @@ test('a printer that does not answer prints by its own calibration, not by that 
   expect(used()).toEqual(['"of A"', '"of A"']);
   await ensure('A', 'new', 1);
   expect(used()).toEqual(['"new"', '"new"']);
+  // The phone has written each of them, and its answer gets lost.
+  for (const name of ['write', 'writeJSON'] as const) {
+    const write = fileHelper[name] as (...file: unknown[]) => Promise<unknown>;
+    vi.spyOn(fileHelper, name).mockImplementationOnce((...file: unknown[]) => write(...file).then(lose));
+  }
+  await ensure('A', 'new');
+  expect(used()).toEqual(['"new"', '"new"']);
   await ensure('C');
   expect(used()).toEqual([undefined, undefined]);
   await ensure('D', 'of D', 1, () => new Blob());

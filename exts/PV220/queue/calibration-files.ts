@@ -2,7 +2,7 @@ import { failureRecord } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import type { PlainRecord } from '@/common/records';
-import { askUntilTold } from '@/common/timing';
+import { askTwice, askUntilTold } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { readCopy } from '@/ext-framework/core/files/machine-document';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
@@ -83,7 +83,8 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
     return undefined;
   });
   if (file)
-    for (const target of [path, own]) await writeWhole(files, target, () => files.write(target, file));
+    for (const target of [path, own])
+      await askTwice(() => writeWhole(files, target, () => files.write(target, file)));
   else if (await files.exists(own).catch(() => false))
     await writeWhole(files, path, () => files.copy(own, path));
   else await files.removeSync(path);
