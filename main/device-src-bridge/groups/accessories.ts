@@ -145,6 +145,8 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'setPurifierGear',
+    // By now it may draw off the smoke of somebody else's job.
+    begins: ({ level }) => level === 0,
     description: '0 is off, 1 to 4 are fixed gears, 5 is automatic',
     request: host.extend({ level: z.int().min(0).max(5) }),
     target,

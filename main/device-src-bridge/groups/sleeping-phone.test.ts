@@ -56,6 +56,7 @@ test.each([
   ['lr310/replaceWalkBorder', { gcode: 'G1X9' }],
   ['updateFirmware', { updateInfo: {} }],
   ['startAccessoryFirmwareUpdate', {}],
+  ['setPurifierGear', { level: 0 }],
 ])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
   const [family, method] = url.split('/') as [string, string?];
   const change = vi.fn();
