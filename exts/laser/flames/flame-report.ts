@@ -25,7 +25,8 @@ export function handleFlameDetected(
   const { currentStatus = '' } = deviceInfo;
   // Until a new connection has told what the machine is at, it may be burning.
   const isUnknown = ext.device && (!ext.connected || currentStatus === 'DISCONNECT');
-  if (!force && !isUnknown && !burningStages.includes(currentStatus)) return undefined;
+  const mayBurn = isUnknown || ext.isJobAtRest || burningStages.includes(currentStatus);
+  if (!force && !mayBurn) return undefined;
   const { fire } = deviceErrorDescriptors(ext);
   appContext.utils.gtmDeviceException({ ...fire, snCode: deviceInfo.snCode }, deviceInfo);
   trackEvent('getFireLevel', { x: level });

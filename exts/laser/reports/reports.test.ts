@@ -266,6 +266,12 @@ describe('alarms', () => {
     expect(raisedBy(ext, flame('warning'))).toMatchObject({ fireLevel: 1 });
   });
 
+  it('tells a possible flame between two steps of a job', () => {
+    ext.deviceInfo = { currentStatus: 'IDLE' };
+    vi.spyOn(ext, 'isJobAtRest', 'get').mockReturnValue(true);
+    expect(raisedBy(ext, flame('warning'))).toMatchObject({ fireLevel: 1 });
+  });
+
   it('names the axes as the firmware does, crosswise', () => {
     const report = { level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' };
     expect(raisedBy(ext, report)).toMatchObject({
