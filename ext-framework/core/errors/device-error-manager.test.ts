@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceException } from '../../contract/device-exception';
 import type { ExtMessageBase } from '../base/ext-message-base';
 import { DeviceErrorManager } from './device-error-manager';
@@ -107,14 +107,19 @@ test('ignored codes and errors without a code are dropped', () => {
   expect(codes(manager)).toEqual(['A']);
 });
 
-test('an ignored error that has ended is told when it comes again', () => {
+test('an ignored error that has ended is told when it comes again, unless it only flickers', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   const manager = createManager();
-  for (const _ of [1, 2]) {
-    manager.insertDeviceError({ code: 'LID' });
-    expect(codes(manager)).toEqual(['LID']);
-    manager.handleIgnoreEvent();
+  manager.insertDeviceError({ code: 'LID' });
+  manager.handleIgnoreEvent();
+  const told = [1000, 1000, 10_000].map((ms) => {
     manager.withdrawError('LID');
-  }
+    vi.advanceTimersByTime(ms);
+    manager.insertDeviceError({ code: 'LID' });
+    return codes(manager).length;
+  });
+  expect(told).toEqual([0, 0, 1]);
 });
 
 const strict = { id: 'Brisel' };

@@ -1,8 +1,12 @@
 import { ref, shallowReactive, shallowRef } from 'vue';
+import { hasPassed } from '@/common/timing';
 import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
+
+/** What comes again sooner only flickers, as by a loose plug. */
+const FLICKER_MS = 5000;
 
 /** What the device error dialog shows. */
 export interface DeviceErrorUiState {
@@ -51,6 +55,8 @@ export class DeviceErrorManager {
   /** Reported while the user had turned to another device. */
   private unheard: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
+  /** When the cause of what was ignored has gone. */
+  private readonly endedAt = new Map<string, number>();
   flameAt = 0;
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
@@ -61,13 +67,21 @@ export class DeviceErrorManager {
   constructor(private readonly ext: ExtMessageBase) {}
 
   insertDeviceError(error: DeviceException): void {
-    if (!error.code || this.errorIgnoreList.includes(identityOf(error))) return;
+    if (!error.code || this.isIgnored(identityOf(error))) return;
     if (isFlame(error)) this.flameAt = performance.now();
     this.unheard = this.unheard.filter((other) => !isSameAlarm(other, error));
     this.newDeviceError.value = error;
     this.insertErrorModalList(error);
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
     else if (error.important) this.bringToFront();
+  }
+
+  private isIgnored(identity: string): boolean {
+    const endedAt = this.endedAt.get(identity);
+    this.endedAt.delete(identity);
+    if (endedAt !== undefined && hasPassed(FLICKER_MS, endedAt))
+      this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
+    return this.errorIgnoreList.includes(identity);
   }
 
   /** The dialog of another device, which came later, may cover this one. */
@@ -123,7 +137,7 @@ export class DeviceErrorManager {
 
   /** The machine has told that its cause is gone. When it comes again it is news, also to who has ignored it. */
   withdrawError(identity: string): void {
-    this.errorIgnoreList = this.errorIgnoreList.filter((ignored) => ignored !== identity);
+    if (!this.endedAt.has(identity)) this.endedAt.set(identity, Date.now());
     this.drop((error) => identityOf(error) === identity);
   }
 
