@@ -5,7 +5,7 @@ import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, ref
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, isLanLost, runToEnd } from './run-alone';
-import { axisAlarms, type CalibrationStep, runSteps } from './run-steps';
+import { areAxesMoved, type CalibrationStep, runSteps } from './run-steps';
 
 /** How it ends is told later. */
 export interface StartAck {
@@ -94,7 +94,7 @@ export class ResumableCalibration<Name extends string> {
     const work = async (signal: AbortSignal) => {
       await plan.prepare?.();
       signal.throwIfAborted();
-      const first = from && this.isHomed && !axisAlarms(ext).length ? this.lift : this.home;
+      const first = from && this.isHomed && !areAxesMoved(ext) ? this.lift : this.home;
       const last = until ? [] : [{ run: async (signal: AbortSignal) => plan.conclude?.(signal) }];
       await runSteps<Name>(ext, signal, [first, ...steps, ...last], (name) => {
         current = name;

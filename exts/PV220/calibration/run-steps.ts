@@ -13,9 +13,9 @@ export interface CalibrationStep<Name extends string = string> {
   run(signal: AbortSignal): Promise<unknown>;
 }
 
-/** Of axes that have lost their place: the printer says so until they are home again. */
-export const axisAlarms = ({ shownAlarms }: Pick<UvPrinter, 'shownAlarms'>): string[] =>
-  [...shownAlarms].filter((identity) => isAxisAlarm(identity.split(':')[0]!));
+/** An axis has lost its place: the printer says so until they are home again. */
+export const areAxesMoved = ({ shownAlarms }: Pick<UvPrinter, 'shownAlarms'>): boolean =>
+  [...shownAlarms].some((identity) => isAxisAlarm(identity.split(':')[0]!));
 
 export async function wakeForRun(ext: UvPrinter, signal: AbortSignal): Promise<void> {
   const sleeping = await wakeForMove(ext, { shouldAbort: () => signal.aborted });
@@ -37,11 +37,12 @@ export async function runSteps<Name extends string>(
       for (const { name, isHoming, run } of steps) {
         signal.throwIfAborted();
         if (name) onStep(name);
-        const known = axisAlarms(ext);
+        // It may tell of that once more behind their way home.
+        const wereMoved = isHoming || areAxesMoved(ext);
         await run(signal);
         // Somebody may have pushed the plate through a door: what was found since would spoil all prints.
-        const isMoved = !isHoming && axisAlarms(ext).some((alarm) => !known.includes(alarm));
-        if (isMoved) throw new CalibrationFailure(AXIS_MOVED_KEY, 'an axis has lost its place');
+        if (!wereMoved && areAxesMoved(ext))
+          throw new CalibrationFailure(AXIS_MOVED_KEY, 'an axis has lost its place');
       }
     } finally {
       ext.inMeasureSession = false;
