@@ -168,6 +168,8 @@ export class VacuumCalibration {
   }
 
   async confirm(): Promise<void> {
+    // Somebody may have ended it from another phone, and reach into the press.
+    if (this.session === 'ended' && !this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const sent = this.send({ action: 'confirm' });
     this.isConfirmed = true;
     await sent.catch((error) => {

@@ -90,6 +90,19 @@ test('that counts, too, when the phone sleeps before it hears that the job goes 
   expect(await headTemp.continueProcess()).toEqual({ accepted: false });
 });
 
+test('the alarm of a job that has ended does not go on with the next one, which its user has paused', async () => {
+  const { ext, headTemp, temps, resume, work, alarm } = createHotPrinter();
+  work('START_PROCESS');
+  alarm();
+  work('CANCEL_PROCESS');
+  temps[0] = 30;
+  ext.updateReactiveData('processingTaskDetail', { id: 'T2', currentStatus: 'PAUSE_PROCESS' });
+  expect(await headTemp.continueProcess()).toEqual({ accepted: false });
+  expect(resume).not.toHaveBeenCalled();
+  alarm();
+  expect(await headTemp.continueProcess()).toEqual({ accepted: true });
+});
+
 test('a lost link makes the alarm forgotten, not the heat', async () => {
   const { ext, headTemp, work, alarm } = createHotPrinter();
   work('START_PROCESS');

@@ -16,12 +16,15 @@ const SIMULATED_TEMP = 46;
 /** Watches for overheated heads: their job waits until they have cooled down or the user lets it go on. */
 export class HeadTempService extends HeadCooling {
   private lastTaskRunning: boolean | null = null;
+  /** The job that the alarm is about. */
+  private heatedTask = '';
   private readonly polling = new SharedPolling(() => this.pollOnce(), this.log.write);
 
   // Alarms.
 
   onOverheatAlarm({ head, temp, threshold }: OverheatAlarm): void {
     this.overheatActive = true;
+    this.heatedTask = this.task.id;
     if (this.task.id) this.alarmSeq++;
     if (typeof threshold === 'number' && Number.isFinite(threshold)) this.lastAlarmThreshold = threshold;
     const told = readTemperature(temp);
@@ -91,6 +94,11 @@ export class HeadTempService extends HeadCooling {
       this.log.write('continue.noTask');
       return { accepted: false };
     }
+    // Another phone may have ended its job since, and its user have paused the next one to reach in.
+    if (this.heatedTask && id !== this.heatedTask) {
+      this.log.write('continue.otherTask', { taskId: id, heatedTask: this.heatedTask });
+      return { accepted: false };
+    }
     try {
       await tasks.start(id, send);
     } catch (error) {
@@ -108,6 +116,7 @@ export class HeadTempService extends HeadCooling {
     await this.pollOnce();
     if (!this.overheatActive && this.isHot) {
       this.overheatActive = true;
+      this.heatedTask = this.task.id;
       this.pushState('hotOnContinue');
     }
     return this.overheatActive && !this.isContinueAllowed();

@@ -671,6 +671,17 @@ test('a calibration that was ended at the press moves it no more while that work
   expect(machine.ways.status!()).toEqual({ workStatus: 'P_WORKING' });
 });
 
+test('the late confirmation of a calibration that another phone has ended does not move the press', async () => {
+  const { ext, machine, payloads, startApp } = await connect();
+  await ext.startVacuumCalibration('manual');
+  await ext.setVacuumCalibrationDistance(3);
+  await vi.waitFor(() => expect(ext.vacuumCalibrationInfo.value?.state).toBe('SETTING_DONE'));
+  await (await startApp()).ext.cancelVacuumCalibration();
+  await vi.waitFor(() => expect(payloads('ext:vacuumCalib:result')).toHaveLength(1));
+  await expect(ext.confirmVacuumCalibration()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' });
+});
+
 test('the calibration of another phone ends only when the user says so', async () => {
   const { ext: other, machine, startApp } = await connect();
   await other.startVacuumCalibration('manual');
