@@ -727,6 +727,25 @@ test('an old question whether to end a focus does nothing to the job that has be
   expect(changeMode).not.toHaveBeenCalled();
 });
 
+test('an old question ahead of a start does not begin the job that another phone has sent since', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const send = async (taskId: string) => {
+    sablo.job.stop();
+    sablo.program = { motion: '' };
+    sablo.job.prepare({ kind: 'processing', taskId });
+    await vi.waitFor(() => expect(ext.delivery).toMatchObject({ taskAtWork: taskId, isJobWaiting: true }));
+  };
+  await send('t1');
+  const answerLate = async (start: () => Promise<void>) => {
+    await send('t2');
+    await expect(start()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  };
+  const onPass = vi.fn(answerLate);
+  await ext.startProcess(onPass, () => undefined);
+  await onPass.mock.results[0]!.value;
+  expect(sablo.job.phase).toBe('ready');
+});
+
 test.each([50, 300, 700])('a photo that is cancelled after %i ms does not come', async (ms) => {
   const { ext, machine } = await connect(sablo, SabloMaxExt as never);
   const tell = vi.spyOn(ext, 'showMessage');

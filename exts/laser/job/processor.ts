@@ -118,9 +118,13 @@ export class SabloMaxProcessor extends FrameProcessor {
   // The run.
 
   startProcess(onPass: OnPass<Promise<void>>, onFail: OnFail) {
-    const ordered = this.ext.orders.begin('job');
+    const { orders, delivery } = this.ext;
+    const ordered = orders.begin('job');
+    const { taskAtWork } = delivery;
     const start = async () => {
       ordered.throwIfAborted();
+      // The checks may have asked the user, who was slow to answer.
+      delivery.assertStillAt(taskAtWork);
       await this.startProcessCore();
     };
     return startChecks.runSoft(this.ext, start, onPass, onFail);
