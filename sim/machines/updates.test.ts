@@ -23,7 +23,10 @@ async function connect(name: string) {
   const ext = createExtension(Ext, { getDeviceInfo });
   const link = await linkForTest(ext, machine);
   const followPower = (changed: string) => {
-    if (changed === 'power') void (machine.switches.power ? link.findLink() : link.loseLink());
+    if (changed !== 'power') return;
+    if (!machine.switches.power) return link.loseLink();
+    // A machine that has only just been switched on may refuse the first connection.
+    void vi.waitFor(() => link.findLink());
   };
   machine.on('switched', followPower);
   onTestFinished(() => {
