@@ -20,6 +20,7 @@ export function userConfirms(question: Question): Promise<boolean> {
 /** For what has the user reach in: the question goes when another phone's job begins, or would begin unheard. */
 export async function userConfirmsAtRest(ext: DeviceExtBase, question: Question): Promise<boolean> {
   const rest = abortWhen(() => ext.isInUse || ext.deviceInfo.connected === false);
+  if (question.signal?.aborted) rest.cancel();
   question.signal?.addEventListener('abort', rest.cancel, { once: true });
   const isConfirmed = await userConfirms({ ...question, signal: rest.signal });
   rest.dispose();

@@ -44,6 +44,16 @@ async function connect(code = 'QB7', Model: typeof Lr310Ext = Lr310Ext) {
   return { ext, machine, phone, told, origins, link };
 }
 
+/** Something changes once the machine has said what its parts are at, and before that is heard. */
+function behindNextLook({ deviceCommandPort }: Lr310Ext, change: () => Promise<void>): void {
+  const { getPeripheralStatus: ask } = deviceCommandPort;
+  vi.spyOn(deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
+    const answer = await ask();
+    await change();
+    return answer;
+  });
+}
+
 test.each([
   { code: 'QB7', Model: Lr310Ext, hasInfrared: true },
   { code: 'LR350', Model: Lr350Ext, hasInfrared: false },
@@ -429,12 +439,9 @@ describe('a job', () => {
     const { ext, machine } = await connect();
     await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
     ext.updateAddonStatus({ gapStatus: undefined });
-    const { getPeripheralStatus: ask } = ext.deviceCommandPort;
-    vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
-      const answer = await ask();
+    behindNextLook(ext, async () => {
       machine.setSwitches({ lidOpen: true });
       await vi.waitFor(() => expect(ext.addonStatus.gapStatus).toBe(true));
-      return answer;
     });
     await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
     expect(machine.job.phase).toBe('ready');
@@ -443,12 +450,9 @@ describe('a job', () => {
   test('is not refused for a key that was put back while the machine was asked for it', async () => {
     const { ext, machine } = await connect();
     machine.setSwitches({ keyInserted: false });
-    const { getPeripheralStatus: ask } = ext.deviceCommandPort;
-    vi.spyOn(ext.deviceCommandPort, 'getPeripheralStatus').mockImplementationOnce(async () => {
-      const answer = await ask();
+    behindNextLook(ext, async () => {
       machine.setSwitches({ keyInserted: true });
       await vi.waitFor(() => expect(ext.addonStatus.UsbKeyLockStatus).toBe(true));
-      return answer;
     });
     await ext.events.onActive();
     expect(ext.addonStatus.UsbKeyLockStatus).toBe(true);

@@ -34,7 +34,7 @@ function otherNameOf(ext: DeviceExtBase): string | undefined {
 /** For the page's messages, which take markup. While the page is covered they wait, and the user may choose another device. */
 export function pageTextOf(ext: DeviceExtBase, key: string): string {
   const name = globalThis.document?.hidden ? ext.shownName : otherNameOf(ext);
-  return name === undefined ? key : `${escapeHtml(name)}: ${ext.formatMsg(key)}`;
+  return name ? `${escapeHtml(name)}: ${ext.formatMsg(key)}` : key;
 }
 
 /** Shows a text over the native screens. */
@@ -51,7 +51,7 @@ export function showReachInWarning(ext: DeviceExtBase, key: string, args?: Recor
 function tellNative(ext: DeviceExtBase, text: string): void {
   const name = otherNameOf(ext);
   ext.emitExtMsg('ext:native:toast', {
-    text: name === undefined ? text : `${name}: ${text}`,
+    text: name ? `${name}: ${text}` : text,
     type: 'warning',
   });
 }

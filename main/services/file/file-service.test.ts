@@ -276,13 +276,18 @@ test.each(Object.entries(savings))(
   },
 );
 
-test('a project that takes too long to write does not replace a newer one', async () => {
+/** The phone takes so long to write the content "large". */
+function writeLargeIn(ms: number): void {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
-    if (body === 'large') await sleep(20_000);
+    if (body === 'large') await sleep(ms);
     return Response.json({ result: true, filePath: body });
   });
+}
+
+test('a project that takes too long to write does not replace a newer one', async () => {
+  writeLargeIn(20_000);
   const { files, requests } = connect();
   const save = (content: string) => files.saveVYX('id', content, 1, 'shot', 2);
   const saved = () => requests.filter(([method]) => method === 'saveVYX').map(([, , content]) => content);
@@ -299,12 +304,7 @@ test('a project that takes too long to write does not replace a newer one', asyn
 });
 
 test('a project that the phone is still taking over does not replace the next one', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit) => {
-    if (body === 'large') await sleep(9000);
-    return Response.json({ result: true, filePath: body });
-  });
+  writeLargeIn(9000);
   const { files } = connect();
   const kept: unknown[] = [];
   vi.spyOn(files, 'request').mockImplementation(async (_method, params) => {
