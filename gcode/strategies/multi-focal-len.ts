@@ -33,4 +33,6 @@ export function handleMultiFocalLen(ctx: GenerateContext, dataParser: JobDataPar
   GeneratorLogger.info('genMultiFocalLen ==>', heights.join(','));
 }
 
-const hasHeight = ({ style, stroke }: CanvasElement) => (style?.customZ ?? stroke?.customZ) != null;
+/** An emptied field has none: for 0 the head would go down to the bed. */
+const hasHeight = ({ style, stroke }: CanvasElement) =>
+  [style?.customZ, stroke?.customZ].some((height: unknown) => (height ?? '') !== '');

@@ -47,6 +47,14 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
+test('a job whose height was emptied is refused as one without', async () => {
+  const { ext } = await connect();
+  Object.assign(ext.dataSource!.currentModeData, { focalLen: '' });
+  await ext.processing.parseData({ isWalkBorder: false });
+  const check = processGuards.process.run(ext, (_: object) => undefined, { ignoreKeys: ['forceUpdate'] });
+  await expect(check).rejects.toMatchObject({ key: 'focalLen' });
+});
+
 test('a frame ends where the head stands, also if one answer to that gets lost', async () => {
   const { ext } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });

@@ -92,7 +92,7 @@ export class CheckProcessAbility {
     const { mode } = dataSource?.currentDeviceData ?? {};
     if (!config.needsFocalLength || (mode !== 'LASER_PLANE' && mode !== 'LASER_CYLINDER')) return;
     const { focalLen } = dataSource!.currentModeData;
-    if (focalLen === undefined || focalLen === null) {
+    if ((focalLen ?? '') === '') {
       throw new DeviceDistanceCheckError('Focal length is empty');
     }
   }

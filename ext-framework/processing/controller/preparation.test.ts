@@ -218,6 +218,7 @@ describe('the check before a job', () => {
 
   it.each([
     [true, undefined, 'device.process.focal_length_is_empty'],
+    [true, '', 'device.process.focal_length_is_empty'],
     [true, 0, ''],
     [false, undefined, ''],
   ])('of a model that needs it: %s, with the focal length %s', async (needsFocalLength, focalLen, msg) => {

@@ -177,7 +177,7 @@ const designRules: Readonly<Record<string, Rule>> = {
   focalLen: {
     check({ processingMode = '', dataSource }) {
       const needsIt = ['LASER_PLANE', 'LASER_CYLINDER', 'SCREEN_PRINT'].includes(processingMode);
-      return needsIt && (dataSource?.currentModeData.focalLen ?? null) === null;
+      return needsIt && (dataSource?.currentModeData.focalLen ?? '') === '';
     },
     handler: (ext) => ext.updateReactiveData('formErrorMsgData.thicknessVisible', true),
   },

@@ -165,6 +165,8 @@ test('at a height of its own, each laser has its own focus, and the head ends at
   expect(await levelsOf([fill, cut], 'SabloMax', { isMultiFocalLen: true })).toEqual(['1.5', '-1.5']);
   // What isn't burnt needs no height.
   expect(await levelsOf([at(0, cut), at(5, cut), { ...cut, processIgnore: true }])).toEqual(['8', '13']);
+  // An emptied field is no height: for 0 the head would go down to the bed, into the material.
+  expect(await levelsOf([at('' as never, cut), at(5, cut)])).toEqual([]);
   // Its other programs have one focus for both.
   expect(await levelsOf([at(0, cut), at(5, fill)], 'LR360')).toEqual(['12', '17']);
 });
