@@ -24,6 +24,7 @@ test.each([
   ['the points and digits of an input method', { type: 'number' }, '２。5', '2.5'],
   ['Arabic, Persian and Hindi digits', { type: 'number' }, '٠٩٫۱۸०९', '09.1809'],
   ['the comma of an Arabic keyboard', { type: 'number' }, '١،٥', '1.5'],
+  ['a minus sign for a hyphen', { type: 'number' }, '−1', '-1'],
   ['letters into a number', { type: 'number' }, '1a2', '12'],
   ['more than fits', { maxlength: 3, modelValue: 'ab' }, 'cd', 'abc'],
   ['with a formatter', { formatter: (text: string) => text.toUpperCase() }, 'ab', 'AB'],
