@@ -322,6 +322,56 @@ test('a cancel of the marks also ends the way of the head that gets ready for th
   await ready;
 });
 
+type Step = (ext: SabloMaxDevice) => Promise<unknown>;
+
+test.each<[string, Step, Step, Step]>([
+  [
+    'are over',
+    (ext) => engrave(ext, sablo),
+    async () => {},
+    ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
+  ],
+  [
+    'were refused',
+    async () => {},
+    ({ redBlueCalibration }) => redBlueCalibration.startEngraving(),
+    ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
+  ],
+  [
+    'were refused for a focus',
+    async () => {},
+    ({ focusCalibration }) => focusCalibration.uploadFocusGcode(10, 0, 3),
+    ({ focusCalibration }) => focusCalibration.cancel(),
+  ],
+])('the cancel of marks that %s does not end the job of another phone', async (_, before, begin, cancel) => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await before(ext);
+  sablo.program = { motion: '' };
+  sablo.job.prepare({ kind: 'processing', taskId: 'T1' });
+  sablo.pressButton();
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+  await begin(ext).catch(() => undefined);
+  await expect(cancel(ext)).rejects.toHaveProperty('code');
+  expect(sablo.job).toMatchObject({ phase: 'running', current: { taskId: 'T1' } });
+});
+
+test('marks can be cancelled behind a rest, though their machine still names the job before them', async () => {
+  sablo.configs.taskId = 'T0';
+  onTestFinished(() => {
+    sablo.configs.taskId = '';
+  });
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  const { redBlueCalibration: lights } = ext;
+  await steps['the engraving'](ext);
+  sablo.configs.taskId = 'T0';
+  sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_IDLE' });
+  await vi.waitFor(() => expect(ext.delivery.taskAtWork).toBe('T0'));
+  await sleep(1000);
+  expect(lights.engraving.state.value).toBe('armed');
+  await lights.cancelEngraving();
+  expect(sablo.job.phase).toBe('idle');
+});
+
 test('marks whose cancel the machine refuses can be cancelled again', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const { engraving } = ext.redBlueCalibration;

@@ -6,6 +6,7 @@ import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
+import { otherJob } from '@/ext-framework/processing/delivery/meant-job';
 import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { type BorrowableLaser, laserStates } from '../control/borrowed-states';
@@ -41,6 +42,10 @@ export class Engraving {
   private marks?: MachineRun;
   /** Of the marks that were started last. */
   private wish = new AbortController();
+  /** The checks may have refused the first ones: then the machine has none of them. */
+  wasTried = false;
+  /** By the time that it got the marks. They have no name, and it may go on telling that of the job before them. */
+  private namedBefore: ReadonlySet<string | undefined> = new Set();
   /** The machine's last one between two steps of its marks. */
   private rest?: object;
   /** The machine may still have them: the link was lost, or their cancel has failed. */
@@ -65,6 +70,7 @@ export class Engraving {
     const { ext, options, state } = this;
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
+    this.wasTried = true;
     state.value = 'sending';
     // That the marks before were stopped would be read of these.
     ext.destroyMessage(LID_OPENED);
@@ -77,6 +83,7 @@ export class Engraving {
     try {
       await guard(async () => {
         wish.signal.throwIfAborted();
+        this.namedBefore = new Set([...ext.delivery.jobs.named, ext.deviceInfo.taskId]);
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
@@ -96,10 +103,13 @@ export class Engraving {
   }
 
   /**
-   * Stops the machine, whatever it is at. While it goes on in spite of that, the marks stay its work and can be stopped
-   * again. Those that still wait are dropped as soon as the machine takes the stop.
+   * Stops the machine, whatever it is at, unless its marks are over and it has a job by now. While it goes on in spite of
+   * that, the marks stay its work and can be stopped again. Those that still wait are dropped as soon as the machine takes
+   * the stop.
    */
   async cancel(): Promise<void> {
+    // Who sees the laser burn must not take it for stopped.
+    if (this.isOver && this.isReplaced) raiseCommonError(otherJob);
     this.withdraw();
     this.isLeft = true;
     try {
@@ -111,6 +121,17 @@ export class Engraving {
     } finally {
       if (!this.isLeft || !this.goesOn) await this.end('none');
     }
+  }
+
+  /** Of marks that an earlier start of the app has sent nobody knows. */
+  private get isOver(): boolean {
+    return this.wasTried && !this.isUnderWay && !this.isLeft;
+  }
+
+  /** Behind them another phone's job has begun. */
+  private get isReplaced(): boolean {
+    const { taskAtWork } = this.ext.delivery;
+    return taskAtWork !== '' && !this.namedBefore.has(taskAtWork);
   }
 
   private async dropWaiting(): Promise<void> {
@@ -244,18 +265,14 @@ export class Engraving {
     this.rest = rest;
     const isOver = () => {
       const isAtRest = endStages.includes(ext.deviceInfo.currentStatus ?? '');
-      // Marks belong to no task: behind them another phone's job may have begun.
-      return this.isUnderWay && this.rest === rest && (isAtRest || ext.delivery.taskAtWork !== '');
+      return this.isUnderWay && this.rest === rest && (isAtRest || this.isReplaced);
     };
     const start = Date.now();
     do {
       await sleep(STEP_REST_MS);
       if (!isOver()) return;
       // The report of its next step may be lost, and an answer, too.
-    } while (
-      !(await ext.delivery.hearState()) ||
-      (ext.delivery.taskAtWork === '' && !hasPassed(LONGEST_REST_MS, start))
-    );
+    } while (!(await ext.delivery.hearState()) || (!this.isReplaced && !hasPassed(LONGEST_REST_MS, start)));
     if (isOver()) await this.endQuietly('none');
   }
 
