@@ -86,3 +86,14 @@ test.each<[string, ...report: Parameters<Machine['notice']>]>([
   await shows('IDLE');
   expect(ext.isHeadAtJob).toBe(false);
 });
+
+test.each(['LR360', 'Fennow Max'])('a %s takes no reset in a job that has begun unheard', async (name) => {
+  const { ext, machine } = await connect(name);
+  const silence = vi.spyOn(machine, 'report').mockReturnValue();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+  machine.job.start();
+  silence.mockRestore();
+  const { resetFactory } = ext as unknown as { resetFactory(): Promise<true> };
+  await expect(resetFactory.call(ext)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+});

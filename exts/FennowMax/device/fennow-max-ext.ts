@@ -283,6 +283,8 @@ export class FennowMaxExt extends FennowCalls {
     this.ensureIdle();
   }
   async resetFactory(): Promise<true> {
+    // Of another phone's job the cloud may have lost the beginning.
+    await this.delivery.hearState();
     this.ensureIdle();
     await orderReset(this);
     this.updateDeviceInfo({ thickness: undefined });

@@ -376,6 +376,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.ensureIdle();
   }
   async resetFactory(): Promise<true> {
+    // Of another phone's job the cloud may have lost the beginning.
+    await this.delivery.hearState();
     await resetFactory(this);
     this.reader.forgetAlignment();
     this.clearDeviceInfo();

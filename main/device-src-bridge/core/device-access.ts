@@ -150,6 +150,8 @@ export function findMethod(target: unknown, path: string): ((...args: unknown[])
  */
 export async function assertRemovable(ext: Ext | undefined): Promise<void> {
   if (ext?.connected === false) return;
+  // The cloud may have lost its last report.
+  await findMethod(ext, 'delivery.hearState')?.();
   const ensureIdle = findMethod(ext, 'ensureIdle');
   if (ensureIdle) await ensureIdle();
   else if (ext?.isInPVProcessing ?? ext?.isInProcessing) failAsBusy();

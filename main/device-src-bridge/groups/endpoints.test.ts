@@ -498,17 +498,22 @@ test.each([
   // Another phone is at work with one that this phone is not connected to.
   { removed: 'c', busy: 'c', code: 'COMMON_BUSY' },
   { removed: 'b', resting: 'b', code: 'COMMON_BUSY' },
+  { removed: 'b', unheard: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'b', code: 'COMMON_BUSY' },
   { removed: 'b', updated: 'a', code: 'SUCCESS' },
 ])('the account loses $removed while $busy is at work, $updated updated: $code', async (row) => {
-  const { removed, busy, resting, updated, code, connected } = row;
-  const machine = (id: string) => ({
-    deviceInfo: { id },
-    isInProcessing: busy === id,
-    isHeadAtJob: resting === id,
-    turns: { isAt: () => updated === id },
-    connected,
-  });
+  const { removed, busy, resting, unheard, updated, code, connected } = row;
+  const machine = (id: string) => {
+    const ext = {
+      deviceInfo: { id },
+      isInProcessing: busy === id,
+      isHeadAtJob: resting === id,
+      delivery: { hearState: async () => Object.assign(ext, unheard === id && { isInProcessing: true }) },
+      turns: { isAt: () => updated === id },
+      connected,
+    };
+    return ext;
+  };
   const machines = [machine('a'), machine('b')] as const;
   load(...machines);
   access.setExtService({ ext: () => machines[0] } as never);
