@@ -1,3 +1,4 @@
+import { escapeHtml } from '@/common/escape-html';
 import { translate } from './translate';
 
 /** Their own texts are for the log: that of a request without a reply quotes the request. */
@@ -17,11 +18,10 @@ interface Refusal {
   toast?: { text?: string };
 }
 
-/** What a page says of a failure. Some machines refuse with the text of a toast. */
+/** What a page says of a failure, for messages that take markup. Some machines refuse with the text of a toast. */
 export function shownFailure(failure: unknown): string {
   const refusal: Refusal = typeof failure === 'string' ? { message: failure } : (failure ?? {});
   const known = texts[String(refusal.code)];
-  return (
-    refusal.toast?.text || (!known && refusal.message) || translate(known ?? 't7k_app.failed_please_try')
-  );
+  const own = refusal.toast?.text || (!known && refusal.message);
+  return own ? escapeHtml(String(own)) : translate(known ?? 't7k_app.failed_please_try');
 }
