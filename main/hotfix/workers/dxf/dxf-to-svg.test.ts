@@ -463,9 +463,17 @@ test('what is no drawing is empty; a broken one fails', async () => {
   }
   await expect(preprocess({} as never)).rejects.toThrow();
   expect(() => toSvg({ entities: [['INSERT', 8, '0', 2, 'toString', 10, 0, 20, 0]] })).toThrow('no block');
-  const endless: SampleEntity = ['INSERT', 8, '0', 2, 'a', 10, 0, 20, 0, 70, 32767, 71, 32767, 44, 1, 45, 1];
-  const blocks = { a: { entities: [line(0, 0, 1, 1)] } };
-  expect(() => toSvg({ blocks, entities: [endless] })).toThrow('too often');
+  const grid = (name: string, side: number): SampleEntity => [
+    ...['INSERT', 8, '0', 2, name, 10, 0, 20, 0],
+    ...[70, side, 71, side, 44, 1, 45, 1],
+  ];
+  const blocks = {
+    a: { entities: [line(0, 0, 1, 1)] },
+    nested: { entities: [grid('a', 300)] },
+    full: { entities: Array.from({ length: 100 }, () => line(0, 0, 1, 1)) },
+  };
+  for (const endless of [grid('a', 32767), grid('nested', 990), grid('full', 300)])
+    expect(() => toSvg({ blocks, entities: [endless] })).toThrow('too often');
   await expect(preprocess('0\nEOF')).rejects.toThrow('no entities');
 });
 

@@ -38,18 +38,24 @@ const SAME_ANGLE = 1e-9;
 const LAST_DIGIT = 1e-5;
 /** Splines with as many control points take fewer samples a span. */
 const MANY_POINTS = 40;
-/** A broken file may ask for a thousand million copies of a block, which no phone can hold. */
-const MOST_COPIES = 100_000;
+/**
+ * That blocks may add to a drawing. A few lines of a file may ask for a thousand million, in one grid or by blocks in
+ * blocks, which no phone can hold.
+ */
+const MOST_SHAPES = 1_000_000;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
 
 /** Where the rows and columns of an insertion lie. Copies without a distance would be burnt on top of each other. */
-function gridOf({ position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity): Point[] {
+function gridOf(
+  { position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity,
+  mostCopies: number,
+): Point[] {
   const countOf = (count = 1, spacing = 0) => (position && spacing ? Math.max(1, count) : 1);
   const columns = countOf(columnCount, columnSpacing);
   const copies = columns * countOf(rowCount, rowSpacing);
-  if (copies > MOST_COPIES) throw new Error('The drawing repeats a block too often');
+  if (copies > mostCopies) throw new Error('The drawing repeats a block too often');
   return Array.from({ length: copies }, (_, at) => ({
     x: (at % columns) * (columnSpacing ?? 0),
     y: Math.floor(at / columns) * (rowSpacing ?? 0),
@@ -72,6 +78,7 @@ export class DxfToSvgConverter {
   /** That of its insertion, on which the layer "0" of a block lies. */
   private layerAround = '0';
   private colorAround: number | undefined;
+  private shapesLeft = MOST_SHAPES;
 
   /** The empty text for a text that is no drawing. */
   parse(text: string): string {
@@ -85,6 +92,7 @@ export class DxfToSvgConverter {
     if (!entities) throw new Error('The drawing has no entities');
     this.bounds = undefined;
     this.matrix = IDENTITY;
+    this.shapesLeft = MOST_SHAPES;
     this.millimetres = millimetresPerUnit(header?.$INSUNITS);
     // Who draws on the sheet alone means that.
     const inModel = entities.filter(({ inPaperSpace }) => !inPaperSpace);
@@ -289,9 +297,10 @@ export class DxfToSvgConverter {
     if (!Object.hasOwn(blocks, entity.name)) throw new Error(`The drawing has no block "${entity.name}"`);
     const block = blocks[entity.name]!;
     if (!block.entities?.length) return '';
-    return gridOf(entity)
-      .map((offset) => this.insert(block, entity, offset))
-      .join('');
+    const { length } = block.entities;
+    const offsets = gridOf(entity, this.shapesLeft / length);
+    this.shapesLeft -= offsets.length * length;
+    return offsets.map((offset) => this.insert(block, entity, offset)).join('');
   }
 
   /** The offset is turned with the block, and not scaled. */
