@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { getCheckKeysByMethod } from '@/ext-framework/core/checks/guard';
 import { LR330Ext } from '../../LR330/lr330-ext';
+import { Lr390Ext } from '../../LR390/lr390-ext';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 import { withDataChecks, withDeviceChecks } from './guard';
@@ -57,6 +58,14 @@ it('the safety key stands in for the lock, and forbids to fire without a job', a
   await ext.checkProcessing();
   const focus = withDeviceChecks('autoFocus').run(ext, () => 'focused');
   await expect(focus).rejects.toMatchObject({ code: 'LR_MD_ENABLED' });
+});
+
+it('measures no new zero through the cloud alone: its light would stand still there, and no photo come', async () => {
+  const controlLaserHead = vi.fn();
+  const ext = createFakeLaser(Lr390Ext, { apis: { controlLaserHead } });
+  ext.connector = { isCloudConnected: true, isLocalConnected: false } as never;
+  await expect(ext.zCalibration()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(controlLaserHead).not.toHaveBeenCalled();
 });
 
 it.each<[string, (ext: SabloMaxExt) => Promise<unknown>, (ext: SabloMaxExt) => unknown]>([

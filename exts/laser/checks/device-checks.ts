@@ -75,6 +75,8 @@ export const deviceCheckConfigs: Readonly<Record<CheckedAction, CheckConfig>> = 
   zCalibration: {
     keys: (ext) => [
       ...lidFirst(ext),
+      // No photo would come of the light that is switched on for it, and that burns where it stands.
+      'cloudOnlyBlocked',
       'connect',
       'mdMode',
       'isWorking',
