@@ -1,4 +1,5 @@
 import type { Logger } from '@/common/log';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { UNNAMED_PROJECT } from '../rip-files/file-names';
@@ -80,7 +81,9 @@ export class NewPrint {
   }
 
   private async makeTask(type: string, signal?: AbortSignal): Promise<FilmTaskRecord | false | undefined> {
-    const { taskController } = this.ext;
+    const { isCloudOnly, taskController } = this.ext;
+    // Its data could not follow, and the printer would wait for them.
+    if (isCloudOnly) raiseCommonError(CommonError.CLOUD_ONLY);
     if (!(await this.canCreateTask())) return false;
     const files = await taskController.genTask(type);
     return taskController.unlisted.whileCreating(() => this.createTask(type, files, signal));

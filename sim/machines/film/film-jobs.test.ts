@@ -508,6 +508,15 @@ test.each([
   },
 );
 
+test('a design of the page is not ordered through the cloud alone: the printer would wait for its data', async () => {
+  const ext = await startApp('PV210');
+  await openPage(ext);
+  const ordered = vi.spyOn(ext.apis!, 'createTask');
+  ext.connector = { ...ext.connector!, isLocalConnected: false, isMqttConnected: true };
+  await expect(ext.processManager.createPVTask()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(ordered).not.toHaveBeenCalled();
+});
+
 test('a design of the page is not printed by a calibration that another phone has replaced', async () => {
   const ext = await startApp('PV210');
   const { configs } = machineOf('PV210');
