@@ -1,4 +1,5 @@
 import { computed, shallowRef, watch } from 'vue';
+import { askForThisJob } from '../../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { WidgetBuilder } from '../../widgets/form/widget-builder';
 import type { WidgetRecord } from '../../widgets/form/widget-props';
@@ -100,12 +101,14 @@ function ownRow(ext: DeviceExtBase, purifier: PurifierRecord, onIgnored?: () => 
 }
 
 async function ignore(ext: DeviceExtBase, purifier: PurifierRecord): Promise<void> {
-  const isConfirmed = await userConfirms({
+  const question = {
     title: translate('device.plugin.confirmIgnore', { deviceName: nameOf(purifier) }),
     message: translate('device.plugin.ignoreAccessoryWarning'),
     confirmButtonText: translate('device.common.confirm'),
     cancelButtonText: translate('device.common.cancel'),
-  });
+  };
+  // The next job needs it.
+  const isConfirmed = await askForThisJob(ext, (signal) => userConfirms({ ...question, signal }));
   if (isConfirmed) await attempt(ext, () => ext.deletePurifier(purifier.id));
 }
 

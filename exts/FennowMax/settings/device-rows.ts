@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { askForThisJob } from '@/ext-framework/core/base/abort-on-disconnect';
 import { askUser, type Question } from '@/ext-framework/core/checks/ask-user';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
@@ -18,7 +19,7 @@ async function settled(ext: FennowMaxExt, change: Promise<void>): Promise<void> 
 const setFlameLevel = (ext: FennowMaxExt, level: number) => settled(ext, ext.flames.setAlarm(level));
 
 async function confirmed(ext: FennowMaxExt, question: Question): Promise<boolean> {
-  return (await askUser(ext, question)) === 'confirm';
+  return (await askForThisJob(ext, (signal) => askUser(ext, { ...question, signal }))) === 'confirm';
 }
 
 /** What keeps a job from going wrong. */
