@@ -21,7 +21,7 @@ export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>): voi
   // Its own run ends by itself.
   if (ext.runs.isUnderWay()) return;
   askToEnd(ext, 'device.common.busy_by_other_phone', async () => {
-    // The question may have stood there until a job was begun, which must keep its mode and height.
-    if (!isProcessingState(ext)) await end();
+    // The question may have stood there until a job was begun, which must keep its mode and height, or a run of this app.
+    if (!isProcessingState(ext) && !ext.runs.isUnderWay()) await end();
   });
 }

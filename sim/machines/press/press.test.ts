@@ -693,6 +693,22 @@ test('the calibration of another phone ends only when the user says so', async (
   await vi.waitFor(() => expect(machine.ways.status!()).toEqual({ workStatus: 'P_IDLE' }));
 });
 
+test('the old question about the calibration of another phone does not end an own one', async () => {
+  const { ext: other, machine, startApp } = await connect();
+  await other.startVacuumCalibration('manual');
+  const { ext } = await startApp();
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  await expect(ext.startVacuumCalibration('auto')).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await other.cancelVacuumCalibration();
+  await vi.waitFor(() => expect(ext.deviceInfo.status?.workStatus).toBe('P_IDLE'));
+  await ext.startVacuumCalibration('manual');
+  const send = vi.spyOn(ext.apis!, 'vacuumDistanceCalibration');
+  ask.mock.lastCall![0].onPositiveClick!();
+  await sleep(50);
+  expect(send).not.toHaveBeenCalled();
+  expect(machine.ways.status!()).toEqual({ workStatus: 'P_TESTING' });
+});
+
 /** The press, and what its maker offers it. */
 async function connectOutdated() {
   const press = await connect();
