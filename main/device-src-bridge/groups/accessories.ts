@@ -155,6 +155,7 @@ export const accessoryEndpoints: BridgeEndpoint[] = [
   }),
   callEndpoint({
     url: 'deletePurifier',
+    begins: true,
     description: 'Unpairs the purifier',
     request: host,
     target,

@@ -296,12 +296,16 @@ const settingEndpoints: BridgeEndpoint[] = [
     z.number().int(),
     'How long the fan goes on, in s',
   ),
-  setter(
-    'fennowm/setFlameAlarm',
-    'setFlameAlarm',
-    z.union([z.literal(0), z.literal(1), z.literal(3)]),
-    'Flame alarm: 0 off, 1 low, 3 high',
-  ),
+  fennowEndpoint({
+    url: 'fennowm/setFlameAlarm',
+    // By now somebody else's job may burn.
+    begins: ({ value }) => value === 0,
+    description: 'Flame alarm: 0 off, 1 low, 3 high',
+    request: z.object({ value: z.union([z.literal(0), z.literal(1), z.literal(3)]) }),
+    method: 'setFlameAlarm',
+    guard: 'none',
+    args: ({ value }) => [value],
+  }),
   setter('fennowm/setStopMove', 'setStopMove', z.boolean(), 'Whether the machine stops when it is moved'),
   setter('fennowm/setBeepEnable', 'setBeepEnable', z.boolean(), 'Switches the beeper'),
   setter('fennowm/setPurifierSpeed', 'setPurifierSpeed', whole(1, 4), 'The gear of the fan'),

@@ -34,6 +34,8 @@ const settings = record({
 const switchEndpoint = (url: string, name: string, description: string): BridgeEndpoint =>
   callEndpoint({
     url,
+    // The lid's check can be switched off at work: by now that may be somebody else's job.
+    begins: ({ value }) => name === 'gapCheck' && !value,
     description,
     request: z.object({ value: z.boolean() }),
     target: settingsOfCurrent,

@@ -57,6 +57,9 @@ test.each([
   ['updateFirmware', { updateInfo: {} }],
   ['startAccessoryFirmwareUpdate', {}],
   ['setPurifierGear', { level: 0 }],
+  ['deletePurifier', {}],
+  ['fennowm/setFlameAlarm', { value: 0 }],
+  ['lr310/setGapCheck', { value: false }],
 ])('%s does nothing once it has waited for a sleeping phone', async (url, payload) => {
   const [family, method] = url.split('/') as [string, string?];
   const change = vi.fn();
