@@ -1,11 +1,13 @@
 import { failureText } from '@/common/failure-text';
-import { pause } from '@/common/timing';
+import { hasPassed, pause } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { isRefusal } from '../errors/order-failures';
+import { isRefusal, mayBeRefusal } from '../errors/order-failures';
 
 const AGAIN_MS = 3000;
 /** Then the first request fails, and its user hears of it. */
 const LONGEST_MS = 12_000;
+/** Later the machine has come to the end of its way, and somebody else may use it. */
+const GAP_MS = 30_000;
 
 /**
  * A machine that is busy for a moment may lose a stop, and whoever stands beside it has tapped only once: it is told again
@@ -37,12 +39,29 @@ export async function tellUntilAnswered<T>(tell: () => Promise<T>, isWanted = ()
   }
 }
 
-/** The same for a stop that names nothing: told again, it would also end what this app has ordered since. */
-export function tellUntilNextOrder<T>(
-  { turns }: Pick<DeviceExtBase, 'turns'>,
+/**
+ * The same for a stop that names nothing: told again, it would also end what this app has ordered since. One that was lost
+ * with its link is told once that is back. `isStateTold` is for machines that tell only behind their connection what they are
+ * at: by then that may be another phone's job.
+ */
+export async function tellUntilNextOrder<T>(
+  ext: Pick<DeviceExtBase, 'once' | 'turns'>,
   tell: () => Promise<T>,
   isWanted = () => true,
+  isStateTold = async () => true,
 ): Promise<T> {
+  const { turns } = ext;
   const { count } = turns;
-  return tellUntilAnswered(tell, () => turns.count === count && isWanted());
+  const start = Date.now();
+  const isMeant = () => turns.count === count && isWanted();
+  try {
+    return await tellUntilAnswered(tell, isMeant);
+  } catch (error) {
+    const tellLate = async () => {
+      const isDue = !hasPassed(GAP_MS, start) && (await isStateTold());
+      if (isDue && isMeant()) tell().catch(() => undefined);
+    };
+    if (!mayBeRefusal(error)) ext.once('connected', () => void tellLate());
+    throw error;
+  }
 }

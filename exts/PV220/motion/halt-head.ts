@@ -74,8 +74,9 @@ export async function haltHead(ext: UvPrinter, request: Halt, order: DeviceReque
   const { currentDeviceMode = UvDeviceState.IDLE } = ext.deviceInfo;
   const dueMs = currentDeviceMode === UvDeviceState.IDLE ? ON_ITS_WAY_MS : LEFT_OFF_MS;
   const tell = () => askByEveryRoad(ext, request, order);
+  const isModeTold = () => waitForMode(ext, (mode) => mode !== '', REST_MS);
   const road = await withTimeout(
-    tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob),
+    tellUntilNextOrder(ext, tell, () => !ext.isHeadAtJob, isModeTold),
     ANSWER_MS,
     new UnansweredError(`${request}: no answer`),
   );

@@ -4,6 +4,7 @@ import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
+import { CalibFailure } from '../calibration/calibration-terms';
 import { roasterFields } from '../device/readings';
 import { busyStatesOf, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
@@ -11,14 +12,21 @@ import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
 import { busyByAlarm } from '../tables/busy-states';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
+/** What was printed since is out of its place: prints would be aligned by it. */
+const endCalibration = ({ calibration }: FilmPrinter) => calibration.fail(CalibFailure.REFUSED);
+
 /** What else an alarm changes. */
 const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = {
-  // The heads can't be aligned by hand any more.
-  HEAD_COLLISION_CLOSE: (ext) =>
+  HEAD_COLLISION_CLOSE(ext) {
+    // The heads can't be aligned by hand any more.
     ext.updateReactiveData([
       ['manualCalibrationPrintStatus', 'prepare'],
       ['manualCalibrationModalVisible', false],
-    ]),
+    ]);
+    endCalibration(ext);
+  },
+  WORK_HEAD_MOVE_EXCEPTION: endCalibration,
+  WORK_HEAD_HOME_EXCEPTION: endCalibration,
   // Its end may never be told.
   FILM_KNIFE_FIND_EXCEPTION: hideKnifeReset,
 };
@@ -67,7 +75,7 @@ export class FilmSocketHandler {
     const ended = before.filter((state) => !this.states.includes(state));
     if (!ended.length) return;
     const isOver = (alarm: string) => ended.some((state) => state === ownEntry(busyByAlarm, alarm));
-    deviceErrorManager.drop(({ identity = '' }) => isOver(identity.split(' ')[0]!));
+    deviceErrorManager.withdrawErrors((identity) => isOver(identity.split(' ')[0]!));
     for (const [text, { module, type }] of this.waiting) {
       if (isOver(`${module}_${type}`)) this.waiting.delete(text);
     }

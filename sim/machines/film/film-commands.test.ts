@@ -61,6 +61,20 @@ test('a calibration that an app has left is ended by its next start', async () =
   await vi.waitFor(() => expect(machine.ways.status!()).toMatchObject({ curMode: { mode: 'P_IDLE' } }));
 });
 
+test.each(['HEAD_COLLISION_CLOSE', 'WORK_HEAD_MOVE_EXCEPTION'])(
+  'a calibration in which the printer tells %s is ended, and not told as done',
+  async (alarm) => {
+    const ext = await startApp(MODEL);
+    await ext.startAutoCalibration();
+    machine.setSwitches({ [alarm]: true } as object);
+    onTestFinished(() => machine.setSwitches({ [alarm]: false } as object));
+    await vi.waitFor(() => expect(ext.calibration.calibrationAbort).toBe(true));
+    expect(ext.reactiveData.calibErrorCode).toBe('CALIBRATION_REFUSED');
+    expect(await ext.calibration.stopped).toBe(true);
+    expect(machine.ways.phase!()).toBe('idle');
+  },
+);
+
 test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
   ['the user stops them', (ext) => Promise.all([ext.roasterStopMotion(), ext.powderLoop('stop', 'loop')])],
   ['the printer is left', (ext) => ext.endFrameAndRuns()],
@@ -78,6 +92,20 @@ test.each<[string, (ext: FilmPrinterExt) => Promise<unknown> | undefined]>([
   expect(Object.values(speeds)).toEqual([100, 380]);
   await end(ext);
   await vi.waitFor(() => expect(Object.values(speeds)).toEqual([0, 0]));
+});
+
+test.each([
+  ['link', () => undefined],
+  ['session', () => machine.admission.endSessions()],
+])('a head whose stop is lost with the %s is stopped once the printer is found again', async (_, lose) => {
+  onTestFinished(startFastClock());
+  const ext = await startApp(MODEL);
+  await ext.motionAlwaysGo('x', 1);
+  lose();
+  await reconnect(ext, () => expect(ext.motionStop()).rejects.toBeDefined());
+  await vi.waitFor(() => expect(machine.ways.phase!()).toBe('idle'));
+  // Else it has come to the end of its way.
+  expect((await ext.apis!.getHeadPosition<{ X: number }>()).X).toBeLessThan(600);
 });
 
 test('film and powder of a print that has begun meanwhile are not stopped when the link is back', async () => {

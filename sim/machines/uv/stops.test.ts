@@ -223,3 +223,24 @@ test.each<[string, (ext: Ext) => Promise<unknown>, (ext: Ext) => unknown]>([
   await park(ext);
   expect(stop).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ['stops the head', false, 'idle'],
+  ["does not hold another phone's print", true, 'workplay'],
+])('once the link is back, a stop that was lost with it %s', async (_, otherPhonePrints, phase) => {
+  const { ext, pullCable, join } = await connect();
+  const { times } = machine;
+  const { job } = times;
+  Object.assign(times, { job: 20_000, headMove: otherPhonePrints ? 1 : 60_000 });
+  onTestFinished(() => void Object.assign(times, { job, headMove: undefined }));
+  await ext.deviceCtrlStartMove({ axis: 'x', dir: 1 });
+  pullCable();
+  expect(await ext.deviceCtrlStopMove()).toMatchObject({ success: false });
+  machine.setSwitches({ otherPhonePrints } as object);
+  await vi.waitFor(() => expect(machine.ways.phase?.()).toBe(otherPhonePrints ? 'workplay' : 'motion'));
+  await join();
+  await after(2000);
+  expect(machine.ways.phase?.()).toBe(phase);
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await comesToRest(ext);
+});
