@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { askTwice } from '@/common/timing';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { ProgramHead } from '@/ext-framework/processing/job/program-head';
 import type { FennowInfo } from '../device/fennow-info';
@@ -20,6 +21,7 @@ export class FittedParts {
   isUnknown = false;
   private readonly program: ProgramHead<string>;
   private readonly nativeProgram: ProgramHead<string>;
+  private readonly ask = () => this.ext.apis!.connectInfo!<FennowInfo>();
 
   constructor(
     private readonly ext: PartExt<
@@ -31,9 +33,9 @@ export class FittedParts {
     this.nativeProgram = new ProgramHead(ext, { name });
   }
 
-  async updateConnectInfo(): Promise<void> {
+  async updateConnectInfo(ask = this.ask): Promise<void> {
     try {
-      await askTogether(this.ext, () => this.ext.apis!.connectInfo!<FennowInfo>());
+      await askTogether(this.ext, ask);
       this.isUnknown = parts.some((part) => this.ext.deviceInfo[part] === undefined);
       await this.followSupport();
     } catch (error) {
@@ -77,9 +79,12 @@ export class FittedParts {
     this.ext.updateReactiveData(Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus }));
   }
 
-  /** The same, read anew; what the machine does not tell stays as it was. */
+  /**
+   * The same, read anew; what the machine does not tell stays as it was. For one lost answer a base board that was taken out
+   * would pass for fitted.
+   */
   async refreshSupport(): Promise<void> {
-    await this.updateConnectInfo();
+    await this.updateConnectInfo(() => askTwice(this.ask));
     const { drawerStatus, heightenStatus, heightenDoorStatus } = this.ext.deviceInfo;
     const told = Object.entries({ drawerStatus, heightenStatus, heightenDoorStatus });
     this.ext.updateReactiveData(told.filter(([, isThere]) => isThere !== undefined));

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { fennowMaxCheckRules } from '../checks/rules';
 import { FennowMaxExt } from './fennow-max-ext';
 
 beforeEach(() => vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} }));
@@ -134,6 +135,16 @@ test('a lid does not count as closed because it was, ahead of a lost link', asyn
   ext.connected = true;
   await ext.events.onConnected();
   await expect(ext.measure()).rejects.toMatchObject({ key: 'gap' });
+});
+
+test('a base board that was taken out does not count as fitted because one answer got lost', async () => {
+  const { ext } = create(async () => ({ driving: 3, drivingLock: 1 }));
+  const connectInfo = vi.fn(async () => ({ drawerStatus: false, heightenStatus: false }));
+  Object.assign(ext.apis!, { connectInfo });
+  ext.updateDeviceInfo({ drawerStatus: true, heightenStatus: false });
+  ext.fitted.updateBoardInfo();
+  connectInfo.mockRejectedValueOnce(new Error('timeout'));
+  expect(await fennowMaxCheckRules.isNeedHeightenOrDrawer!.check(ext, [])).toBe(true);
 });
 
 test('a frame whose sheet has gone with the link is not framed again', async () => {
