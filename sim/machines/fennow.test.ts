@@ -8,7 +8,7 @@ import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
 import { connect, FIRST, FRAME, machineOf, NEW, OLD, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
-import { restBetweenSteps } from './join-extension';
+import { leaveLan, restBetweenSteps } from './join-extension';
 import { MachineRefusal } from './request';
 
 test.each([NEW, FIRST])('%s works without parts and counters that its firmware does not know', async (sn) => {
@@ -853,6 +853,20 @@ test('settings reach the machine, and show its own value when it refuses', async
   await expect(ext.setBeepEnable(false)).rejects.toBeDefined();
   await expect(ext.setFlameAlarm(0)).rejects.toBeDefined();
   expect(ext.deviceInfo).toMatchObject({ beepEnable: true, flameLevelHLSelect: 3 });
+});
+
+test('no guard of a laser at work is switched off through the cloud alone', async () => {
+  const { ext, machine } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  await ext.setStopMove(false);
+  leaveLan(ext, machine);
+  await expect(ext.setFlameAlarm(0)).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  await expect(ext.settings.updateDeviceConfig({ gapCheck: false })).rejects.toBeDefined();
+  await ext.setFlameAlarm(3);
+  await ext.setBeepEnable(true);
+  expect(machine.configs).toMatchObject({ flameLevelHLSelect: 3, gapCheck: true, workingMode: 'HANDLE' });
 });
 
 test('homes again after an interruption', async () => {

@@ -4,7 +4,7 @@ import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { readCloudCopy } from '@/exts/LR310/wire/answers';
 import { Ext as Lr350Ext } from '@/exts/LR350';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { beginRest, linkApp, loseWork } from './join-extension';
+import { beginRest, leaveLan, linkApp, loseWork } from './join-extension';
 import type { Report } from './machine';
 import { rename } from './operations';
 import { MachineRefusal } from './request';
@@ -307,6 +307,16 @@ test('a head that is not homed does not pass for homed as long as the machine is
   await vi.waitFor(() => expect(origins().at(-1)).toBe('notHomed'));
 });
 
+test('one lost answer does not hide that a short loss of power has cost the head its place', async () => {
+  const { ext, machine } = await connect();
+  ext.origin.update({ isHomed: true });
+  ext.origin.publish('homed');
+  loseWork(machine);
+  vi.spyOn(ext.deviceCommandPort, 'hasHomed').mockRejectedValueOnce(new Error('timeout'));
+  await ext.events.onTransportChange();
+  expect(ext.origin.state).toBe('notHomed');
+});
+
 test('a frame waits until the head is homed', async () => {
   const { ext, machine } = await connect();
   const began = vi.fn(() => ext.focus.isMoving);
@@ -382,6 +392,21 @@ describe('a job', () => {
     await ext.deviceSettings.setSwitch('gapCheck', false);
     onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
     expect(await ext.processingJob.uploadJob(job)).toEqual({ success: true });
+  });
+
+  test('keeps the check of its lid when only the cloud reaches the machine: somebody may rely on it', async () => {
+    const { ext, machine } = await connect();
+    onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
+    await ext.deviceSettings.setSwitch('gapCheck', false);
+    expect(machine.configs.gapCheck).toBe(false);
+    machine.configs.gapCheck = true;
+    leaveLan(ext, machine);
+    await expect(ext.deviceSettings.setSwitch('gapCheck', false)).rejects.toMatchObject({
+      code: 'LR310_DEVICE_BUSY',
+    });
+    expect(machine.configs.gapCheck).toBe(true);
   });
 
   test.each([

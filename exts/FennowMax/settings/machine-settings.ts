@@ -1,18 +1,30 @@
 import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
 import { userConfig, userConfigKeys } from '../api/entries';
+import { FlameLevel } from '../checks/flames';
 import { type FennowInfo, normaliseConfig, toBrightness } from '../device/fennow-info';
 import type { PartExt } from '../device/fennow-max-ext';
 
 /** What the machine takes for the four gears of its fan. */
 export const FAN_SPEEDS = [105, 150, 200, 255] as const;
 
+/** What stops a laser without its user, and when that is off. Nobody switches it off from afar while there is a job. */
+const guards = [
+  ['flameLevelHLSelect', FlameLevel.CLOSE],
+  ['gapCheck', false],
+  ['workingMode', 'HANDLE'],
+] as const;
+
 /** The settings that the machine keeps. */
 export class MachineSettings {
   constructor(
-    private readonly ext: PartExt<'device' | 'id' | 'off' | 'on' | 'renewSettings' | 'runs' | 'settingsForm'>,
+    private readonly ext: PartExt<
+      'connector' | 'device' | 'id' | 'isInUse' | 'off' | 'on' | 'renewSettings' | 'runs' | 'settingsForm'
+    >,
   ) {}
 
   renew(): Promise<void> {
@@ -29,7 +41,9 @@ export class MachineSettings {
    */
   async updateDeviceConfig(kv: FennowInfo, options?: SettingsWrite<FennowInfo>): Promise<void> {
     const { ext } = this;
+    const isUnguarded = guards.some(([name, off]) => kv[name] === off);
     try {
+      if (isUnguarded && ext.isInUse && isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
       await writeSettings(ext, kv, options);
     } catch (error) {
       ext.logError('updateDeviceConfig', kv, failureText(error));

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { askPatiently, sleep } from '@/common/timing';
+import { askPatiently, askTwice, sleep } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { LONGEST_REST_MS, STEP_REST_MS, terminalStages } from '@/ext-framework/contract/job-stages';
@@ -64,8 +64,10 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
 
   private async checkHome(phase: string): Promise<void> {
     await this.attempt(`${phase}: query homed`, async () => {
-      const { origin, focus } = this.ext;
-      if (origin.state !== 'homed' || (await focus.isHomed()) || origin.state !== 'homed') return;
+      const { origin, deviceCommandPort } = this.ext;
+      // Nothing else would tell that its head has lost its place.
+      const isHomed = () => askTwice(() => deviceCommandPort.hasHomed());
+      if (origin.state !== 'homed' || (await isHomed()) || origin.state !== 'homed') return;
       origin.update({ isHomed: false });
       origin.publish();
     });

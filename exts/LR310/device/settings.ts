@@ -1,5 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import { AsyncQueue } from '@/common/queue';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, isCommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
@@ -95,8 +96,9 @@ export class Lr310DeviceSettings {
     const queue = this.writes.get(name) ?? new AsyncQueue();
     this.writes.set(name, queue);
     await queue.pushAsync(async () => {
-      // The open lid may be what holds the machine: its check can always be switched off.
-      if (name !== 'gapCheck' || isOn) await this.assertAllowed(name);
+      // The open lid may be what holds the machine: who is there can always switch its check off.
+      const isLidFreed = name === 'gapCheck' && !isOn && !isCloudOnlyLink(ext);
+      if (!isLidFreed) await this.assertAllowed(name);
       await this.write(name, isOn);
     });
   }
