@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import type { DeviceExt } from '@/ext-framework/device-ext';
@@ -181,6 +181,33 @@ describe.each(Object.keys(faults))('%s', (model) => {
   });
 });
 
+test('what runs low does not cover what has broken', async () => {
+  const { ext, errors, shown } = await createMachine('PV230');
+  ext.deviceInfo = { curStatus: 'P_IDLE', currentStatus: 'IDLE' };
+  toLaser('fatal', 'HEATER', 'HEATING_ABNORMAL')(ext);
+  const { title } = shown()!;
+  for (const module of ['INK_BOTTLE', 'POWDER']) toLaser('warnning', module, 'VALUE_LOW', 1)(ext);
+  expect([errors.errorModalList.length, shown()!.title]).toEqual([3, title]);
+});
+
+test.each([true, false])(
+  'each time the extinguisher of a Gavro sprays it is told, below a flame, with the machine as the current one: %s',
+  async (isCurrent) => {
+    const { ext, errors, shown } = await createMachine('CM420', { isCurrent });
+    const spray = () => byLan(ext, { '/v1/project/accessory/firebox-spray': {} });
+    for (const _ of ['once', 'again']) {
+      spray();
+      expect(shown()?.title).toMatch('extinguisher');
+      errors.handleIgnoreEvent();
+    }
+    toGavro(1001, 'FATAL')(ext);
+    spray();
+    expect(shown()!.title).toBe('Fire in the machine');
+    errors.handleConfirmEvent();
+    expect(shown()!.title).toMatch('extinguisher');
+  },
+);
+
 const notice = (module: string, type: string, info?: unknown) => toLaser('notice', module, type, info);
 
 test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
@@ -191,12 +218,32 @@ test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([
   ['FennowMax', notice('MACHINE_LOCK', 'OPEN'), notice('MACHINE_LOCK', 'CLOSE')],
   ['PV220', toGavro(5035), (ext) => byLan(ext, { '/v1/platform/device/alarm': [] })],
   ['EW550', toPress({ code: 'P_OVERHEAT' }), toPress({ code: 'P_OVERHEAT', isRaised: false })],
-])('a fault of a %s that is over is shown no more', async (model, begin, end) => {
-  const { ext, shown } = await createMachine(model);
-  begin(ext);
-  expect(shown()).toBeDefined();
-  end(ext);
-  expect(shown()).toBeUndefined();
+  [
+    'PV230',
+    (ext) => {
+      ext.updateDeviceInfo({
+        curStatus: FilmDeviceStatus.P_WORK,
+        deviceBusyState: { busyDescription: 'BUSY_GAP_OPEN' },
+      } as object);
+      toLaser('error', 'GAP', 'OPEN', 1)(ext);
+    },
+    (ext) => ext.updateDeviceInfo({ deviceBusyState: { busyDescription: 'BUSY_PRINT' } } as object),
+  ],
+])('a fault of a %s that is over is shown no more, and is news when it comes again', async (...row) => {
+  const [model, begin, end] = row;
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext, errors, shown } = await createMachine(model);
+  for (const _ of ['once', 'again']) {
+    begin(ext);
+    expect(shown()).toBeDefined();
+    end(ext);
+    expect(shown()).toBeUndefined();
+    begin(ext);
+    errors.handleIgnoreEvent();
+    end(ext);
+    vi.setSystemTime(Date.now() + 10_000);
+  }
 });
 
 test.each<[string, (ext: Ext) => void, (ext: Ext) => void]>([

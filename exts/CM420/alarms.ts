@@ -94,8 +94,18 @@ const warning = (code: string, title: string, content: string): Cm420Alarm => ({
 });
 
 export const lidOpenAlarm = warning('LID_OPEN', 'lid_open_warning', 'lid_open_warning_content');
-export const fireboxAlarm = warning(
-  'FIREBOX_SPRAY',
-  'firebox_clean_lens_title',
-  'firebox_clean_lens_content',
-);
+/** It may have been a flame. With the level of one it would take the answer that is meant for another machine's. */
+export const unheardPauseAlarm: DeviceException & { level: AlarmLevel } = {
+  code: 'PAUSED_UNHEARD',
+  title: 'device.cm420.pausedUnheard.title',
+  content: 'device.cm420.pausedUnheard.content',
+  level: 'warning',
+  important: true,
+  canBeIgnored: false,
+};
+/** It has burnt, whatever the camera has seen; and the next time it does so again. */
+export const fireboxAlarm: Cm420Alarm = {
+  ...warning('FIREBOX_SPRAY', 'firebox_clean_lens_title', 'firebox_clean_lens_content'),
+  important: true,
+  isNeverSilenced: true,
+};

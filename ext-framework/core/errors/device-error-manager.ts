@@ -30,6 +30,10 @@ function identityOf({ identity, code, fireLevel }: DeviceException): string {
   return identity ?? (fireLevel === undefined ? code : `${code} ${fireLevel}`);
 }
 
+/** What may burn ahead of what has broken, and that ahead of what runs low. */
+const rankOf = ({ important, fireLevel = 0, level }: DeviceException) =>
+  important ? 2 + fireLevel : Number(level === 'fatal');
+
 const isSameAlarm = (a: DeviceException, b: DeviceException) =>
   (isFlame(a) && isFlame(b)) || identityOf(a) === identityOf(b);
 
@@ -45,8 +49,8 @@ const confirm = (error?: DeviceException) => (error?.confirmAction as (() => unk
 const strictModels: Readonly<Partial<Record<string, readonly string[]>>> = { Brisel: ['M363 S3'] };
 
 /**
- * Shows the errors of a device one at a time until the user has dealt with each: the important ones first, and of
- * these as of the others the newest.
+ * Shows the errors of a device one at a time until the user has dealt with each: the gravest first, and of equal ones the
+ * newest.
  */
 export class DeviceErrorManager {
   private readonly queue = shallowRef<readonly DeviceException[]>([]);
@@ -96,7 +100,7 @@ export class DeviceErrorManager {
     const queued = this.errorModalList.find((other) => isSameAlarm(other, error));
     const others = this.errorModalList.filter((other) => other !== queued);
     const next = queued ? merge(queued, error) : error;
-    const isAhead = (other: DeviceException) => Boolean(other.important && !next.important);
+    const isAhead = (other: DeviceException) => rankOf(other) > rankOf(next);
     this.errorModalList = [...others.filter(isAhead), next, ...others.filter((other) => !isAhead(other))];
     // A graver flame is to be read.
     this.updateUIState(queued !== undefined && identityOf(queued) === identityOf(next));
@@ -137,8 +141,13 @@ export class DeviceErrorManager {
 
   /** The machine has told that its cause is gone. When it comes again it is news, also to who has ignored it. */
   withdrawError(identity: string): void {
-    if (!this.endedAt.has(identity)) this.endedAt.set(identity, Date.now());
-    this.drop((error) => identityOf(error) === identity);
+    this.withdrawErrors((other) => other === identity);
+  }
+
+  withdrawErrors(isOver: (identity: string) => boolean): void {
+    const ended = this.errorIgnoreList.filter((ignored) => isOver(ignored) && !this.endedAt.has(ignored));
+    for (const ignored of ended) this.endedAt.set(ignored, Date.now());
+    this.drop((error) => isOver(identityOf(error)));
   }
 
   /** The next user has nothing to do with it, unless something may burn still. */

@@ -138,7 +138,7 @@ export class FennowMaxCmdHandler {
   private withdrawEnded(module: string, type: string): void {
     const state = ownEntry(ended, type);
     if (!state) return;
-    this.ext.deviceErrorManager.drop(({ code }) => code.startsWith(`${module}.${state}.`));
+    this.ext.deviceErrorManager.withdrawErrors((code) => code.startsWith(`${module}.${state}.`));
   }
 
   /** Parts may have been put back while nobody heard of it: the next opening is news. */

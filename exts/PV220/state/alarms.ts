@@ -47,7 +47,7 @@ function withdrawEnded(
   const isOver = (code: string) => !codes.includes(code);
   for (const identity of shownAlarms) if (isOver(identity.split(':')[0]!)) shownAlarms.delete(identity);
   // Also those of the connection before.
-  deviceErrorManager.drop((error) => isPrinterAlarm(error) && isOver(error.code));
+  deviceErrorManager.withdrawErrors((code) => isPrinterAlarm({ code }) && isOver(code));
 }
 
 /** Takes in all alarms that last; none means that all have ended. */
