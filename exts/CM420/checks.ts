@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { askTwice } from '@/common/timing';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { guardsOf } from '@/ext-framework/core/checks/guard';
 import { isInTheWay } from '@/ext-framework/core/checks/last-report';
@@ -37,7 +38,8 @@ async function isBusy(ext: Cm420Ext): Promise<boolean> {
 /** A head that does not tell its temperature is not kept from its work. */
 async function judgeLaserTemperature(ext: Cm420Ext): Promise<LaserTempVerdict | undefined> {
   const type = typeOf(ext);
-  const answer = await ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>().catch((error) => {
+  const ask = () => ext.apis!.getLaserHeadTem!<{ temp?: unknown } | undefined>();
+  const answer = await askTwice(ask).catch((error) => {
     ext.logWarn('the temperature is not read', failureText(error));
     return undefined;
   });

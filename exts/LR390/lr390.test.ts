@@ -18,7 +18,7 @@ function createLaser(edition: Edition = 'CLASS-1', apis: Apis = {}) {
     writeData: async () => undefined,
     removeSync: async () => undefined,
     rename: async () => undefined,
-    readBlob: async () => new Blob(),
+    readBlob: async () => new Blob(['job']),
   };
   const appDataPath = 'localhost//data/app';
   const getConfigs = () => ({ secondOffsetFlag: true });

@@ -277,6 +277,33 @@ test('without a head in the holder a measurement is refused at once', async () =
   await expect(ext.accurateMeasure()).rejects.toMatchObject({ toast: { type: 'info' } });
 });
 
+// Nobody knows whether a machine refuses by itself to move then.
+const openLid = (ext: Gavro) =>
+  ext.deviceCmdParsing({ url: '/v1/project/peripheral/lid', data: { state: true } });
+
+test.each(runs.slice(0, 2))('$name leads no head below an opened lid', async ({ begin, at }) => {
+  const { ext } = await connect();
+  await vi.waitFor(() => ext.checkIdle());
+  const ended = expect(begin(ext)).rejects.toMatchObject({ code: 'CM420_LID_OPEN' });
+  await vi.waitFor(() => expect(status()).toMatchObject(at), { interval: 1 });
+  openLid(ext);
+  const move = vi.spyOn(ext.apis!, 'goto');
+  await ended;
+  expect(move).not.toHaveBeenCalled();
+  await vi.waitFor(() => expect(status()).toEqual(FREE));
+});
+
+test('a head that vibrates comes to rest when the lid is opened', async () => {
+  const { ext } = await connect();
+  const isMoving = () => (machine.ways.status!() as { isMoving: boolean }).isMoving;
+  await vi.waitFor(() => expect(isMoving()).toBe(false));
+  const ended = expect(ext.startCalibrationVibration('vertical')).rejects.toBeDefined();
+  await vi.waitFor(() => expect(isMoving()).toBe(true), { interval: 1 });
+  openLid(ext);
+  await ended;
+  expect(isMoving()).toBe(false);
+});
+
 test('a lid that was closed while nobody heard of it is told once the machine is back', async () => {
   const { ext, lose, attach } = await connect();
   const tell = vi.spyOn(ext, 'emitExtMsg');

@@ -306,8 +306,8 @@ describe('a job', () => {
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     await putIn(HEADS.blue, 'LASER_BLUE_10W');
     // The last question ahead of the order.
-    const getLaserHeadTem = () => putIn(3, 'LASER_BLUE_40W');
-    Object.assign(ext.apis!, { getLaserHeadTem });
+    const exchange = () => putIn(3, 'LASER_BLUE_40W') as Promise<never>;
+    vi.spyOn(ext.apis!, 'getLaserHeadTem').mockImplementationOnce(exchange);
     await expect(job.continueProcess()).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('paused');
   });
@@ -843,6 +843,104 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
     await ext.processManager.cancelProcessing();
     expect(machine.job.phase).toBe('idle');
+  });
+
+  test('that has burnt ahead of its pause does not either, though the machine names no task', async () => {
+    const { ext } = await connect();
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    machine.program = { motion: JOB };
+    machine.job.prepare({ kind: 'processing', taskId: '' });
+    machine.job.start();
+    await becomes('START_PROCESS');
+    onTestFinished(() => switchTo({ flame: false }));
+    switchTo({ flame: true });
+    await becomes('PAUSE_PROCESS');
+    machine.job.start();
+    await becomes('START_PROCESS');
+    leaveLan(ext, machine);
+    await ext.processManager.pause();
+    await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  });
+
+  test('goes on through the cloud alone only if this app has paused it: a flame may have, unheard', async () => {
+    const { ext } = await connect();
+    const { processManager } = ext;
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    machine.program = { motion: JOB };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    machine.job.start();
+    await becomes('START_PROCESS');
+    leaveLan(ext, machine);
+    await processManager.pause();
+    await becomes('PAUSE_PROCESS');
+    await processManager.continueProcess();
+    await becomes('START_PROCESS');
+    // A second tap.
+    await processManager.continueProcess();
+    machine.job.pause();
+    await becomes('PAUSE_PROCESS');
+    // Changes nothing.
+    await processManager.pause();
+    await expect(processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+    expect(machine.job.phase).toBe('paused');
+  });
+
+  test.each([
+    { isAway: 'is lost', isTold: true },
+    { isAway: 'sleeps over it beside the cloud', isTold: true },
+    { isAway: 'sleeps from before its start', isTold: true },
+    { isAway: 'is started anew', isTold: true },
+    { isAway: 'is lost behind its own pause', isTold: false },
+  ])('that a flame holds while the app $isAway says that it may have (told: $isTold)', async (row) => {
+    const { isAway, isTold } = row;
+    const start = async () => {
+      const ext = createExt();
+      const link = linkApp(ext as never, machine);
+      await link.findLink();
+      onTestFinished(() => link.close());
+      return { ext, link };
+    };
+    let { ext, link } = await start();
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    onTestFinished(() => {
+      switchTo({ flame: false });
+      machine.job.stop();
+    });
+    machine.program = { motion: JOB };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    const isWaiting = isAway.includes('before');
+    if (!isWaiting) machine.job.start();
+    await becomes(isWaiting ? 'BEFORE_START' : 'START_PROCESS');
+    if (isAway.includes('own pause')) await ext.processManager.pause();
+    const deaf = isAway.includes('sleeps') && vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
+    if (!deaf) link.loseLink();
+    if (isWaiting) machine.job.start();
+    switchTo({ flame: true });
+    await sleep(100);
+    if (isAway.includes('anew')) ({ ext, link } = await start());
+    else if (!deaf) await link.findLink();
+    else {
+      deaf.mockRestore();
+      await ext.initDeviceInfo();
+    }
+    await becomes('PAUSE_PROCESS');
+    await sleep(500);
+    const { deviceErrorManager: alarms } = ext;
+    expect(alarms.errorModalList.map(({ code }) => code)).toEqual(isTold ? ['PAUSED_UNHEARD'] : []);
+    machine.job.start();
+    await becomes('START_PROCESS');
+    expect(alarms.hasError).toBe(false);
+  });
+
+  test('of another phone does not go on by a flame alarm that is older than this start of the app', async () => {
+    machine.program = { motion: JOB };
+    machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+    machine.job.start();
+    machine.job.pause();
+    const { ext } = await connect();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+    await expect(ext.continueProcessingAfterFlame()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+    expect(machine.job.phase).toBe('paused');
   });
 
   test('is refused for what stands in its way', async () => {

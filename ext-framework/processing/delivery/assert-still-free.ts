@@ -1,4 +1,5 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isProcessingState } from '../../core/job/processing-state';
 
@@ -10,14 +11,15 @@ export function assertStillFree(ext: ReportingExt & { readonly hasUntoldJob?: bo
 }
 
 /**
- * Belongs ahead of a start that no user orders at that moment: what the last job has left may burn. Of a mere risk a machine
- * may warn all day.
+ * Belongs ahead of a start that no user orders at that moment: with the LAN he may have left the machine, and what the last
+ * job has left may burn. Of a mere risk a machine may warn all day.
  */
-export function assertNoFlameSince(
-  { deviceErrorManager }: Pick<DeviceExtBase, 'deviceErrorManager'>,
+export function assertMayBegin(
+  ext: Pick<DeviceExtBase, 'connector' | 'deviceErrorManager'>,
   { begunAt }: { begunAt: number },
 ): void {
-  const { errorModalList, flameAt } = deviceErrorManager;
+  if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
+  const { errorModalList, flameAt } = ext.deviceErrorManager;
   const isBurning = errorModalList.some(({ fireLevel = 0 }) => fireLevel > 0);
   if (isBurning && flameAt >= begunAt) raiseCommonError(CommonError.OPERATION_FAIL);
 }

@@ -320,3 +320,11 @@ test.each<[string, 'stopFrame' | 'cancel', () => Promise<unknown>]>([
   await pass(1000);
   expect([await ended, ext.deviceInfo.currentStatus]).toEqual(['done', 'CANCEL_PROCESS']);
 });
+
+test('a frame whose LAN was lost behind its file does not begin through the cloud', async () => {
+  const { ext, delivery, heard, hear } = createMachine({ cloudStop: async () => ({}) });
+  Object.assign(ext.connector!, { isLocalConnected: false });
+  const ordered = delivery.orderFrame(delivery.beginFrame(), hear('frame'));
+  await expect(ordered).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(heard).toEqual([]);
+});

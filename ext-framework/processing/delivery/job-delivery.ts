@@ -148,6 +148,8 @@ export class JobDelivery {
       this.assertNotTaken();
       let undoNote = () => {};
       const sent = send((moment) => {
+        // With the LAN, which may be lost behind the file, the user may have left the machine.
+        if (isCloudOnlyLink(this.ext)) raiseCommonError(CommonError.CLOUD_ONLY);
         onWhole(moment);
         undoNote = this.line.tasks.noteFrame();
       });

@@ -9,8 +9,8 @@ const isTold = (value: unknown) => value !== undefined && value !== null && valu
 export class AlarmReports {
   /** Whether the native screen of the job is covered. */
   toldReset?: { instanceId: string; resetting: boolean };
-  /** The job in which the last flame was seen. */
-  flamedTask = '';
+  /** The job in which the last flame was seen; not every firmware names it. Nothing before the first. */
+  flamedTask?: string;
 
   constructor(
     private readonly ext: PartExt<'connected' | 'deviceErrorManager' | 'once' | 'onReceiveError' | 'status'>,

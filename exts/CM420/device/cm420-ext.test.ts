@@ -4,6 +4,7 @@ import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { fakeContexts, fakeLink } from '@/ext-framework/core/fake-ext';
 import { cm420ApiTable } from '../api/table';
+import { checker } from '../checks';
 import { Cm420Ext } from './cm420-ext';
 import { isInReach } from './motion';
 
@@ -83,6 +84,21 @@ test.each([
     ext.updateDeviceInfo({ snCode: `S${at}`, laserHeadInfo: { type: 'PRINTER', sn: 'INK' } });
     expect(await ext.getZDistance()).toBe(20);
   }
+});
+
+test.each<[check: keyof typeof checker.device.rules, request: string, told: unknown]>([
+  ['gapClose', 'lidState', { state: true }],
+  ['palletState', 'getPalletState', true],
+  ['laserTemperature', 'getLaserHeadTem', { temp: 60 }],
+  ['inkLow', 'getPrinterInkStatus', { cInkQuantity: 0 }],
+])('one lost answer lets no job past the check %s', async (check, request, told) => {
+  let asked = 0;
+  const answer = () => (asked++ ? told : Promise.reject(new Error('timeout')));
+  const { ext } = create({ [request]: answer });
+  // As it was when it was last told.
+  ext.updateDeviceInfo({ lidState: false, palletState: false, laserHeadInfo: { type: 'LASER_BLUE_10W' } });
+  await checker.device.beforeCheck(ext, [check]);
+  expect(await checker.device.rules[check].check(ext)).toBe(true);
 });
 
 test('a job whose machine is lost in a moment of idleness has not ended', async () => {

@@ -39,7 +39,7 @@ import { MachineSettings } from '../settings/machine-settings';
 import { uiApp } from '../settings/setting-pages';
 import { idleStates, stageOfWorkState } from '../states';
 import { AlarmReports } from './alarm-reports';
-import { gavroStates } from './borrowed-states';
+import { gavroRuns } from './borrowed-states';
 import { Cm420Calls } from './cm420-calls';
 import type { Cm420Info } from './cm420-info';
 import { Cm420DeviceEvents } from './device-events';
@@ -51,6 +51,7 @@ import { Motion, type Point } from './motion';
 import { MountedHead } from './mounted-head';
 import { checkIdle } from './order-checks';
 import { Readings } from './readings';
+import { watchUnheardPause } from './unheard-pause';
 import { UserOperation } from './user-operation';
 
 interface Cm420Contexts extends ExtContexts {
@@ -117,12 +118,13 @@ export class Cm420Ext extends Cm420Calls {
   constructor({ config = cm420Definition, ...contexts }: Cm420Contexts, platform: Platform) {
     super(config, contexts, platform, {
       firmware: (ext) => new Cm420FirmwareUpdater(ext),
-      runs: (ext) => new MachineRuns(ext, { states: Object.values(gavroStates(ext as Cm420Ext)) }),
+      runs: (ext) => new MachineRuns(ext, gavroRuns(ext as Cm420Ext)),
     });
     installAccessoryService(this);
     this.processManager = new Cm420ProcessManager(this);
     this.minimizedProcessManager = new MinimizedProcessManager(this);
     publishJob(this, this.processManager);
+    watchUnheardPause(this);
   }
 
   get res() {
@@ -204,15 +206,18 @@ export class Cm420Ext extends Cm420Calls {
   }
   async continueProcessingAfterFlame(): Promise<void> {
     this.confirmAfterFlame();
-    const { alarms, delivery } = this;
+    const { delivery, processManager } = this;
+    const { flamedTask } = this.alarms;
     // Somebody may have seen to the flame from another phone: by now the next job waits for its button, or he has paused it.
     if (delivery.isJobWaiting) raiseCommonError(otherJob);
-    delivery.assertStillAt(alarms.flamedTask, alarms.flamedTask);
+    // The question may be older than this start of the app: then it can only have been for the app's own job.
+    if (flamedTask === undefined && !processManager.state.isLocalTask) raiseCommonError(otherJob);
+    delivery.assertStillAt(flamedTask ?? '', flamedTask);
     try {
-      await this.processManager.continueProcess();
+      await processManager.continueProcess();
     } catch (error) {
       // It stops for a grave flame only.
-      const state = await this.processManager.readDeviceRunningState();
+      const state = await processManager.readDeviceRunningState();
       if (stageOfWorkState(state ?? '') !== 'START_PROCESS') throw error;
     }
   }
@@ -230,6 +235,7 @@ export class Cm420Ext extends Cm420Calls {
   override async genTaskIdApp(taskId?: string): Promise<void> {
     await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
+    if (!taskId) this.nativeTypes.noteSent();
   }
   /** Of the job that is prepared. */
   get taskProcessingTypes(): string[] {

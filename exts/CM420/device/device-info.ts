@@ -8,6 +8,7 @@ import { headOf } from '../heads';
 import { isBurningOpen, noticeNewHead, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
+import { tellUnheardPause } from './unheard-pause';
 
 /** Brings what the machine tells of itself into the form in which it is kept. */
 export function shapeDeviceInfo(info: PlainRecord): PlainRecord {
@@ -34,12 +35,13 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   await ext.status.renewTask();
   // What a connection answers after its end would pass for the state of the next one.
   if (ext.device !== device) return;
-  const { workStatus } = ext.deviceInfo.status ?? {};
+  const { currentStatus: before, status: { workStatus } = {} } = ext.deviceInfo;
   if (workStatus) ext.status.syncProcessingStatus(workStatus);
   else void ext.status.reseed();
   if (!ext.connected) return;
   // What a new connection asks for by itself may also have changed while one of two channels was dead.
   if (!wasBurningOpen) warnOfOpenLid(ext);
+  if (before === 'START_PROCESS' && ext.deviceInfo.currentStatus === 'PAUSE_PROCESS') tellUnheardPause(ext);
   ext.runQuietly('renewHoming', () => ext.status.renewHoming());
   ext.runQuietly('noticeNewHead', () => noticeNewHead(ext, sn));
 }

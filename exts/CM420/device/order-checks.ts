@@ -11,7 +11,7 @@ import { idleStates, taskStates } from '../states';
 import { endOwedMeasuring, offerToEndMeasuring } from './borrowed-states';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
-import { throwIfCanceled } from './user-operation';
+import { lidOpened, throwIfCanceled } from './user-operation';
 
 type Speaker = Pick<DeviceExtBase, 'formatMsg'>;
 
@@ -78,8 +78,7 @@ export function assertInLan(ext: Cm420Ext): void {
 
 /** Belongs into the order itself: since its checks it may have waited for a slow answer, or for a stop. */
 export function assertStillClosed(ext: Cm420Ext): void {
-  if (!ext.deviceInfo.lidState || isInkjetHead(headOf(ext).type)) return;
-  raiseCommonError({ code: 'CM420_LID_OPEN', msg: 'the lid was opened' });
+  if (ext.deviceInfo.lidState && !isInkjetHead(headOf(ext).type)) throw lidOpened;
 }
 
 export async function requireProcessHead(ext: Cm420Ext, signal?: AbortSignal): Promise<void> {

@@ -1,8 +1,11 @@
+import { failureOf } from '@/ext-framework/core/checks/common-error';
 import { waitAborted } from '@/ext-framework/core/reports/topic-waits';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import type { PartExt } from './cm420-ext';
 
 const OPERATION = 'operation';
+
+export const lidOpened = failureOf({ code: 'CM420_LID_OPEN', msg: 'the lid was opened' });
 
 export function throwIfCanceled(signal?: AbortSignal): void {
   if (signal?.aborted) throw waitAborted(OPERATION);
@@ -42,7 +45,7 @@ export class UserOperation {
     try {
       return await this.ext.runs.move(async () => {
         throwIfCanceled(operation.signal);
-        return work(operation.signal);
+        return this.lead(operation, work);
       });
     } finally {
       if (this.current === operation) this.current = undefined;
@@ -56,7 +59,16 @@ export class UserOperation {
     const isLeft = runs.watchCancel(MOVE);
     await runs.aheadOfMove(() => this.ext.checkIdle());
     if (isLeft()) throw waitAborted(OPERATION);
-    return runs.move(({ signal }) => take(signal));
+    return runs.move((run) => this.lead(run, take));
+  }
+
+  /** The user hears that it was the lid that has ended it. */
+  private async lead<T>(run: MachineRun, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    try {
+      return await work(run.signal);
+    } catch (error) {
+      throw run.signal.reason === lidOpened ? lidOpened : error;
+    }
   }
 
   cancel(): void {

@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { askTwice } from '@/common/timing';
 import type { Cm420Apis } from '../api/requests';
 import type { PartExt } from '../device/cm420-ext';
 import { INKJET_SEED } from './inkjet-seed';
@@ -77,7 +78,7 @@ export class InkjetHead {
 
   private async read(name: keyof Cm420Apis): Promise<Answer | undefined> {
     try {
-      return await this.ext.apis![name]!<Answer>();
+      return await askTwice(() => this.ext.apis![name]!<Answer>());
     } catch (error) {
       this.ext.logWarn(name, failureText(error));
       return undefined;

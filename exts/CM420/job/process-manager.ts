@@ -5,7 +5,7 @@ import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import {
@@ -68,9 +68,14 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** That of the last checks ahead of an upload. */
   private checkedHead?: string;
+  /** The machine stands still by this app's pause, and by no other. */
+  private isHeldHere = false;
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
+    this.onStepChange((stage) => {
+      if (stage !== 'PAUSE_PROCESS') this.isHeldHere = false;
+    });
   }
 
   /**
@@ -197,7 +202,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** While a job is on its way somebody may open the lid. A laser that cools meanwhile is as good as it was. */
   private assertReady(ignoreKeys: string[], upload: UploadAttempt): Promise<unknown> {
-    return this.startChecks.run(this.ext, async () => assertNoFlameSince(this.ext, upload), {
+    return this.startChecks.run(this.ext, async () => assertMayBegin(this.ext, upload), {
       ignoreKeys: [...ignoreKeys, 'laserTemperature'],
     });
   }
@@ -247,6 +252,11 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   override doContinueProcess(): Promise<unknown> {
     return this.order('resumePrint');
   }
+  override async doPauseProcess(): Promise<void> {
+    const wasPaused = this.state.stage === 'PAUSE_PROCESS';
+    await super.doPauseProcess();
+    this.isHeldHere ||= !wasPaused;
+  }
   private order(
     name: 'startProcess' | 'resumePrint',
     taskId?: string,
@@ -260,8 +270,11 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const check = async () => {
       if (await this.isForAnotherHead()) raiseCommonError(headChanged);
       const { alarms, status } = this.ext;
-      // Somebody has to see at the machine that nothing burns.
-      if (alarms.flamedTask && alarms.flamedTask === status.reportedTaskId) assertInLan(this.ext);
+      const hasFlamed = alarms.flamedTask === status.reportedTaskId;
+      const isToGoOn = this.state.stage !== 'START_PROCESS';
+      const mayHaveFlamed = isToGoOn && !this.isHeldHere && !isInkjetHead(headOf(this.ext).type);
+      // Somebody has to see at the machine that nothing burns: a flame may have held it while this app wasn't there to hear.
+      if (hasFlamed || mayHaveFlamed) assertInLan(this.ext);
     };
     return this.ext.delivery.start(send, taskId, check, upload);
   }

@@ -5,7 +5,7 @@ import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
 import { DeliveredFrame } from '@/ext-framework/processing/delivery/delivered-frame';
 import { checker } from '../checks';
-import { gavroStates } from '../device/borrowed-states';
+import { AIMING, gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { isInReach, type Point } from '../device/motion';
 import { assertInLan, checkIdle, refuse } from '../device/order-checks';
@@ -77,7 +77,7 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   /** A frame that is ended at the machine after a lost link leaves it to the next connection to switch the laser off. */
   private aim(): Promise<void> {
     const { runs } = this.ext;
-    this.aiming ??= runs.begin('aiming', { second: 'beside', stop: async () => this.endAiming() });
+    this.aiming ??= runs.begin(AIMING, { second: 'beside', stop: async () => this.endAiming() });
     return this.aiming.borrow(gavroStates(this.ext).aimingLaser, true);
   }
   private async endAiming(): Promise<void> {

@@ -5,7 +5,7 @@ import { isOrderLapsed, isOrderWithdrawn } from '@/ext-framework/contract/orders
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
-import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import { LR310_BRIDGE_ERRORS } from '../bridge-errors';
@@ -133,7 +133,7 @@ export class Lr310ProcessingJob {
         assertStillFree(this.ext);
         this.taskBeforeHeat = undefined;
         if (autoStart) {
-          assertNoFlameSince(this.ext, upload);
+          assertMayBegin(this.ext, upload);
           this.assertMayStart(mayBeOpen);
         }
         onOrder(moment);

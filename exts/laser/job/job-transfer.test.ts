@@ -26,7 +26,7 @@ test.each(
 )('%s firmware gets no order for a job since whose checks %s', async (_, __, change, code, send) => {
   const uploadGcodeConfig = vi.fn();
   const uploadGcode = vi.fn();
-  const fileHelper = { readBlob: async () => new Blob() };
+  const fileHelper = { readBlob: async () => new Blob(['job']) };
   const ext = createFakeLaser(undefined, {
     apis: { uploadGcodeConfig },
     deviceContext: { fileHelper, uploadGcode },
@@ -40,11 +40,11 @@ test.each(
 });
 
 test.each(Object.entries(roads))(
-  '%s firmware starts no job by itself below a flame alarm',
+  '%s firmware starts no job by itself below a flame alarm, nor through the cloud alone',
   async (_, send) => {
     const uploadGcodeConfig = vi.fn();
     const uploadGcode = vi.fn(async () => ({ code: 0 }));
-    const fileHelper = { readBlob: async () => new Blob() };
+    const fileHelper = { readBlob: async () => new Blob(['job']) };
     const ext = createFakeLaser(undefined, {
       apis: { uploadGcodeConfig },
       deviceContext: { fileHelper, uploadGcode },
@@ -63,8 +63,19 @@ test.each(Object.entries(roads))(
     errors.confirmFlame();
     errors.insertDeviceError({ code: 'FIRE_RISK', fireLevel: 0 });
     await send(ext, next, { autoStart: 1 });
+    ext.connector = { isCloudConnected: true, isLocalConnected: false } as never;
+    await expect(send(ext, next, { autoStart: 1 })).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
   },
 );
+
+test('a package that a full phone has left empty is no job', async () => {
+  const apis = { uploadGcode: vi.fn(), uploadGcodeConfig: vi.fn() };
+  const deviceContext = { fileHelper: { readBlob: async () => new Blob() } };
+  const ext = createFakeLaser(undefined, { apis, deviceContext });
+  const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
+  await expect(sendJob(ext, job, { autoStart: 1 })).rejects.toThrow('no program');
+  expect(apis.uploadGcodeConfig).not.toHaveBeenCalled();
+});
 
 const broken = { level: 'error', module: 'LASER_HEAD', type: 'ELEMENT_ABNORMAL' };
 const stops: [string, typeof SabloMaxDevice, DeviceReport][] = [
@@ -85,7 +96,7 @@ test.each(
   const take = vi.fn();
   const ext = createFakeLaser(Laser, {
     apis: { uploadGcode: () => ext.deviceCmdParsing({ data }) ?? {}, uploadGcodeConfig: take },
-    deviceContext: { fileHelper: { readBlob: async () => new Blob() }, uploadGcode: take },
+    deviceContext: { fileHelper: { readBlob: async () => new Blob(['job']) }, uploadGcode: take },
   });
   const job = { upload: ext.delivery.beginJob(), path: 'task/tmp.xf', logger: ext.createLogger('') };
   // A frame may still run.

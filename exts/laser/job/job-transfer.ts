@@ -2,9 +2,10 @@ import type { Logger } from '@/common/log';
 import { begunStages, burningStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
-import { assertNoFlameSince, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
+import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { NO_PROGRAM } from '@/ext-framework/processing/job/prepared-job';
 import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { isKeyMissing } from '../checks/device-rules';
 import type { LaserWith } from '../device/laser-with';
@@ -43,7 +44,7 @@ function assertMayStart(
   { autoStart, ignoreKeys = [] }: TransferOptions,
 ): void {
   if (!autoStart) return;
-  assertNoFlameSince(ext, upload);
+  assertMayBegin(ext, upload);
   if (isKeyMissing(ext) && !ignoreKeys.includes('usbKeyLock')) raiseCommonError(CommonError.NO_KEY_LOCK);
   if (isLidOpen(ext) && !ignoreKeys.includes('gapClose')) raiseCommonError(lidOpened);
   if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') raiseCommonError(seriesErrors.FOCUSING);
@@ -71,6 +72,8 @@ export async function sendJob(
   logger.log('[processor] uploadGCodeNew start', { path, autoStart, taskId });
   const data = await fileHelper.readBlob(path);
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
+  // A full phone may leave it so. The order behind it could burn what the machine still has of another job.
+  if (!data.size) throw new Error(NO_PROGRAM);
   await apis.uploadGcode!({
     data,
     signal: upload.signal,

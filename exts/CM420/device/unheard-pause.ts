@@ -1,0 +1,36 @@
+import { unheardPauseAlarm } from '../alarms';
+import { headOf, isInkjetHead } from '../heads';
+import type { Cm420Ext } from './cm420-ext';
+
+const HELD = 'PAUSE_PROCESS';
+
+/**
+ * The machine tells of a flame only once: to an app that was away, the job that it has held would look like any other paused
+ * one, and be gone on with.
+ */
+export function watchUnheardPause(ext: Cm420Ext): void {
+  /** Apart from lost links. */
+  let last = '';
+  let wasAway = false;
+  ext.processManager.onStepChange((stage) => {
+    if (stage === 'DISCONNECT') {
+      wasAway = true;
+      return;
+    }
+    // While somebody listens, a job runs ahead of its pause.
+    const isUnheard = last !== HELD && (wasAway || last !== 'START_PROCESS');
+    if (stage !== HELD) ext.deviceErrorManager.drop(({ code }) => code === unheardPauseAlarm.code);
+    else if (isUnheard) tellUnheardPause(ext);
+    last = stage;
+    wasAway = false;
+  });
+}
+
+export function tellUnheardPause(ext: Cm420Ext): void {
+  ext.runQuietly('unheardPause', async () => {
+    // A new start of the app does not know it yet.
+    await ext.head.recall();
+    const isLaser = !isInkjetHead(headOf(ext).type);
+    if (isLaser && ext.processManager.state.stage === HELD) ext.onReceiveError({ ...unheardPauseAlarm });
+  });
+}
