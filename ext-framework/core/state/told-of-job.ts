@@ -1,26 +1,48 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
 
-/** What the native screens have told of the prepared job, one record for each part of it. It outlasts the page, as the job does. */
-export class ToldOfJob<T> {
-  private told?: T[];
+type Ext = Pick<DeviceExtBase, 'againProcess' | 'id' | 'instanceId' | 'processing' | 'storage'>;
 
+/** By the storage, which all machines share. */
+const toldOf = new WeakMap<Ext['storage'], Map<string, unknown[]>>();
+
+/**
+ * What the native screens have told of the prepared job, one record for each part of it. It outlasts the page, as the job
+ * does, and like the program it is one for all machines of the model: the user may turn to another before he sends it.
+ */
+export class ToldOfJob<T> {
   constructor(
-    private readonly ext: Pick<DeviceExtBase, 'instanceId' | 'processing' | 'storage'>,
+    private readonly ext: Ext,
     private readonly name: string,
   ) {}
 
-  private get key(): string {
-    return `${this.name}:${this.ext.instanceId}`;
-  }
-
+  /** Of a job that is run again, what was told of that one: another machine may have got the next since. */
   get(): T[] {
-    return this.told ?? this.ext.storage.get<T[] | undefined>(this.key) ?? [];
+    const { againProcess, id, instanceId } = this.ext;
+    const [meant, other] = againProcess ? [instanceId, id] : [id, instanceId];
+    return this.read(meant) ?? this.read(other) ?? [];
   }
 
   /** Anything but a list tells nothing. It is told of a new job: whatever a page was to run again does not go in its place. */
   set(told: unknown): void {
     this.ext.processing.setIsRepeatProcess(false);
-    this.told = Array.isArray(told) ? [...told] : [];
-    this.ext.storage.set(this.key, this.told);
+    this.write(this.ext.id, Array.isArray(told) ? [...told] : []);
+  }
+
+  /** The machine gets the prepared job, which can be run again later. */
+  noteSent(): void {
+    this.write(this.ext.instanceId, this.get());
+  }
+
+  private read(owner: string): T[] | undefined {
+    const { storage } = this.ext;
+    const key = `${this.name}:${owner}`;
+    return (toldOf.get(storage)?.get(key) as T[] | undefined) ?? storage.get<T[] | undefined>(key);
+  }
+
+  private write(owner: string, parts: unknown[]): void {
+    const { storage } = this.ext;
+    const key = `${this.name}:${owner}`;
+    toldOf.set(storage, (toldOf.get(storage) ?? new Map()).set(key, parts));
+    storage.set(key, parts);
   }
 }

@@ -23,11 +23,19 @@ const burns = (limits: typeof FLAMMABLE) => {
 
 /** The alarm for flames, without which a job that may set something on fire is asked about. */
 export class Flames {
-  private readonly nativeParams: ToldOfJob<NativeParams>;
+  readonly nativeParams: ToldOfJob<NativeParams>;
 
   constructor(
     private readonly ext: PartExt<
-      'instanceId' | 'processing' | 'programs' | 'setConfigs' | 'settings' | 'steps' | 'storage'
+      | 'againProcess'
+      | 'id'
+      | 'instanceId'
+      | 'processing'
+      | 'programs'
+      | 'setConfigs'
+      | 'settings'
+      | 'steps'
+      | 'storage'
     >,
   ) {
     this.nativeParams = new ToldOfJob(ext, 'nativeParams');

@@ -258,6 +258,7 @@ export class FennowMaxExt extends FennowCalls {
       .beforeCreateTaskHook()
       .catch((error) => this.logError('beforeCreateTaskHook', failureText(error)));
     await super.genTaskIdApp(taskId);
+    if (!taskId) this.flames.nativeParams.noteSent();
   }
   override async estimatedTime(): Promise<number> {
     this.preview.updatePreviewData();
