@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep, TimeoutError, withTimeout } from '@/common/timing';
 import type { ConnectorContext } from './connector-context';
-import { RequestHeartbeat } from './heartbeats';
+import { RequestHeartbeat, SilenceHeartbeat } from './heartbeats';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -61,5 +61,35 @@ test.each([
   heartbeat.start(context as unknown as ConnectorContext);
   await vi.advanceTimersByTimeAsync(isGivenUp ? 15_000 : 120_000);
   expect(disconnect).toHaveBeenCalledTimes(isGivenUp ? 1 : 0);
+  heartbeat.stop();
+});
+
+test.each([
+  ['new', () => new RequestHeartbeat()],
+  ['old', () => new SilenceHeartbeat()],
+])('in the background a machine with %s firmware that answers stays connected', async (_, create) => {
+  const { setInterval } = globalThis;
+  vi.stubGlobal('setInterval', (run: () => void) => setInterval(run, 60_000));
+  const heartbeat = create();
+  const disconnect = vi.fn();
+  const answer = vi.fn(async () => heartbeat.notifyMessage());
+  const context = { isConnected: true, logger: { log() {} }, request: answer, rawSend: answer, disconnect };
+  heartbeat.start(context as unknown as ConnectorContext);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(disconnect).not.toHaveBeenCalled();
+  // A machine ends the connection of who keeps silent for a minute.
+  expect(answer.mock.calls.length).toBeGreaterThanOrEqual(19);
+  heartbeat.stop();
+});
+
+test('an old machine that was lost while the phone slept is given up as it wakes', async () => {
+  const heartbeat = new SilenceHeartbeat();
+  const disconnect = vi.fn();
+  const context = { isConnected: true, logger: { log() {} }, rawSend() {}, disconnect };
+  heartbeat.start(context as unknown as ConnectorContext);
+  heartbeat.notifyMessage();
+  sleepPhone(60);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(disconnect).toHaveBeenCalledOnce();
   heartbeat.stop();
 });

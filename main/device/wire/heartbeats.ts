@@ -8,6 +8,8 @@ const PING_TIMEOUT = 5000;
 /** A file that fills a slow link holds up the answers, and would never arrive if each of its connections were given up. */
 const LATE_PING_TIMEOUT = 15_000;
 const MAX_FAILED_PINGS = 3;
+/** In the background the interval comes once a minute, when a machine gives up who has kept silent. A new timer is in time. */
+const KEEP_ALIVE_MS = 30_000;
 /** Together no shorter than three pings that fail: a busy machine or a short gap of the network ends nothing. */
 const DOUBT_MS = 5000;
 const DOUBT_PING_TIMEOUT = 10_000;
@@ -21,15 +23,18 @@ export class RequestHeartbeat implements Heartbeat {
   /** Since when the machine has been silent as the timer began. */
   private doubtedSince: number | undefined;
   private readonly timer = new IntervalTimer(PING_INTERVAL, () => void this.ping());
+  private readonly keepAlive = createRestartableTimeout(() => void this.ping(), KEEP_ALIVE_MS);
 
   start(context: ConnectorContext): void {
     this.stop();
     this.context = context;
     this.timer.start();
+    this.keepAlive.start(true);
   }
 
   stop(): void {
     this.timer.stop();
+    this.keepAlive.stop();
     clearTimeout(this.doubtTimer);
     this.doubtedSince = undefined;
     this.context = undefined;
@@ -64,10 +69,13 @@ export class RequestHeartbeat implements Heartbeat {
   }
 
   private async ping(): Promise<void> {
+    this.keepAlive.stop();
     const context = this.context!;
     const timeout = context.isTransferring ? LATE_PING_TIMEOUT : PING_TIMEOUT;
     const answer = this.ask(context, timeout).then(() => {
-      if (this.context === context) this.failCount = 0;
+      if (this.context !== context) return;
+      this.failCount = 0;
+      this.keepAlive.start(true);
     });
     if ((await succeeds(withTimeout(answer, PING_TIMEOUT))) || this.context !== context) return;
     this.failCount++;
@@ -80,15 +88,22 @@ export class RequestHeartbeat implements Heartbeat {
 
 const SEND_INTERVAL = 1000;
 const MAX_SILENCE = 10_000;
+/** Whoever was asked later may still answer. */
+const ANSWER_MS = 500;
 
 /** Old protocol: sends its id and takes anything that arrives as a sign of life. */
 export class SilenceHeartbeat implements Heartbeat {
   private readonly id = randomKey(12);
   private context: ConnectorContext | undefined;
-  private readonly sendTimer = new IntervalTimer(SEND_INTERVAL, () => {
-    if (this.context?.isConnected) this.context.rawSend(this.id);
-  });
+  /** For the first time since the machine was heard. */
+  private sentAt: number | undefined;
+  private readonly sendTimer = new IntervalTimer(SEND_INTERVAL, () => this.send());
   private readonly silence = createRestartableTimeout(() => {
+    // In the background the interval comes once a minute: who was asked nothing keeps silent.
+    if (this.sentAt === undefined || !hasPassed(ANSWER_MS, this.sentAt)) {
+      this.silence.start(true);
+      return this.send();
+    }
     this.context?.logger.log('心跳超时，断开连接');
     this.context?.disconnect(DisconnectReason.HeartbeatTimeout);
   }, MAX_SILENCE);
@@ -97,7 +112,12 @@ export class SilenceHeartbeat implements Heartbeat {
     this.stop();
     this.context = context;
     this.sendTimer.start();
-    this.silence.start(true);
+    this.notifyMessage();
+  }
+
+  private send(): void {
+    this.sentAt ??= Date.now();
+    if (this.context?.isConnected) this.context.rawSend(this.id);
   }
 
   stop(): void {
@@ -107,6 +127,8 @@ export class SilenceHeartbeat implements Heartbeat {
   }
 
   notifyMessage(): void {
-    if (this.context) this.silence.start(true);
+    if (!this.context) return;
+    this.sentAt = undefined;
+    this.silence.start(true);
   }
 }
