@@ -473,6 +473,14 @@ test('a job is not sent when another head is put in behind its checks', async ()
   expect(machine.job.phase).toBe('idle');
 });
 
+test('a job whose package a full phone has left empty is not sent', async () => {
+  const { ext } = await connect();
+  const upload = vi.spyOn(ext.apis!, 'uploadGcode');
+  vi.spyOn(ext.fileHelper, 'readBlob').mockResolvedValue(new Blob());
+  await expect(sendDesign(ext)).rejects.toThrow('uploadGCodeError');
+  expect(upload).not.toHaveBeenCalled();
+});
+
 test.each([
   ['head', { head: 3 }, 'laser_20W'],
   ['support', { riser: true, baseboard: false }, 'laser_10W'],
@@ -677,6 +685,24 @@ test('moves no head and takes no marks under the job of another phone', async ()
   expect(flow.state.overlayReady).toBe(false);
   await flow.cancel();
   expect(hear).not.toHaveBeenCalled();
+});
+
+test('a calibration that is left before it has sent anything does not end the job of another phone that rests', async () => {
+  const { ext, machine } = await connect();
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T3' });
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  const rest = restBetweenSteps(machine, 4000);
+  await vi.waitFor(() => expect(ext.isJobAtRest).toBe(true));
+  const flow = calibLaserFlow(ext);
+  const burning = flow.process(2);
+  await flow.leave();
+  expect(await burning).toBe(false);
+  await rest;
+  // A stop that has met the rest follows once the machine is seen at work.
+  await sleep(1000);
+  expect(machine.job).toMatchObject({ phase: 'running', current: { taskId: 'T3' } });
 });
 
 test('marks of a calibration that wait for the button are dropped when the machine is left', async () => {

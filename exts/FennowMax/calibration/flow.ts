@@ -244,9 +244,11 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     (ext.isJobAtRest || jobStages.includes(ext.deviceInfo.currentStatus ?? '')) && !hasOwnWork();
 
   async function stop(): Promise<void> {
-    // A cross belongs to no task: the machine is at another phone's job by now.
-    if (isAtTask(ext) && !hasOwnWork()) ext.focus.breakOff();
-    else await ext.job.cancel();
+    // A cross belongs to no task: the machine is at another phone's job by now, or between two steps of it.
+    const isAtJob = isAtTask(ext) || ext.isJobAtRest;
+    if (state.mayBurn || !isAtJob) return void (await ext.job.cancel());
+    if (state.loading) ext.orders.withdraw('job');
+    ext.focus.breakOff();
   }
 
   /** The page is left with the sheet on it, and with them the button that stops the machine. */
