@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { cp, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { access, cp, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { succeeds } from '@/common/timing';
@@ -52,7 +52,7 @@ export async function startTestPlatform(): Promise<TestPlatform> {
         mode === 'copy' ? copy(String(data), path) : files.write(path, data as string | Uint8Array),
       copy,
       emptyAppDirSync: (path) => files.remove(path),
-      exists: (path) => succeeds(readText(path)),
+      exists: (path) => succeeds(access(files.onDisk(path))),
       calculateMd5: async (path) =>
         createHash('md5')
           .update(await readFile(files.onDisk(path)))
