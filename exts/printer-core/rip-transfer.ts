@@ -78,6 +78,8 @@ interface ArchiveUpload {
 /** Sends a packed job, whose reports have begun. An aborted one fails, also when the printer has got it by then. */
 export async function uploadArchive(send: ApiOperation, upload: ArchiveUpload): Promise<void> {
   const { archive, params, signal, reports } = upload;
+  // A full phone may leave it so, and a printer still have the one before.
+  if (!archive.size) throw new Error('the package of the job is empty');
   await send({
     // Read from the phone, it has whatever type the phone tells.
     data: archive.slice(0, archive.size, 'application/zip'),

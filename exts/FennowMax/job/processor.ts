@@ -69,6 +69,8 @@ export class FennowMaxProcessor {
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
       const data = await ext.fileHelper.readBlob(archivePath(job));
+      // A full phone may leave it so.
+      if (!data.size) throw new Error(NO_PROGRAM);
       upload.throwIfCancelled();
       await ext.delivery.transferJob(upload, taskId, (onWhole) => {
         const onOrder: OnWhole = (moment) => {

@@ -288,6 +288,15 @@ test('a job whose source does not arrive is taken from the printer', async () =>
   expect(lastError).toBe('[PV220 ProcessManager] uploadRipSource failed: disk full');
 });
 
+test('a job whose package a full phone has left empty is not sent', async () => {
+  const { ext, steps, tasks, statuses } = createQueuePrinter();
+  vi.spyOn(filesOf(ext), 'read2Blob').mockResolvedValue(new Blob());
+  expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+  await vi.waitFor(() => expect(tasks).toEqual([]));
+  expect(statuses.at(-1)).toBe('failure');
+  expect(steps).not.toContain('processingUpload');
+});
+
 test('a transfer that the end of the app has cut off is made up for', async () => {
   const { ext, steps, tasks, hold, startApp } = createQueuePrinter();
   ext.currentModeData = { mode: 'ROLL_MATERIAL' };
