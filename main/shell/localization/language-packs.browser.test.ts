@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { setAppDataPath } from '@/main/bridge/app-home';
 import { QoApi } from '@/main/services/facade';
 import { LANGUAGE_FOLDER } from './language-packs';
@@ -141,4 +142,26 @@ test('the end of the app between an old file and the new one costs no language',
   }
   expect(await textOf('bye')).toBe('Bye');
   expect(localization.supportLangs.map(({ lang }) => lang)).toEqual(['en', 'de']);
+});
+
+const { fileHelper } = QoApi;
+test.each<[string, () => unknown]>([
+  [
+    'one lost answer of the phone does not keep the pages closed',
+    () => vi.mocked(fileHelper.read2String).mockReturnValueOnce(new Promise(() => undefined)),
+  ],
+  [
+    'a phone that is slow to answer costs no text',
+    () => {
+      vi.mocked(fileHelper.read2String).mockImplementation((path) => sleep(4000).then(() => read(path)));
+      vi.mocked(fileHelper.exists).mockRejectedValue(new Error('no answer'));
+    },
+  ],
+])('%s', async (_, hinder) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  hinder();
+  const text = textOf('bye');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await Promise.race([text, 'nothing yet'])).toBe('Bye');
 });

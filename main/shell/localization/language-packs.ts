@@ -1,5 +1,6 @@
 import type { MessageTree } from '@/common/messages';
 import { isRecord } from '@/common/records';
+import { withTimeout } from '@/common/timing';
 import { hasWhole } from '@/common/whole-file';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
@@ -21,13 +22,21 @@ export interface LocalManifest {
   supportLangs: Record<string, { name?: string } | null>;
 }
 
+/** No page opens without its texts, and somebody may want to stop a machine: a lost answer must not take its whole limit. */
+const PATIENCE_MS = 3000;
+
 async function readJson<T>(path: string): Promise<T> {
   const { fileHelper } = QoApi;
   const read = async () => JSON.parse(await fileHelper.readString(path)) as T;
-  return read().catch(async (error) => {
-    // The app may have ended while it replaced the file.
-    if (!(await hasWhole(fileHelper, fileHelper.getPath(path)))) throw error;
-    return read();
+  const first = read();
+  return withTimeout(first, PATIENCE_MS).catch((error) => {
+    const readAgain = async () => {
+      // The app may have ended while it replaced the file.
+      if (!(await hasWhole(fileHelper, fileHelper.getPath(path)))) throw error;
+      return read();
+    };
+    // A slow phone may still answer the first question.
+    return Promise.any([first, readAgain()]).catch(() => first);
   });
 }
 
