@@ -152,8 +152,9 @@ export class PlateHeights extends ScanSession {
     }
     const isOther = !Object.hasOwn(plateModes, processingMode);
     const [small, large] = plateModes[isOther ? 'UV_PRINT' : processingMode]!;
-    const bySize = Number(meshSize) === MeshSize.MESH_SIZE_SMALL ? SMALL_BOARD : LARGE_BOARD;
-    const scanMode = isOther ? this.configManager.get('scanMode') : bySize;
+    // What turns or is rolled lies in one place, whatever plate or chart was scanned last.
+    const isSmall = !isOther && Number(meshSize) === MeshSize.MESH_SIZE_SMALL;
+    const scanMode = isSmall ? SMALL_BOARD : LARGE_BOARD;
     const modeDisplayName = scanMode === LARGE_BOARD ? large : small;
     return { scanMode, modeDisplayName, processingMode };
   }

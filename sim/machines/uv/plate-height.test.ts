@@ -61,6 +61,22 @@ test('a bottle is measured at its place, also when that is 0 and the carriage st
   expect(ext.deviceControl.getLiftHeightData()).toMatchObject({ y_position: 0 });
 });
 
+test.each<[string, (ext: Awaited<ReturnType<typeof connect>>['ext']) => Promise<unknown>]>([
+  ['a small plate', ({ cisScanManager }) => cisScanManager.getSmallBoardBgImg()],
+  ['a printed chart', ({ cisScanManager }) => cisScanManager.scanPrintheadY()],
+])('a bottle is measured where it lies, also behind a scan of %s', async (_, scan) => {
+  const { ext } = await connect({ plate: SMALL });
+  ext.currentModeData = { mode: 'ROTATE_ATTACHMENT' };
+  const measurePlace = async () => {
+    expect(await measureHeight(ext)).toBe(true);
+    return ext.deviceControl.getLiftHeightData()?.y_position;
+  };
+  const place = await measurePlace();
+  await scan(ext);
+  ext.deviceControl.clearLiftHeightData();
+  expect(await measurePlace()).toBe(place);
+});
+
 test('a bottle that another phone measures is left to that, also between two of its moves', async () => {
   const { ext } = await connect();
   const other = (await connect()).ext.apis!;
