@@ -1,14 +1,14 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { createFakeStorage } from '../../contract/fake-storage';
 import { ProgramHead } from './program-head';
-
-const newStorage = () => ({ get: () => undefined, set() {} });
 
 function createHead(
   statFile: () => Promise<unknown>,
-  { instanceId = '', appContext = {}, storage = newStorage() } = {},
+  { instanceId = '', appContext = {}, storage = createFakeStorage() } = {},
 ): ProgramHead<string> {
   const fileHelper = { statFile };
-  return new ProgramHead({ id: 'Gavro', instanceId, appContext, storage, fileHelper } as never);
+  const deviceInfo = { snCode: 'SN1' };
+  return new ProgramHead({ id: 'Gavro', instanceId, appContext, deviceInfo, storage, fileHelper } as never);
 }
 
 test('nobody who reads the new head takes the program for its own while the phone is slow', async () => {
@@ -28,7 +28,7 @@ test('nobody who reads the new head takes the program for its own while the phon
 test('a program is no other machine’s whose head has another power, until it is written anew', async () => {
   const appContext = { instanceId: '' };
   const file = { mtimeMs: 1 };
-  const storage = newStorage();
+  const storage = createFakeStorage();
   const headOf = (instanceId: string) => createHead(async () => file, { instanceId, appContext, storage });
   const [a, b] = [headOf('a'), headOf('b')];
   const turnTo = (instanceId: string) => {
@@ -72,5 +72,11 @@ test('a program is for the head of before though the phone tells nothing of it w
   const lost = new Error('timeout');
   statFile.mockRejectedValueOnce(lost).mockRejectedValueOnce(lost);
   await head.follow('40 W');
+  expect(await head.isForAnother('40 W')).toBe(true);
+});
+
+test('a program that an older version of the app has left is for the head of then', async () => {
+  const storage = createFakeStorage(new Map([['programHead:SN1', { mounted: '10 W' }]]));
+  const head = createHead(async () => ({ mtimeMs: 1 }), { storage });
   expect(await head.isForAnother('40 W')).toBe(true);
 });

@@ -41,9 +41,13 @@ export class ProgramHead<Head extends string | number> {
     return this.options.scope !== 'machine';
   }
   private get key(): string {
-    const { id, deviceInfo } = this.ext;
-    const { name = 'programHead' } = this.options;
-    return `${name}:${this.isOfModel ? id : (deviceInfo.snCode ?? '')}`;
+    return this.isOfModel ? this.keyOf(this.ext.id) : this.machineKey;
+  }
+  private get machineKey(): string {
+    return this.keyOf(this.ext.deviceInfo.snCode ?? '');
+  }
+  private keyOf(owner: string): string {
+    return `${this.options.name ?? 'programHead'}:${owner}`;
   }
   private get notes(): Notes & { known: Known<Head> } {
     const { key } = this;
@@ -51,7 +55,8 @@ export class ProgramHead<Head extends string | number> {
     const all = notesOf.get(storage) ?? new Map<string, Notes>();
     notesOf.set(storage, all);
     const notes = all.get(key) ?? {
-      known: { ...storage.get<object | null>(key) },
+      // Former versions kept all notes by machine.
+      known: { ...(storage.get<object | null>(key) ?? storage.get<object | null>(this.machineKey)) },
       following: Promise.resolve(),
     };
     all.set(key, notes);
