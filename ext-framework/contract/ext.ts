@@ -107,6 +107,8 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
    * Answers the end of that, if there is such a thing.
    */
   endFrameAndRuns?(): Promise<unknown> | undefined;
+  /** The end of what must not be left half done, if it is under way: only then its connection may end. */
+  whenParked?(): Promise<unknown> | undefined;
   /** Parsers of the device's reports over the LAN and over the cloud. */
   deviceCmdParsing?(message: unknown): void;
   deviceMqttMsgParsing?(message: unknown): void;

@@ -32,15 +32,23 @@ const failureKeys: Readonly<Record<MoisturizingSwitch, string>> = {
 
 /** Puts heads to sleep in their moisturizing liquid, and wakes them. */
 export class HeadWakeService {
+  /** Heads are on their way to sleep, one after the other, which takes minutes. */
+  isParking = false;
+
   constructor(private readonly ext: UvPrinter) {}
 
   async run({ head, switchStatus = MoisturizingSwitch.WAKE }: HeadWakeRequest): Promise<HeadWakeResult> {
     const { ext } = this;
     if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
     const busy = findOccupiedKey(ext, 'clean');
-    return busy
-      ? this.fail(busy)
-      : ext.runs.during(CLEANING, (run) => this.switchHeads(head, switchStatus, run), careAndMove);
+    if (busy) return this.fail(busy);
+    const switchHeads = (run: MachineRun) => {
+      this.isParking = switchStatus === MoisturizingSwitch.SLEEP;
+      return this.switchHeads(head, switchStatus, run).finally(() => {
+        this.isParking = false;
+      });
+    };
+    return ext.runs.during(CLEANING, switchHeads, careAndMove);
   }
 
   private async switchHeads(

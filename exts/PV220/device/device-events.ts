@@ -65,13 +65,21 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
   }
 
   override endFrameAndRuns(): Promise<unknown> | undefined {
-    const ending = super.endFrameAndRuns();
+    const ending = this.endRuns();
     const { deviceControl } = this.ext;
     // A move that still waits for the printer, which may be waking for it.
     deviceControl.stops++;
     const cooling = this.coolHeads();
     const halting = deviceControl.letGo();
     return cooling || halting ? Promise.allSettled([ending, cooling, halting]) : ending;
+  }
+
+  /** Who leaves doesn't cancel the way of the heads to sleep. Its run stays, so that a real cancel still ends it. */
+  private endRuns(): Promise<unknown> | undefined {
+    const { runs, services } = this.ext;
+    if (!services.wake.isParking) return super.endFrameAndRuns();
+    runs.cancelQueued(this.createLeaveReason());
+    return undefined;
   }
 
   private coolHeads(): Promise<void> | undefined {

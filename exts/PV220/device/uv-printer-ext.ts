@@ -16,6 +16,7 @@ import { commonApp } from '@/ext-framework/widgets/settings-page/common-app';
 import { PrinterExt } from '../../printer-core/printer-ext';
 import { borrowedStates } from '../calibration/borrowed-states';
 import type { CaptureOptions } from '../capture/capture-checks';
+import { CLEANING } from '../care/clean-service';
 import type { CleanOrder } from '../care/guided-printer';
 import type { HeadWakeRequest } from '../care/head-wake';
 import { findBusyKey, findBusyText, isAllowed, isAtPrint, isAvailable } from '../checks/busy';
@@ -345,6 +346,7 @@ export class UvPrinterExt extends PrinterExt<UvInfo, UvDeviceAction> implements 
   cleanPrintHead = (order: CleanOrder) => this.services.clean.run(order);
   wakePrintHead = (order: HeadWakeRequest) => this.services.wake.run(order);
   switchMoisturizingInk = (order: HeadWakeRequest) => this.services.wake.run(order);
+  whenParked = () => (this.services.wake.isParking ? this.runs.whenOver(CLEANING) : undefined);
   nozzleInspection = (order: NozzleInspectionOptions) => this.services.nozzle.run(order);
   cancelNozzleInspection = () => this.services.nozzle.cancel();
 

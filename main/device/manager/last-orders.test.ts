@@ -8,12 +8,13 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** Its cancelled job may go on for so long, in ms. The order to begin it may still be without an answer. */
-function leaveAtRest(rest?: number, isSending = false) {
+function leaveAtRest(rest?: number, { isSending = false, asleepIn = 0 } = {}) {
   const whenRestOver = () => (rest === undefined ? undefined : sleep(rest));
   const job = { state: { stage: 'CANCEL_PROCESS' }, abandon() {}, async cancelUpload() {}, whenRestOver };
   const orders = new Orders();
   if (isSending) orders.send('job', orders.begin('job'));
-  const ext = { deviceInfo: { id: 'A' }, orders, job } as unknown as Ext;
+  const whenParked = () => (asleepIn ? sleep(asleepIn) : undefined);
+  const ext = { deviceInfo: { id: 'A' }, orders, job, whenParked } as unknown as Ext;
   const lastOrders = new LastOrders(() => false);
   const close = vi.fn();
   lastOrders.close(ext, close);
@@ -30,7 +31,7 @@ test.each([
   ['a cancelled job whose order has got no answer yet', 19_000, 19_000, true],
   ['a job that never ends', 600_000, 25_000, false],
 ])('a machine with %s stays connected for as long as that can be ended', async (_, rest, ms, isSending) => {
-  const { isClosed } = leaveAtRest(rest, isSending);
+  const { isClosed } = leaveAtRest(rest, { isSending });
   expect([ms > 0 && (await isClosed(ms - 1)), await isClosed(1)]).toEqual([false, true]);
 });
 
@@ -38,4 +39,10 @@ test('who comes back to a machine that rests keeps his connection', async () => 
   const { lastOrders, isClosed } = leaveAtRest(5000);
   lastOrders.comeBack({ id: 'A', sn: '' });
   expect(await isClosed(60_000)).toBe(false);
+});
+
+test('a printer whose heads are still put to sleep stays connected until they are', async () => {
+  const { lastOrders, isClosed } = leaveAtRest(undefined, { asleepIn: 300_000 });
+  lastOrders.leaveForGood();
+  expect([await isClosed(299_999), await isClosed(1)]).toEqual([false, true]);
 });

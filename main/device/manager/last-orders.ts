@@ -55,16 +55,18 @@ export class LastOrders {
       return;
     }
     const mayBegin = ext.frame?.isRunning || ext.orders.isSending(undefined, { orWithdrawn: true });
+    const parked = ext.whenParked?.();
     const framed = ext.endFrameAndRuns?.();
     const job = takeBackJob(ext);
     const ends = [framed, job].filter((end) => end !== undefined);
-    if (!ends.length && !this.mustWatchAgain(ext)) {
+    if (!ends.length && !parked && !this.mustWatchAgain(ext)) {
       close();
       return;
     }
     const closing = { closes: [close], isForGood };
     this.closings.set(ext, closing);
-    void this.whenEnded(ext, ends, mayBegin || job ? LATE_LIMIT_MS : LIMIT_MS).then(() => {
+    const ended = this.whenEnded(ext, ends, mayBegin || job ? LATE_LIMIT_MS : LIMIT_MS);
+    void Promise.allSettled([ended, parked]).then(() => {
       if (this.closings.get(ext) === closing) this.end(ext);
     });
   }

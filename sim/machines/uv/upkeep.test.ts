@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { uvPrecheckRules } from '@/exts/PV220/checks/precheck-rules';
+import type { UvPrinterExt } from '@/exts/PV220/device/uv-printer-ext';
 import { PATIENCE } from '@/tests/patience';
 import { MachineRefusal } from '../request';
 import { after, startTestPrinter } from './test-printer';
@@ -29,13 +30,28 @@ test('leaving the ink guide stops the cleaning or the pump that it has begun, al
   }
 });
 
-test('the second head falls asleep, too, though its user turns to another machine meanwhile', async () => {
+test.each([
+  ['turns to another machine', (ext: UvPrinterExt) => ext.onInactivate()],
+  ['disconnects it or signs out', (ext: UvPrinterExt) => ext.endFrameAndRuns()],
+])('the second head falls asleep, too, though its user %s meanwhile', async (_, leave) => {
   const { ext } = await connect({ sku: 2 });
   const asleep = ext.switchMoisturizingInk({ head: 0, switchStatus: 1 });
   await vi.waitFor(() => expect(phase()).toBe('clean'));
-  ext.onInactivate();
+  const parked = ext.whenParked()!;
+  void leave(ext);
+  await parked;
+  expect(phase()).toBe('idle');
   expect(await asleep).toEqual({ success: true });
   expect(await ext.switchMoisturizingInk({ head: 0, switchStatus: 2 })).toEqual({ success: true });
+});
+
+test('a printer that ends the sleep of its heads is sent no second one, also when its user has left it', async () => {
+  const { ext } = await connect({ sku: 2 });
+  const asleep = ext.switchMoisturizingInk({ head: 0, switchStatus: 1 });
+  await vi.waitFor(() => expect(phase()).toBe('clean'));
+  void ext.endFrameAndRuns();
+  machine.notice('/v1/project/calibration/cancel', '', {});
+  expect(await asleep).toMatchObject({ success: false });
 });
 
 test('the print of another phone waits until the plate has been measured', async () => {
