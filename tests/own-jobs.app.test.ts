@@ -175,6 +175,30 @@ test.each(['LR360SIM0004', 'HN690SIM0020'])(
   },
 );
 
+test('a machine that is given a job while the cloud still removes it can be stopped, and is let go then', async () => {
+  const sn = 'LR330SIM0003';
+  const machine = machineOf(sn);
+  await connect(sn);
+  const { id } = await call<{ id: string }>('deviceInfo');
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/unbind-device', (route) => answered.then(() => route.continue()));
+  await call('ble/unBindDevice', { deviceId: id });
+  await phone.files.write('task/gcode.txt', `G90\nG0X10Y10S0\nG1X40Y10S500F600\n# ${sn} is removed\n`);
+  await call('uploadGCodeWithCheck', { autoStart: 1 });
+  await expect.poll(() => call('pm/getProcessingState')).toMatchObject({ stage: 'START_PROCESS' });
+  // The cloud's own notice of it is lost.
+  const notices = vi.spyOn(cloud.state.devices, 'emit').mockReturnValue(true);
+  answer();
+  await expect.poll(() => lastPush('bleUnBindSuccess')).toBeDefined();
+  notices.mockRestore();
+  await call('pm/cancelProcessing', {});
+  expect(machine.job.phase).toBe('idle');
+  await expect.poll(() => machine.connections).toBe(0);
+});
+
 test('a machine that has left the account is found again behind a gap, and its job can be stopped', async () => {
   const sn = 'LR380SIM0005';
   const machine = machineOf(sn);

@@ -68,6 +68,8 @@ export const kwsConfigWifi = new KwsConfigWifi({
   findDevice: (id) => onlineDeviceManager.findDevice(id),
   readDevices: () => onlineDeviceManager.getUserBindDevices(),
   removeDevice(device) {
+    // It was given a job while the cloud took its time.
+    if (deviceManager.isAtOwnJob(device.id)) return mqttClient.handleDeviceUnbind(device.id);
     connectionManager.removeDeviceConnection(device);
     onlineDeviceManager.removeBoundDevice(device.id);
   },

@@ -324,7 +324,8 @@ export class AccountMqttClient extends BrokerConnection {
     void publishUnbindSuppressionLifted({ deviceId });
   }
 
-  private handleDeviceUnbind(deviceId: string, wasAtJob = false): void {
+  /** A machine has left the account. One that is at a job of this phone is only let go behind that. */
+  handleDeviceUnbind(deviceId: string, wasAtJob = false): void {
     if (!deviceId) {
       this.logger.warn('[MQTT] 解绑事件缺少 deviceId，忽略');
       return;
