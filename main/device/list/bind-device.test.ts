@@ -80,11 +80,17 @@ it.each<[what: string, record: Partial<BindDeviceRecord>, isAtWork: boolean]>([
   ],
   ['a laser whose firmware writes a blank ahead', { attribute: lastReport(' P_WORKING') }, true],
   ['a laser at rest', { attribute: lastReport('P_IDLE') }, false],
+  ['a laser in its test mode', { attribute: lastReport('P_TESTING') }, false],
   ['a Gavro that is held', { attribute: lastState('WorkPause') }, true],
   ['a Gavro whose job was cancelled', { attribute: lastState('WorkCancel') }, false],
   [
     'a heat press that presses',
     { attribute: { '/device/status': { info: { workStatus: 'P_WORKING' } } } },
+    true,
+  ],
+  [
+    'a heat press that is calibrated',
+    { attribute: { '/device/status': { info: { workStatus: 'P_TESTING' } } } },
     true,
   ],
   ['a machine that has told nothing', {}, false],

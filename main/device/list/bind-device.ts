@@ -23,6 +23,8 @@ const REPORTED_STATE = '/v1/platform/device/state';
 const REPORTED_CLIMATE = '/v1/project/peripheral/temp_humity';
 /** How all lines of machines tell that they have a job, begun or not. */
 const WORK_WORDS = /^(Work(?!Cancel)|P_WORKING|P_PAUSE|WORK_(PREPARED|STARTED|PAUSED))/;
+/** How a heat press tells that it is calibrated, which the cloud alone can end. Lasers have a mode of that name. */
+const CALIBRATED = 'P_TESTING';
 
 function firstDeviceInfo({ deviceCode, sn = '', attribute, id, ip }: DeviceItem): DeviceInfo | undefined {
   if (modelOf(deviceCode)?.link?.isListedByClimate) {
@@ -87,5 +89,5 @@ export function isReportedAtWork({ isOnline, attribute }: DeviceItem): boolean {
   // Some tell the cloud what has happened alone.
   const word = curMode?.mode ?? workStatus ?? type ?? attribute?.[REPORTED_STATE]?.mode;
   // Some firmware begins it with a blank.
-  return isOnline && WORK_WORDS.test(String(word).trim());
+  return isOnline && (workStatus === CALIBRATED || WORK_WORDS.test(String(word).trim()));
 }
