@@ -356,6 +356,9 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
     } catch (error) {
       this.logError('clearDeviceData failed', failureText(error));
       return false;
+    } finally {
+      // It may have forgotten them all the same, and its report be lost.
+      this.configs.readAgain();
     }
   }
 }

@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
-import { singleFlight } from '@/common/timing';
+import { askTwice, singleFlight } from '@/common/timing';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
@@ -86,9 +86,9 @@ export class Ew550Firmware extends FirmwareService {
   private readonly endWhenAllIsTold = singleFlight(async () => {
     const { ext, clock, logger } = this;
     await clock.sleep(ALL_TOLD_MS);
-    await ext.apis
-      ?.getAllDeviceInfo?.()
-      .catch((error) => logger.error('fm:no version after a lost update', error));
+    await askTwice(async () => ext.apis?.getAllDeviceInfo?.()).catch((error) =>
+      logger.error('fm:no version after a lost update', error),
+    );
     // Without a connection the next one brings the end.
     if (ext.connected) this.endLostUpdate(true);
   });

@@ -181,7 +181,7 @@ export class ProcessConfigs {
     return read;
   }
 
-  private readAgain(): void {
+  readAgain(): void {
     this.read(() => askTwice(() => this.ext.apis!.getConfigs!())).catch(() => undefined);
   }
 

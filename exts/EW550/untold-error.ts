@@ -9,7 +9,7 @@ const ERROR: Ew550WorkStatus = 'P_ERROR';
 /** A press in its error state whose alarm was lost, or came before the phone did: somebody has to look after it all the same. */
 export class UntoldError {
   private alarmAt = Number.NEGATIVE_INFINITY;
-  private isThere = false;
+  private workStatus?: Ew550WorkStatus;
 
   constructor(private readonly ext: Ew550Ext) {}
 
@@ -18,16 +18,18 @@ export class UntoldError {
   }
 
   follow(workStatus?: Ew550WorkStatus): void {
-    const wasThere = this.isThere;
-    this.isThere = workStatus === ERROR;
-    if (wasThere && !this.isThere) this.ext.deviceErrorManager.withdrawError(ERROR);
-    if (wasThere || !this.isThere) return;
+    if (workStatus === this.workStatus) return;
+    this.workStatus = workStatus;
+    const { deviceErrorManager: errors } = this.ext;
+    // Not every alarm is told to be over: one that was ignored is news when it comes again behind another state.
+    errors.withdrawErrors((code) => code === ERROR || errors.errorIgnoreList.includes(code));
+    if (workStatus !== ERROR) return;
     startLimit(ALARM_MS, () => {
       const isTold = !hasPassed(2 * ALARM_MS, this.alarmAt);
-      if (!this.isThere || isTold) return;
+      if (this.workStatus !== ERROR || isTold) return;
       if (this.ext.connected) this.ext.handleDeviceAlarm({ level: 'error', type: ERROR });
       // The next connection tells it, if it is still true.
-      else this.isThere = false;
+      else this.workStatus = undefined;
     });
   }
 }

@@ -282,6 +282,20 @@ test('a press that has forgotten its glyphs takes the next write all the same', 
   });
 });
 
+test('a press that was reset shows no former choice, though its answer and its report are lost', async () => {
+  const { ext, machine } = await connect();
+  await ext.setSelect('hotpress', 2);
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  const { clearDeviceData } = ext.apis!;
+  vi.spyOn(ext.apis!, 'clearDeviceData').mockImplementationOnce(async () => {
+    await clearDeviceData!();
+    throw new Error('timeout');
+  });
+  expect(await ext.clearDeviceData()).toBe(false);
+  expect(machine.configs.hotpress).toMatchObject({ select: 1 });
+  await vi.waitFor(() => expect(ext.getProcessConfigs('hotpress')).toEqual(machine.configs.hotpress));
+});
+
 test('a name is refused while the names that the press has can not be read', async () => {
   const { ext, machine, namesOf } = await connect();
   await ext.setSelectAndConfig('hotpress', 11, [cup]);
@@ -453,6 +467,26 @@ test('an error of the press is told though its alarm was lost, and only once oth
   machine.setSwitches({ overheated: true } as object);
   await sleep(20_000);
   expect(payloads('ext:device:alarm')).toMatchObject([{}, { code: 'P_OVERHEAT' }]);
+});
+
+test('an alarm that was ignored is told when it comes again, though the press never tells an end', async () => {
+  const { ext } = await connect();
+  onTestFinished(startFastClock());
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  vi.spyOn(ext.ui, 'showDeviceErrorModal').mockReturnValue(undefined as never);
+  const { deviceErrorManager: errors } = ext;
+  const overheat = () => {
+    ext.takeStatus({ workStatus: 'P_ERROR' });
+    ext.handleDeviceAlarm({ level: 'error', type: 'OVERHEAT' });
+  };
+  overheat();
+  errors.handleIgnoreEvent();
+  overheat();
+  expect(errors.hasError).toBe(false);
+  ext.takeStatus({ workStatus: 'P_WORKING' });
+  await sleep(10_000);
+  overheat();
+  expect(errors.hasError).toBe(true);
 });
 
 test('an untold error of a press that is lost meanwhile is told when it is back', async () => {
@@ -821,9 +855,10 @@ test.each([
 });
 
 test.each([
-  { version: '1.0.12', status: 'fail' },
-  { version: '1.0.13', status: 'success' },
-])('an update that the press has not ended itself is told as $status', async ({ version, status }) => {
+  { version: '1.0.12', status: 'fail', lost: 0 },
+  { version: '1.0.13', status: 'success', lost: 0 },
+  { version: '1.0.13', status: 'success', lost: 1 },
+])('an update without an end is told as $status ($lost answers lost)', async ({ version, status, lost }) => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   ext.firmware.clock.sleep = () => sleep(1000);
   await ext.updateFirmware(offer);
@@ -836,6 +871,7 @@ test.each([
   // The app is faster than the first reports of the press.
   machine.setSwitches({ cloud: true });
   await ext.initDeviceInfo();
+  if (lost) vi.spyOn(ext.apis!, 'getAllDeviceInfo').mockRejectedValueOnce(new Error('timeout'));
   ext.connected = true;
   const last = () => payloads('ext:update:firmware').at(-1);
   await vi.waitFor(() => expect(last()).not.toMatchObject({ status: 'running' }));
