@@ -225,6 +225,8 @@ describe('a job', () => {
     await ext.processManager.cancelProcessing();
     expect(machine.job.phase).toBe('idle');
     expect(messages('ext:processing:state').at(-1)).toMatchObject({ stage: 'CANCEL_PROCESS' });
+    await ext.processing.repeatProcess();
+    expect(ext.taskProcessingTypes).toEqual(['VECTOR_CUTTING']);
   });
 
   test.each<[string, () => Promise<never>, number]>([
@@ -1374,6 +1376,12 @@ describe('its cameras', () => {
     expect(await exchange(20)).toBe(20);
     // Nothing lies where it was measured.
     expect(await exchange(0)).toBe(20);
+    switchTo({ thickness: 6 });
+    await ext.accurateMeasure();
+    expect(await exchange(9.04)).toBe(9.04);
+    // Given back by the box of the native screens.
+    ext.setProcessThickness(9);
+    expect(await exchange(4)).toBe(4);
     ext.setProcessThickness(5);
     expect(await exchange(8)).toBe(5);
   });

@@ -78,6 +78,7 @@ export async function accurateMeasure(
   if (point.isCancel) return { code: -1, distance: 0, thickness: 0, diagnosis: OK };
   const place = { x: point.x, y: point.y, z: 0 };
   assertInReach(ext, place);
+  const { outOfSight } = ext.camera;
   const measure = async () => {
     throwIfCanceled(signal);
     await ext.motion.gotoPosition(place, { signal });
@@ -86,7 +87,10 @@ export async function accurateMeasure(
     throwIfCanceled(signal);
     const result = await judge(ext, await ext.motion.doMeasureDistance(signal));
     const isMeasured = result.code === 0 && result.distance > 0;
-    if (manageMeasureMode && isMeasured) ext.setProcessThickness(result.thickness);
+    if (manageMeasureMode && isMeasured) {
+      ext.setProcessThickness(result.thickness);
+      ext.camera.noteMeasured(outOfSight);
+    }
     return result;
   };
   return manageMeasureMode ? whileMeasuring(ext, measure) : measure();

@@ -65,8 +65,8 @@ interface MediaConnector {
 export class Cm420Camera {
   lastLocalPosition?: Point;
   /** Behind each, somebody may have put in another piece. */
-  private outOfSight = 0;
-  /** The thickness that was measured for a photo. Whoever has told another one since knows better. */
+  outOfSight = 0;
+  /** The thickness that was measured. Whoever has told another one since knows better. */
   private measured?: { thickness?: number; outOfSight: number };
 
   constructor(readonly ext: Cm420Ext) {
@@ -240,10 +240,17 @@ export class Cm420Camera {
     );
   }
 
+  /** The thickness is that of the piece that lay there at that time. */
+  noteMeasured(outOfSight: number): void {
+    this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight };
+  }
+
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
     const { ext, measured: last, outOfSight } = this;
-    const isOld = last?.thickness === ext.deviceInfo.thickness && last?.outOfSight !== outOfSight;
+    // The native screens may have given it back rounded.
+    const isTold = !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
+    const isOld = !isTold && last.outOfSight !== outOfSight;
     if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {
@@ -252,7 +259,7 @@ export class Cm420Camera {
         // Beside the piece there is nothing to measure.
         if (this.hasProcessThickness() && !measured.thickness) return true;
         ext.backfillProcessThickness(measured.thickness);
-        this.measured = { thickness: ext.deviceInfo.thickness, outOfSight };
+        this.noteMeasured(outOfSight);
         return true;
       }
     } catch (error) {
