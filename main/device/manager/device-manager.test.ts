@@ -563,6 +563,20 @@ test('a machine that joins the LAN late, or goes on through the cloud alone, is 
   expect(takeLog()).toEqual(['SNA read anew']);
 });
 
+test('a machine that joins the LAN while it is read through the cloud is asked itself, too', async () => {
+  const machines = twoMachines();
+  const { world, tap, takeLog, setCloud, wait } = await createWorld(machines);
+  machines[A]!.isPluggedIn = false;
+  setCloud(true);
+  world.readDevice = () => new Promise((resolve) => setTimeout(resolve, 10_000));
+  const tapped = tap();
+  await wait(1000);
+  machines[A]!.isPluggedIn = true;
+  await wait(20_000);
+  await tapped;
+  expect(takeLog()).toContain('SNA read anew');
+});
+
 test.each([
   ['readDevice', ['SNA init', 'SNA connected']],
   ['readMore', ['SNA read anew']],

@@ -106,6 +106,7 @@ export class ExtSession {
 
   private async run(needsInit: boolean): Promise<void> {
     const { key, ext, owner } = this;
+    const readsCloud = needsInit && this.connector.isMqttConnected;
     if (needsInit) await ext.init(this.createLink(), 'WIFI');
     // The device may be lost at every wait; a late step must not make it look connected.
     if (!this.isAlive) return;
@@ -118,6 +119,8 @@ export class ExtSession {
     if (isLocalConnected !== localConnected || isCloudConnected !== cloudConnected) {
       this.passStatusOn(isLocalConnected, isCloudConnected);
     }
+    // The LAN has come between the two.
+    if (readsCloud && isLocalConnected && localConnected) void this.readAnew();
   }
 
   private passStatusOn(local: boolean, cloud: boolean): void {
