@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { askTwice } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { findMethod, requireExt } from '@/main/device-src-bridge/core/device-access';
 import { callEndpoint, workEndpoint } from '../core/call';
@@ -27,8 +28,12 @@ async function readPhotoAlignParams() {
     }
   };
   const data = { alias: 'config', type: 'user', kv: ['photoCalibrationValue'] };
-  const configs = (await orNull(() => ext.apis?.getConfigs?.({ data }))) as Record<string, unknown> | null;
-  const calibrated = await orNull(() => findMethod(ext, 'getLaserCalibStatus')?.());
+  // Without it the photo would be laid beside the bed.
+  const ask = async () => ext.apis?.getConfigs?.({ data });
+  const [configs, calibrated] = await Promise.all([
+    orNull(() => askTwice(ask)) as Promise<Record<string, unknown> | null>,
+    orNull(() => findMethod(ext, 'getLaserCalibStatus')?.()),
+  ]);
   return {
     photoCalibrationValue: textOrNull(configs?.photoCalibrationValue),
     focalLen: numberOrNull(await orNull(() => ext.dataSource?.currentModeData.focalLen ?? focusedHeight)),

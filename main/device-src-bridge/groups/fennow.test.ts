@@ -81,6 +81,10 @@ test('what aligns a photo is told without the machine, too', async () => {
     focalLen: null,
     laserCalibrated: null,
   });
+  const photoCalibrationValue = '1,1;9,1;1,9;9,9';
+  const getConfigs = vi.fn(async () => ({ photoCalibrationValue })).mockRejectedValueOnce(new Error('lost'));
+  load({ apis: { getConfigs } });
+  expect(await call('getPhotoAlignParams')).toMatchObject({ photoCalibrationValue });
   // Without a canvas the form keeps nothing.
   load({ dataSource: { currentModeData: {} }, focusedHeight: 3 });
   expect(await call('getPhotoAlignParams')).toMatchObject({ focalLen: 3 });
