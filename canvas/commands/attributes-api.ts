@@ -143,6 +143,8 @@ export function attributesApi(context: CanvasContext) {
           queryOptions: options,
           needEmit: false,
           needRecordOperationLog,
+          // Another mode or machine asks for it, which may still offer what was chosen for a part.
+          keepsOddParts: true,
         });
         // The host keeps the component as a whole.
         for (const display of updated ?? []) changed.add(rootOf(display));

@@ -1,4 +1,5 @@
 import { pickFields } from '@/common/plain-data';
+import type { PlainRecord } from '@/common/records';
 import { applyDisplayJSON } from '../core/apply-display';
 import type { CanvasContext } from '../core/canvas-context';
 import type { DisplayQueryOptions } from '../core/canvas-options';
@@ -32,6 +33,8 @@ export interface UpdateOptions {
   isApply?: boolean;
   action?: unknown;
   displaysAsGroup?: boolean;
+  /** Parts of a component that are filled otherwise than it was stay so. */
+  keepsOddParts?: boolean;
 }
 
 /** What only some displays offer. */
@@ -41,6 +44,7 @@ type Updated = Transformed & {
   getRoot?():
     | (Display & {
         setComponentProcessConfig(processId: string, record: DisplayPatch): void;
+        setPartsConfig(record: DisplayPatch, isOdd?: (part: Display) => boolean): void;
         gatherParts(): void;
       })
     | undefined;
@@ -76,7 +80,7 @@ export function updateDisplays(
     if (attributes.layerAttributes) updateLayer(context, displays, attributes.layerAttributes);
     if (displays.length === 0) return;
     placeUnits(context, displays, attributes, options);
-    changed = setAttributes(context, displays, attributes);
+    changed = setAttributes(context, displays, attributes, options);
     if (attributes.enableTransform !== undefined) refreshLockStyle(context);
     if (attributes.textsFixupAnchor) applyTextAnchorFixup(context, attributes.textsFixupAnchor);
     if (attributes.layerTag !== undefined || attributes.layerColor !== undefined)
@@ -129,7 +133,12 @@ function placeUnits(
   }
 }
 
-function setAttributes(context: CanvasContext, displays: Updated[], attributes: Attributes): Display[] {
+function setAttributes(
+  context: CanvasContext,
+  displays: Updated[],
+  attributes: Attributes,
+  options: UpdateOptions,
+): Display[] {
   const { width, height, x, y, angle, textsFixupAnchor, layerAttributes, ...plain } = attributes;
   for (const display of displays) {
     if (plain.base64 && display.type === DisplayType.BITMAP) {
@@ -137,36 +146,51 @@ function setAttributes(context: CanvasContext, displays: Updated[], attributes: 
       display.once(DisplayEvent.TEXTURE_UPDATED, () => completeLateText(context, display));
     }
   }
-  const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain);
+  const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain, options);
   if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, context.view);
   keepPartLayers(displays, plain);
   return displaysChanged;
 }
 
-/** A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole. */
+/**
+ * A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole, and how
+ * high the material lies below them. A laser goes by those heights only if nothing lacks one.
+ */
 export function keepPartLayers(displays: readonly Updated[], attributes: Attributes): void {
   const layer = pickFields(attributes, ['layerTag', 'layerColor']);
-  if (Object.keys(layer).length === 0) return;
+  const height = pickFields((attributes.stroke as PlainRecord) ?? {}, ['customZ']);
+  const hasLayer = Object.keys(layer).length > 0;
+  const raised = Object.keys(height).length > 0 && { stroke: height };
+  if (!hasLayer && !raised) return;
   for (const display of displays) {
     const root = display.getRoot?.();
-    if (root === display) root.gatherParts();
-    else root?.setComponentProcessConfig(display.processId!, layer);
+    if (root !== display) root?.setComponentProcessConfig(display.processId!, { ...layer, ...raised });
+    else {
+      if (hasLayer) root.gatherParts();
+      if (raised) root.setPartsConfig(raised);
+    }
   }
 }
 
-/** Fills the displays or not. Answers what has changed by it: a component in place of its part. */
+const FILL_FIELDS = ['isFill', 'lineColor', 'fillColor'] as const;
+
+/** Fills the displays or not, and a component as a whole. Answers what has changed by it: a component in place of its part. */
 export function updateDisplayProcessParams(
   { view }: CanvasContext,
   displays: Updated[],
   attributes: Attributes,
+  { keepsOddParts }: UpdateOptions = {},
 ): { isFillChanged: boolean; displaysChanged: Display[] } {
   if (attributes.isFill === undefined) return { isFillChanged: false, displaysChanged: displays };
   const changed = new Set<Display>();
   for (const display of displays) {
+    const { isFill } = display;
+    const isOdd = (part: Display) => Boolean(keepsOddParts) && part.isFill !== isFill;
     applyDisplayJSON(display, attributes, view);
     const root = display.getRoot?.();
     // A component keeps how its parts are filled, since it makes them anew.
-    root?.setComponentProcessConfig(display.processId!, attributes);
+    if (root === display) root.setPartsConfig(pickFields(attributes, FILL_FIELDS), isOdd);
+    else root?.setComponentProcessConfig(display.processId!, attributes);
     changed.add(root ?? display);
   }
   return { isFillChanged: true, displaysChanged: [...changed] };

@@ -296,6 +296,29 @@ test('whatever is done to a part goes back and forth with its component, and is 
   expect(Object.keys(canvas.getLayerMapData())).toEqual(['#2366ff']);
 });
 
+test.each<Record<string, unknown>>([{ isFill: true }, { stroke: { customZ: 7 } }])(
+  'all parts have %o of their component, also when they are made anew, until it is undone',
+  async (change) => {
+    const other = { ...RECT, id: 'other', offsetX: 60 };
+    const component = load({
+      props: { width: { value: 20 } },
+      template: [{ ...RECT, width: '{{width}}' }, other],
+    });
+    const { canvas } = driver;
+    const read = async () =>
+      (await canvas.getCanvasData({ imageData: false })) as unknown as Record<string, unknown>[];
+    const before = await read();
+    canvas.selectAll();
+    canvas.updateSelectedAttributes(change);
+    expect(await read()).toMatchObject([change, change]);
+    component.parseJSON({ props: { width: { value: 30 } } });
+    expect(await read()).toMatchObject([change, change]);
+    canvas.undo();
+    const look = ({ isFill, stroke }: Record<string, unknown>) => ({ isFill, stroke });
+    expect((await read()).map(look)).toEqual(before.map(look));
+  },
+);
+
 test.each<[string, (canvas: CanvasDriver['canvas'], part: string) => unknown]>([
   [
     'copies',

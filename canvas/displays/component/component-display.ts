@@ -376,16 +376,25 @@ export class KComponent extends ComposedDisplay {
   }
 
   setComponentProcessConfig(processId: string | undefined, config: DisplayPatch): void {
-    if (!processId) return;
+    if (processId) this.configure(new Set([processId]), config);
+  }
+
+  /** For all parts but those of a process that has made an odd one. */
+  setPartsConfig(config: DisplayPatch, isOdd = (_part: Display) => false): void {
+    const parts = this.getFlattenDisplay();
+    const processIds = new Set(parts.flatMap(({ processId }) => processId || []));
+    for (const part of parts) if (isOdd(part)) processIds.delete(part.processId!);
+    this.configure(processIds, config);
+  }
+
+  private configure(processIds: ReadonlySet<string>, config: DisplayPatch): void {
     const { effectData } = this.originData;
-    const settings = effectData.displayProcessConfigMap;
-    effectData.displayProcessConfigMap = {
-      ...settings,
-      [processId]: { ...settings?.[processId], ...config },
-    };
+    const settings = { ...effectData.displayProcessConfigMap };
+    for (const processId of processIds) settings[processId] = { ...settings[processId], ...config };
+    effectData.displayProcessConfigMap = settings;
     // At once, or the next content would show what nobody has changed then.
     for (const leaf of this.getFlattenDisplay()) {
-      if (leaf.processId === processId) applyChanges(leaf, config);
+      if (processIds.has(leaf.processId!)) applyChanges(leaf, config);
     }
     this.areChildrenNew = true;
   }
