@@ -2,6 +2,7 @@ import { copyData } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { copiedParts, withPhotos } from './component-parts';
 import { setProcessingType } from './display-parameters';
 import { dropOfficial, entriesOf, overlay } from './processing-entry';
 import type { ProjectRecords } from './project-records';
@@ -23,7 +24,8 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   const target = records.record(targetCanvasId);
   const table = records.typeTable;
   const formValues = records.formValues(targetCanvasId);
-  for (const display of displayJSONs) {
+  const copiedOwn = displayJSONs.flatMap((display) => copiedParts(display, source.displays));
+  for (const display of [...copiedOwn, ...withPhotos(displayJSONs)]) {
     if (target.displays[display.id]) continue;
     const { sourceId = '' } = display;
     const original = source.displays[sourceId] ?? target.displays[sourceId];

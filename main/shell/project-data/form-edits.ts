@@ -1,5 +1,6 @@
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
+import { dropParts, idsWithOwnParts } from './component-parts';
 import {
   type MaterialTypeChoice,
   saveParam,
@@ -23,6 +24,9 @@ import { limitSpeed } from './speed';
  * several types are selected.
  */
 const SPEED_KEYS = ['processHead', 'processingType', 'materialType', 'saveParam', 'matrixParam', 'speed'];
+
+/** What a component is made by holds for all its parts. */
+const TYPE_KEYS = ['processHead', 'processingType'];
 
 function editDisplay(
   records: ProjectRecords,
@@ -68,7 +72,8 @@ function displaysFor(records: ProjectRecords, key: string): ReadonlySet<string> 
   const typeHas = ({ processingType }: DisplayProcessing) => key in (defaults[processingType] ?? {});
   const has = (display: DisplayProcessing) =>
     typeHas(display) || key in valuesInEffect(display.data[display.processingType]);
-  const selected = records.elements.map(({ id }) => ({ id, display: records.display(id) }));
+  const ids = idsWithOwnParts(records.elements, records.record().displays);
+  const selected = ids.map((id) => ({ id, display: records.display(id) }));
   const isOfSome = selected.some(({ display }) => typeHas(display));
   return new Set(selected.filter(({ display }) => !isOfSome || has(display)).map(({ id }) => id));
 }
@@ -78,7 +83,11 @@ export function setProcessDataValues(records: ProjectRecords, key: string, value
   const formValues = records.formValues();
   const configs: DisplayConfig[] = [];
   const meant = displaysFor(records, key);
-  for (const { id } of records.elements) {
+  const { elements } = records;
+  const { displays } = records.record();
+  const isType = TYPE_KEYS.includes(key);
+  if (isType) for (const element of elements) dropParts(displays, element);
+  for (const id of isType ? elements.map((element) => element.id) : idsWithOwnParts(elements, displays)) {
     const config = editDisplay(records, id, key, value, meant.has(id));
     if (config) configs.push(config);
     if (SPEED_KEYS.includes(key)) limitSpeed(records, formValues, records.display(id));

@@ -4,6 +4,7 @@ import { isValueOf } from '@/common/value-set';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
 import { createLogger } from '@/main/bridge/logger';
+import { isFilled, withParts, withPhotos } from './component-parts';
 import { type DisplayCopyRequest, setDisplays } from './display-copy';
 import { moveToType } from './display-parameters';
 import { normalizePathPlanning } from './path-planning';
@@ -32,7 +33,7 @@ export function resetData(records: ProjectRecords, canvases: ResetCanvas[]): voi
     // The displays' values depend on the mode and the material of their canvas.
     records.data[id] = record;
     fresh[id] = record;
-    for (const display of displays) {
+    for (const display of withPhotos(displays)) {
       record.displays[display.id] = records.setDefaultDisplayData(id, display, table);
     }
   }
@@ -55,7 +56,7 @@ export function setProjectData(
     const { mode, data, displays: stored } = canvasRecord ?? {};
     const values = ownValue(data ?? {}, mode) ?? {};
     normalizePathPlanning(values, model, mode);
-    const live = new Map(canvases.find(({ id }) => id === canvasId)?.displays.map((item) => [item.id, item]));
+    const live = withParts(canvases.find(({ id }) => id === canvasId)?.displays ?? []);
     const displays: CanvasRecord['displays'] = {};
     for (const [displayId, display] of readDisplays(stored)) {
       const liveDisplay = live.get(displayId);
@@ -65,7 +66,7 @@ export function setProjectData(
       display.isFill ??= Boolean(liveDisplay.isFill);
       restoreFlag(display);
       if (Object.keys(display.data ?? {}).length) {
-        restoreType(display, types, Boolean(liveDisplay.isFill), setIds);
+        restoreType(display, types, liveDisplay, setIds);
         records.completeValues(display, table);
       } else {
         fillEmptyDisplay(display, types, table);
@@ -75,8 +76,11 @@ export function setProjectData(
     loaded[canvasId] = { mode, data: records.completeForm(mode, values), displays };
     const canvas = records.canvasById(canvasId);
     if (!canvas) continue;
-    const unknown = canvas.exportCanvasJSON().filter(({ id }) => !displays[id]);
-    const displayJSONs = unknown.map(({ id, type, isFill, sourceId }) => ({ id, type, isFill, sourceId }));
+    const unknown = withPhotos(canvas.exportCanvasJSON()).filter(({ id }) => !displays[id]);
+    const displayJSONs = unknown.map((display) => {
+      const { id, type, sourceId } = display;
+      return { id, type, isFill: isFilled(display), sourceId };
+    });
     copies.push({ sourceCanvasId: canvasId, targetCanvasId: canvasId, displayJSONs });
     records.applyModeStyle(canvasId, { mode });
   }
@@ -126,7 +130,7 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
 function restoreType(
   display: DisplayProcessing,
   types: ProcessingTypeEntry[],
-  isFill: boolean,
+  { isFill = false, rootComponentId, flattenDisplayJSON }: DisplayJSON,
   setIds: ReadonlySet<string>,
 ): void {
   const isOffered = types.some(({ value }) => value === display.processingType);
@@ -135,7 +139,8 @@ function restoreType(
   if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
     entry.materialType = MaterialType.CUSTOMIZE;
   }
-  if (display.type === 'BITMAP') return;
+  // Of the parts that share a record, some may be filled, and others not.
+  if (display.type === 'BITMAP' || rootComponentId || flattenDisplayJSON) return;
   const fitting = types.filter((type) => type.isFill === isFill);
   if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
     display.processingType = fitting[0].value;

@@ -144,7 +144,7 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
 
   /** What an undo brings back may be from before another machine, mode or material was chosen. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
-    this.record().displays[displayId] = display;
+    this.parts.keep(this.record().displays, displayId, display);
     if (!display?.data) return;
     this.completeValues(display);
     renewPlans(this, display);

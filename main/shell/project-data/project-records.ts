@@ -1,8 +1,10 @@
 import { EventEmitter } from '@/common/events';
-import { ownValue, pickFields } from '@/common/plain-data';
+import { copyData, ownValue, pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { processingOf } from '@/gcode/job/component-parts';
+import { isFilled, PartProcesses, withPhotos } from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -48,6 +50,7 @@ export class ProjectRecords extends EventEmitter {
   readonly plans = new Map<string, PlansByType>();
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
+  protected readonly parts = new PartProcesses();
 
   constructor(public ext: ExtensionValues) {
     super();
@@ -71,7 +74,15 @@ export class ProjectRecords extends EventEmitter {
   set elements(displays: DisplayJSON[]) {
     this.selection = displays;
     const known = this.record().displays;
-    for (const display of displays) known[display.id] ??= this.setDefaultDisplayData(this.currentId, display);
+    this.parts.note(displays);
+    const made = new Map(Object.entries(known));
+    for (const display of withPhotos(displays)) {
+      // Who only looks at a part leaves it as it is made.
+      const shared = known[display.id] ? undefined : processingOf(display, made);
+      const fresh = shared && { ...copyData(shared), type: display.type };
+      const record = known[display.id] ?? fresh ?? this.setDefaultDisplayData(this.currentId, display);
+      this.parts.keep(known, display.id, record);
+    }
   }
 
   setCanvas(canvasId: string): void {
@@ -184,7 +195,8 @@ export class ProjectRecords extends EventEmitter {
     display: Omit<DisplayJSON, 'id'>,
     table = this.typeTable,
   ): DisplayProcessing {
-    const { type, isFill, processIgnore } = display;
+    const { type, processIgnore } = display;
+    const isFill = isFilled(display);
     const { mode = DEFAULT_MODE } = this.record(canvasId);
     const imageType = imageTypeOf(type);
     const isOffered = this.ext

@@ -43,6 +43,11 @@ export interface DisplayJSON {
   sourceId?: string;
   processIgnore?: boolean;
   processingType?: ProcessingType;
+  /** The parts of a component. */
+  flattenDisplayJSON?: DisplayJSON[];
+  /** Of a part: the component, and what all that one item of its template has become shares. */
+  rootComponentId?: string;
+  processId?: string;
 }
 
 export interface CanvasRecord {

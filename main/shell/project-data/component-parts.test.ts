@@ -1,0 +1,199 @@
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import type { Display } from '@/canvas/displays/display';
+import { CanvasDriver } from '@/canvas/testing/driver';
+import { processingOf } from '@/gcode/job/component-parts';
+import { DataSourceHolder } from './data-source-holder';
+import { fakeExt } from './fake-ext';
+import type { ProjectDataSource } from './project-data-source';
+import type { DisplayJSON } from './project-types';
+
+const PART = { type: 'RECT', offsetX: 0, offsetY: 0, width: '{{width}}', height: 10 };
+const TAG = {
+  ...{ type: 'COMPONENT', id: 'tag', offsetX: 10, offsetY: 10, props: { width: { value: 20 } } },
+  template: [
+    { ...PART, id: 'plate' },
+    { ...PART, id: 'name', offsetX: 3, width: 5, isFill: true },
+  ],
+};
+const [FILL, SCORE, CUT] = ['FILL_VECTOR_ENGRAVING', 'VECTOR_ENGRAVING', 'VECTOR_CUTTING'];
+
+let driver: CanvasDriver;
+let source: ProjectDataSource;
+
+beforeEach(() => {
+  driver = new CanvasDriver().load([TAG]);
+  const { canvas } = driver;
+  DataSourceHolder.init(fakeExt(), { canvas, canvasList: new Map([[canvas.id, canvas]]) });
+  source = DataSourceHolder.dataSource!;
+  source.canvasId = canvas.id;
+  select();
+});
+afterEach(() => driver.destroy());
+afterAll(() => DataSourceHolder.clear());
+
+const readSelection = () => {
+  source.elements = driver.canvas.exportSelectedJSON() as unknown as DisplayJSON[];
+};
+
+function select(): void {
+  driver.canvas.selectAll();
+  readSelection();
+}
+
+function choose(part: 'plate' | 'name', key?: string, value?: unknown): void {
+  const { canvas } = driver;
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'tag' });
+  canvas.selected = [canvas.modeManager.curSubEditMode!.selectScope[part === 'plate' ? 0 : 1] as Display];
+  readSelection();
+  if (key) source.setProcessDataValues(key, value);
+  canvas.onEsc();
+}
+
+/** How plate and name are processed, of each component. */
+async function made(): Promise<[type: unknown, isFill: boolean][]> {
+  const parts = (await driver.canvas.getCanvasData({
+    imageData: false,
+    path: false,
+    trimImage: false,
+  })) as unknown as DisplayJSON[];
+  const { displays } = source.currentDeviceData;
+  return parts.map((part) => [processingOf(part, displays)?.processingType, part.isFill]);
+}
+
+function open(stored: ProjectDataSource['projectData']): void {
+  const { canvas } = driver;
+  const displays = canvas.exportCanvasJSON() as unknown as DisplayJSON[];
+  source.setProjectData(stored, [{ id: canvas.id, displays }], [], '');
+}
+
+test('a component begins as an area if a part of it is one, also when its project is opened', async () => {
+  const begun = [
+    [FILL, false],
+    [FILL, true],
+  ];
+  expect(await made()).toEqual(begun);
+  open(source.projectData);
+  expect(await made()).toEqual(begun);
+  const stored = source.projectData;
+  stored.get(driver.canvas.id)!.displays.clear();
+  open(stored);
+  expect(await made()).toEqual(begun);
+});
+
+test.each([
+  [FILL, true],
+  [SCORE, false],
+  [CUT, false],
+])('%s for a whole component is made of all its parts, whatever one of them had', async (type, isFill) => {
+  choose('plate', 'processingType', type === CUT ? FILL : CUT);
+  select();
+  source.setProcessDataValues('processingType', type);
+  expect(source.getProcessDataValues().processingType).toBe(type);
+  const all = [
+    [type, isFill],
+    [type, isFill],
+  ];
+  expect(await made()).toEqual(all);
+  driver.canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 30 } } });
+  expect(await made()).toEqual(all);
+});
+
+test('what is chosen for a part stays, also when the parts are made anew, copied or opened', async () => {
+  choose('plate', 'processingType', CUT);
+  const chosen = [
+    [CUT, false],
+    [FILL, true],
+  ];
+  const { canvas } = driver;
+  canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 30 } } });
+  expect(await made()).toEqual(chosen);
+
+  select();
+  const copies = canvas.importCopyPasteData(canvas.exportSelectedJSON({ texture: true }));
+  const records = canvas.exportCanvasJSON() as unknown as DisplayJSON[];
+  const displayJSONs = records.filter(({ id }) => copies.some((copy) => copy.id === id));
+  source.setDisplays({ sourceCanvasId: canvas.id, targetCanvasId: canvas.id, displayJSONs });
+  expect(await made()).toEqual([...chosen, ...chosen]);
+
+  open(source.projectData);
+  expect(await made()).toEqual([...chosen, ...chosen]);
+});
+
+test('an undo for a part holds also when the parts are made anew', async () => {
+  choose('plate', 'power', 20);
+  const [plate] = source.elements;
+  const before = structuredClone(source.display(plate!.id));
+  choose('plate', 'processingType', CUT);
+  source.setDeviceData(plate!.id, before);
+  driver.canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 30 } } });
+  expect((await made())[0]).toEqual([FILL, false]);
+});
+
+test('the form shows where a part differs from its component, and sets both', () => {
+  choose('name', 'power', 20);
+  select();
+  expect(source.getProcessDataValues()).toMatchObject({ power: null, speed: 100 });
+  source.setProcessDataValues('power', 30);
+  source.setProcessDataValues('processIgnore', true);
+  expect(source.getProcessDataValues()).toMatchObject({ power: 30, processIgnore: true });
+  const { displays } = source.currentDeviceData;
+  expect([...displays.values()].every(({ processIgnore }) => processIgnore)).toBe(true);
+});
+
+test.each([
+  ['processes of their own', []],
+  ['one process', [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }]],
+])('who only looks at parts with %s leaves them as they are made', async (_, operations) => {
+  const component = driver.canvas.getViewportDisplayObjects()[0]!;
+  component.parseJSON({ operations });
+  source.setProcessDataValues('power', 77);
+  const before = await made();
+  for (const part of ['name', 'plate'] as const) {
+    choose(part);
+    expect(source.getProcessDataValues()).toMatchObject({ power: 77, processingType: FILL });
+  }
+  component.parseJSON({ props: { width: { value: 30 } } });
+  expect(await made()).toEqual(before);
+  open(source.projectData);
+  expect(await made()).toEqual(before);
+});
+
+test('an area stays one in a mode that lacks only what was chosen for the rest', async () => {
+  source.setProcessDataValues('processingType', CUT);
+  choose('name', 'processingType', FILL);
+  const value = 'LASER_CYLINDER';
+  source.setDeviceMode({ value, processingTypeList: source.getProcessingTypes({ mode: value }) });
+  expect(await made()).toEqual([
+    [SCORE, false],
+    [FILL, true],
+  ]);
+});
+
+test.each(['selected', 'opened', 'begun', 'copied'])(
+  'a photo in a component that was %s is part of the job',
+  async (way) => {
+    const { canvas } = driver;
+    const { id, mode } = { id: canvas.id, mode: 'LASER_PLANE' } as const;
+    const photo = { type: 'BITMAP', id: 'photo', originWidth: 9, originHeight: 9, offsetX: 0, offsetY: 0 };
+    driver.load([{ ...TAG, id: 'framed', template: [photo] }]);
+    const displays = canvas.exportCanvasJSON() as unknown as DisplayJSON[];
+    if (way === 'selected') select();
+    else if (way === 'opened') source.setProjectData(source.projectData, [{ id, displays }], [], '');
+    else if (way === 'begun') source.resetData([{ id, mode, data: {}, displays }]);
+    else source.setDisplays({ sourceCanvasId: id, targetCanvasId: id, displayJSONs: displays });
+    if (way === 'selected') source.setProcessDataValues('processingType', CUT);
+    expect((await made()).at(-1)).toContain('BITMAP_ENGRAVING');
+  },
+);
+
+test('a shape is not made like the photo that is copied together with it', async () => {
+  const photo = { type: 'BITMAP', id: 'photo', originWidth: 9, originHeight: 9, offsetX: 0, offsetY: 0 };
+  const operations = [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }];
+  driver.load([{ ...TAG, id: 'framed', template: [photo, TAG.template[0]!], operations }]);
+  select();
+  const shapes = (await made()).slice(2).filter(([, isFill]) => !isFill);
+  expect(shapes).toEqual([
+    [SCORE, false],
+    [SCORE, false],
+  ]);
+});
