@@ -1,11 +1,16 @@
+import { IDBFactory } from 'fake-indexeddb';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
+import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { calibLaserFlow, openLaserCalibration } from '@/exts/FennowMax/calibration/flow';
 import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
+import { startFastClock } from './fast-clock';
 import { connect, FIRST, FRAME, machineOf, NEW, OLD, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { leaveLan, restBetweenSteps } from './join-extension';
@@ -388,6 +393,31 @@ test.each(['while it is connected', 'while the app is closed'])(
     expect(await send(ext)).toBe('success');
   },
 );
+
+test.each([
+  { name: 'was broken off while the app was closed', isHeard: false },
+  { name: 'was heard to end', isHeard: true },
+])('a job that $name is told at the next start only if it is news', async ({ isHeard }) => {
+  onTestFinished(startFastClock());
+  BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+  const { ext, machine, phone, link } = await connect();
+  const shows = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+  expect(await sendDesign(ext)).toBe('success');
+  await shows('BEFORE_START');
+  machine.pressButton();
+  await shows('START_PROCESS');
+  await sleep(1000);
+  if (isHeard) {
+    machine.job.stop();
+    await shows('IDLE');
+  }
+  link.close();
+  machine.job.stop();
+  const { ext: next } = await connect(NEW, phone);
+  const told = vi.spyOn(next, 'emitExtMsg');
+  await sleep(LONGEST_REST_MS + 5000);
+  expect(told.mock.calls.filter(([name]) => name === 'ext:native:toast')).toHaveLength(isHeard ? 0 : 1);
+});
 
 test('what the page had made before says nothing of the head for a job of the native screens', async () => {
   const { ext, phone, set } = await connect();

@@ -1,5 +1,8 @@
+import { IDBFactory } from 'fake-indexeddb';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
+import { type ProcessingTaskRecord, ProcessingTaskStore } from '@/ext-framework/contract/task-store';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { startFastClock } from './fast-clock';
 import { laserLines } from './laser-lines';
 import { createExtension, linkForTest } from './linked-extension';
@@ -18,7 +21,7 @@ async function connect(name: string) {
   const { sn, Ext } = laserLines.find((line) => line.name === name)!;
   const machine = machines.machineOf(sn);
   const ext = createExtension(Ext);
-  await linkForTest(ext, machine);
+  const link = await linkForTest(ext, machine);
   const shows = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
   const burn = async (taskId: string) => {
     machine.program = { motion: '' };
@@ -27,7 +30,7 @@ async function connect(name: string) {
     machine.pressButton();
     await shows('START_PROCESS');
   };
-  return { ext, machine, shows, burn };
+  return { ext, machine, link, shows, burn };
 }
 
 const ended = { taskId: 'T1' };
@@ -97,3 +100,32 @@ test.each(['LR360', 'Fennow Max'])('a %s takes no reset in a job that has begun 
   const { resetFactory } = ext as unknown as { resetFactory(): Promise<true> };
   await expect(resetFactory.call(ext)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
 });
+
+test.each(['LR360', 'Gavro'])(
+  'a job that a %s has broken off unheard does not pass for finished with that of another phone',
+  async (name) => {
+    const store = new ProcessingTaskStore(new IDBFactory());
+    BaseProcessManager.setTaskStore(store);
+    const { ext, machine, link, shows, burn } = await connect(name);
+    const { snCode = '' } = ext.deviceInfo;
+    machine.configs.taskId = 'own';
+    await store.put({ taskId: 'own', snCode, stage: 'START_PROCESS' } as ProcessingTaskRecord);
+    await burn('own');
+    await vi.waitFor(() => expect(ext.processManager!.state.isLocalTask).toBe(true));
+    link.loseLink();
+    machine.job.stop();
+    machine.configs.taskId = 'next';
+    machine.job.prepare({ kind: 'processing', taskId: 'next' });
+    machine.job.start();
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const news = () => told.mock.calls.filter(([message]) => message === 'ext:native:toast');
+    await link.findLink();
+    await shows('START_PROCESS');
+    await sleep(10_000);
+    // Who is told looks at his job, and would reach into a laser that burns.
+    expect(news()).toEqual([]);
+    machine.job.finish();
+    await sleep(30_000);
+    expect([news().length, (await store.get('own'))?.stage]).toEqual([1, 'IDLE']);
+  },
+);

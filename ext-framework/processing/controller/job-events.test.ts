@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { BaseProcessManager } from '../process-manager/process-manager';
 import { createFakeMachine } from './fake-machine';
 
 beforeEach(() => {
@@ -56,6 +57,23 @@ describe('reports of the machine', () => {
     controller.triggerMonitoring = true;
     for (const word of ['P_WORKING', 'START_PROCESS', 'P_OTHER']) report(word);
     expect(controller.currentProcessStatus.value).toBe('START_PROCESS');
+  });
+
+  it.each([
+    ['T1', 'Finish'],
+    ['of another phone', 'PROCESSING'],
+  ])('that behind a lost link the job %s has finished leave the page of T1 at %s', (taskId, step) => {
+    const { ext, controller, report } = createFakeMachine();
+    const job = ext.processManager as BaseProcessManager;
+    controller.stepName.value = 'PROCESSING';
+    controller.triggerMonitoring = true;
+    job.updateState({ taskId: 'T1' });
+    report('START_PROCESS');
+    report('DISCONNECT', { connected: false });
+    job.updateState({ taskId });
+    ext.emit('connected');
+    for (const state of ['START_PROCESS', 'FINISH_PROCESS']) report(state, { connected: true });
+    expect([controller.stepName.value, controller.triggerMonitoring]).toEqual([step, false]);
   });
 
   it('that say nothing about the connection leave it as it is known', () => {

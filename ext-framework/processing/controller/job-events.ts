@@ -72,6 +72,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
       this.showReadyPop.value = false;
       this.pressHeatingVisible.value = false;
       this.lostAt = this.currentProcessStatus.value === 'START_PROCESS' ? Date.now() : undefined;
+      this.lostTask ||= this.ext.job?.state.taskId ?? '';
       this.currentProcessStatus.value = state;
       this.pauseTimer();
       this.triggerMonitoring = false;
@@ -121,10 +122,17 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
     if (!this.triggerMonitoring || !state) return;
     if (state === 'DISCONNECT' && this.ext.config.ignoresLostConnection) return;
     this.preciseProcessState.value = state;
-    const event = state === CONTROLLER_LOST ? 'CANCEL_PROCESS' : state;
+    const event = state === CONTROLLER_LOST ? 'CANCEL_PROCESS' : this.ownEndOf(state);
     // A cancelled job that is still followed was not confirmed: this report does it.
     const isConfirmed = event === 'CANCEL_PROCESS';
     if (event !== currentProcessStatus.value || isConfirmed) this.handleDeviceEvents(event);
+  }
+
+  /** Behind a lost link the machine may have finished the job of another phone, and not that of this page. */
+  private ownEndOf(state: string): string {
+    const { taskId } = this.ext.job!.state;
+    const isOthers = taskId !== '' && this.lostTask !== '' && taskId !== this.lostTask;
+    return state === 'FINISH_PROCESS' && isOthers ? 'IDLE' : state;
   }
 
   handleDeviceEvents(state: string): void {
@@ -148,6 +156,7 @@ export class JobEvents<E extends ProcessingExt = ProcessingExt> extends JobClock
   callProcessPage(taskId: string): void {
     if (!this.isAtJob) return;
     this.takeTaskId(taskId);
+    this.lostTask = '';
     this.stepName.value = 'PROCESSING';
     this.isIgnoreFinishProcessState = false;
     this.isIgnoreCancelProcessState = false;

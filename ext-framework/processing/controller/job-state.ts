@@ -16,6 +16,8 @@ export class JobState {
   pauseTimeUse?: number;
   /** When the connection to the running job was lost. */
   lostAt?: number;
+  /** The job itself. */
+  protected lostTask = '';
   /** The reports of the machine drive the page. */
   triggerMonitoring = false;
   /** What the machine still reports of its previous job does not count. */
@@ -77,6 +79,7 @@ export class JobState {
   }
 
   resetProcessStatus(): void {
+    this.lostTask = '';
     this.currentProcessStatus.value = '';
     this.timeUse.value = 0;
     this.realTimeUse.value = 0;

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { begunStages, endStages } from '../../contract/job-stages';
+import { begunStages, endStages, jobStages } from '../../contract/job-stages';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
@@ -114,10 +114,11 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
 
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {
     const store = BaseProcessManager.getTaskStore();
-    const isToldOtherwise = () => this.canJobGoOn();
-    tellUnseenEnd(this.ext, job, store, { ask: () => this.askState(), isToldOtherwise }).catch((error) =>
-      this.logger.error('tellUnseenEnd', error),
-    );
+    tellUnseenEnd(this.ext, job, store, {
+      ask: () => this.askState(),
+      isToldOtherwise: () => this.canJobGoOn(),
+      isAtOthers: () => !this.isLocalTask && jobStages.includes(this.state.stage),
+    }).catch((error) => this.logger.error('tellUnseenEnd', error));
   }
   /** The machine keeps the job that it does not work on, and the user is asked what becomes of it. */
   protected canJobGoOn(): boolean {

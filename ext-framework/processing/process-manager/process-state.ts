@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 import { IntervalTimer } from '@/common/timing';
-import { activeProcessingStages } from '../../contract/job-stages';
+import { activeProcessingStages, endStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import { jobStateOf, type ProcessingStateSnapshot } from '../../contract/processing-state';
 import { ProcessingTaskStore, type UploadingTask } from '../../contract/task-store';
@@ -137,7 +137,13 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     // Without a queue it is the job before that was cancelled then.
     if (!taskId || (isCancelled && isDuringUpload && !this.hasQueue)) return;
     const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
-    writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
+    // With the job of another phone, that of this app has not finished: it has ended unseen before.
+    const isOthersEnd =
+      !this.hasQueue &&
+      endStages.includes(snapshot.stage) &&
+      snapshot.taskId !== '' &&
+      snapshot.taskId !== taskId;
+    if (!isOthersEnd) writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
     if (isCancelled && !isDuringUpload) this.activeTaskId = undefined;
   }
 

@@ -1,6 +1,7 @@
 import { escapeHtml } from '@/common/escape-html';
 import { singleFlight, sleep } from '@/common/timing';
 import { begunStages, endStages, LONGEST_REST_MS, workingStages } from '../../contract/job-stages';
+import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
@@ -18,6 +19,27 @@ const atWork: readonly string[] = [...begunStages, ...workingStages];
 
 const TEXT = 'device.message.task_ended_unseen';
 
+interface Told {
+  ask?: AskState;
+  isToldOtherwise?: () => boolean;
+  /** By now the machine is at the job of another phone, into which nobody may reach. */
+  isAtOthers?: () => boolean;
+}
+
+/** Whether the record still had the job at work: its end is news only once. */
+export function endRecord(
+  store: ProcessingTaskStore,
+  taskId: string,
+  stage: MachineState = 'IDLE',
+): Promise<boolean> {
+  return changeTasks(async () => {
+    const job = await store.get(taskId);
+    if (!job || !begunStages.includes(job.stage)) return false;
+    await store.put({ ...job, stage, updatedAt: Date.now() });
+    return true;
+  });
+}
+
 /**
  * A job of this phone had begun, and now the machine has none: it has ended while nobody was connected. Whether it
  * was finished or stopped, only a look at it tells.
@@ -26,30 +48,25 @@ export async function tellUnseenEnd(
   ext: DeviceExtBase,
   { taskId, stage }: ProcessingTaskRecord,
   store: ProcessingTaskStore,
-  { ask, isToldOtherwise = () => false }: { ask?: AskState; isToldOtherwise?: () => boolean } = {},
+  { ask, isToldOtherwise = () => false, isAtOthers }: Told = {},
 ): Promise<void> {
-  const isNews = () =>
-    changeTasks(async () => {
-      const job = await store.get(taskId);
-      if (!job || !begunStages.includes(job.stage)) return false;
-      await store.put({ ...job, stage: 'IDLE', updatedAt: Date.now() });
-      return !isToldOtherwise();
-    });
-  await tellOnceFree(ext, isNews, begunStages.includes(stage) ? ask : undefined);
+  const isNews = async () => (await endRecord(store, taskId)) && !isToldOtherwise();
+  await tellOnceFree(ext, isNews, begunStages.includes(stage) ? ask : undefined, isAtOthers);
 }
 
-interface Watched {
+interface Watched extends Omit<Told, 'isToldOtherwise'> {
   isToldOtherwise?: () => Promise<boolean>;
   /** It reports how each job has ended: one that is only found idle has ended on a road that was just lost. */
   reportsEnds?: boolean;
-  ask?: AskState;
+  /** The end is news, which is told only once. */
+  noteEnd?(): void;
 }
 
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
   isOwnJob: () => boolean | undefined,
-  { isToldOtherwise = async () => false, reportsEnds = false, ask }: Watched = {},
+  { isToldOtherwise = async () => false, reportsEnds = false, noteEnd, ask, isAtOthers }: Watched = {},
 ): () => void {
   /** "untold" is one whose end may still be reported. */
   let job: 'none' | 'atWork' | 'lost' | 'untold' = 'none';
@@ -57,9 +74,10 @@ export function watchForUnseenEnd(
   const takeNews = async () => {
     const isNews = hasNews();
     job = 'none';
+    if (isNews) noteEnd?.();
     return isNews && !(await isToldOtherwise());
   };
-  const tell = singleFlight(() => tellOnceFree(ext, takeNews, ask));
+  const tell = singleFlight(() => tellOnceFree(ext, takeNews, ask, isAtOthers));
   const follow = () => {
     const { currentStatus = '' } = ext.deviceInfo;
     if (currentStatus === 'DISCONNECT') {
@@ -100,11 +118,13 @@ async function tellOnceFree(
   ext: DeviceExtBase,
   takeNews: () => Promise<boolean>,
   ask?: AskState,
+  isAtOthers = () => false,
 ): Promise<void> {
   const isFree = () => ext.deviceInfo.connected && WITHOUT_IT.includes(ext.deviceInfo.currentStatus ?? '');
   // An end that it has reported meanwhile stays on the screen.
   const isIdle = () => isFree() && ext.deviceInfo.currentStatus === 'IDLE';
-  await sleep(SETTLE_MS);
+  do await sleep(SETTLE_MS);
+  while (ext.deviceInfo.connected && isAtOthers());
   if (ask && isIdle()) {
     // Whoever is told looks at his job, and may reach into a laser that goes on.
     await restForLong(ext, isIdle);

@@ -247,7 +247,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     // A cross belongs to no task: the machine is at another phone's job by now, or between two steps of it.
     const isAtJob = isAtTask(ext) || ext.isJobAtRest;
     if (state.mayBurn || !isAtJob) return void (await ext.job.cancel());
-    if (state.loading) ext.orders.withdraw('job');
+    if (state.loading) ext.job.abandon();
     ext.focus.breakOff();
   }
 

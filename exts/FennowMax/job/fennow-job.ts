@@ -1,8 +1,10 @@
 import { failureText } from '@/common/failure-text';
 import { isSafePathPart } from '@/common/ids';
-import { jobStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
+import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks, changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { JobFile } from '@/ext-framework/processing/job/prepared-job';
 import {
@@ -13,15 +15,23 @@ import {
 import { MachineSilence } from '@/ext-framework/processing/process-manager/machine-silence';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { dropOthers } from '@/ext-framework/processing/process-manager/task-journal';
-import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
+import {
+  endRecord,
+  tellUnseenEnd,
+  watchForUnseenEnd,
+} from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+
+/** As the machine itself tells them. */
+const ENDS = ['FINISH_PROCESS', 'CANCEL_PROCESS'] as const;
 
 /** The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run. */
 export class FennowJob implements MachineJob {
   private followedTask = '';
   /** The last one that this phone has sent. */
   private ownTask = '';
+  private lastStatus = '';
   private isRunning = false;
   private isAtJob = false;
   private ownJobFound = Promise.resolve();
@@ -35,9 +45,28 @@ export class FennowJob implements MachineJob {
         const { reportedTaskId: taskId } = ext.work;
         return taskId ? taskId === ext.processor.ownTaskId() : undefined;
       },
-      { reportsEnds: true, ask: () => ext.processing.readState() },
+      { reportsEnds: true, ask: () => ext.processing.readState(), noteEnd: () => this.noteEnd() },
     );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
+    ext.once('connected', () => {
+      this.tellEarlierEnd().catch((error) => ext.logError('tellEarlierEnd', failureText(error)));
+    });
+  }
+
+  private noteEnd(stage?: MachineState): void {
+    endRecord(BaseProcessManager.getTaskStore(), this.followedTask, stage).catch((error) =>
+      this.ext.logError('noteEnd', failureText(error)),
+    );
+  }
+
+  /** The app may have been closed during a job. */
+  private async tellEarlierEnd(): Promise<void> {
+    const { ext } = this;
+    const store = BaseProcessManager.getTaskStore();
+    const isOpen = ({ snCode, stage }: ProcessingTaskRecord) =>
+      snCode === ext.deviceInfo.snCode && begunStages.includes(stage);
+    const job = (await changeTasks(() => store.getAll())).find(isOpen);
+    if (job) await tellUnseenEnd(ext, job, store, { ask: () => ext.processing.readState() });
   }
 
   private followTask(): void {
@@ -47,8 +76,12 @@ export class FennowJob implements MachineJob {
     this.isRunning = taskId !== '' && deviceInfo.currentStatus === 'START_PROCESS';
     if (this.isRunning && !wasRunning)
       this.followRun(taskId).catch((error) => this.ext.logError('followRun', failureText(error)));
+    const { currentStatus = '' } = deviceInfo;
+    const end = ENDS.find((stage) => stage === currentStatus);
+    if (end && end !== this.lastStatus) this.noteEnd(end);
+    this.lastStatus = currentStatus;
     const wasAtJob = this.isAtJob;
-    this.isAtJob = jobStages.includes(deviceInfo.currentStatus ?? '');
+    this.isAtJob = jobStages.includes(currentStatus);
     if (wasAtJob && !this.isAtJob) calibration.marksHead = undefined;
     const isNew = taskId !== this.followedTask;
     if (!this.isAtJob || (wasAtJob && !isNew)) return;

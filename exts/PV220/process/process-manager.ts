@@ -39,6 +39,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     this.stopWatching = watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo), {
       isToldOtherwise: () => ext.taskQueue.isResumeOffered(),
       reportsEnds: true,
+      isAtOthers: () => ext.isMoving,
     });
     this.onStepChange((stage, { taskId }) => {
       if (!terminalTaskStatuses.includes(stage)) return;

@@ -38,7 +38,9 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
         () => this.takePrinterTime(this.state.stage),
         { flush: 'sync' },
       ),
-      watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo)),
+      watchForUnseenEnd(ext, () => this.shouldApplyDeviceStatus(ext.deviceInfo), {
+        isAtOthers: () => ext.isMoving,
+      }),
     ];
   }
 

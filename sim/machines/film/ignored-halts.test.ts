@@ -10,7 +10,7 @@ import { MachineRefusal } from '../request';
 import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
 
-const { machineOf, startApp, closeApp, prepare } = await startFilmPrinters({ job: 600_000 });
+const { machineOf, startApp, closeApp, reconnect, prepare } = await startFilmPrinters({ job: 600_000 });
 const machine = machineOf('PV210');
 const calls = machine.ways.calls!.new!;
 
@@ -414,6 +414,23 @@ test('who was away starts nothing through the cloud alone: the next print may be
   ext.connected = true;
   await expect(ext.processManager.start()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   await cancel(ext);
+});
+
+test('who was away is not sent to look at his ended print while the printer is at that of another phone', async () => {
+  const { ext, stage } = await startPrint();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  const hasTold = () => told.mock.calls.some(([name]) => name === 'ext:native:toast');
+  await reconnect(ext, async () => {
+    await calls['POST /processing/stop']!(machine, {} as never);
+    machine.setSwitches({ otherPhonePrints: true } as object);
+  });
+  await vi.waitFor(() => expect(stage()).toBe('CANCEL_PROCESS'));
+  await sleep(10_000);
+  expect([machine.ways.phase!(), hasTold()]).toEqual(['printing', false]);
+  machine.setSwitches({ otherPhonePrints: false } as object);
+  await calls['POST /processing/stop']!(machine, {} as never);
+  await sleep(20_000);
+  expect(hasTold()).toBe(true);
 });
 
 test('a print that has ended while only the cloud was there is none to cancel in place of another', async () => {

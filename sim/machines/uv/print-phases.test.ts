@@ -6,7 +6,7 @@ import { after, startTestPrinter } from './test-printer';
 
 const printer = await startTestPrinter({ job: 30_000 });
 const { machine, turn } = printer;
-const { connectPrepared, states } = preparePrints(printer);
+const { connectPrepared, states, emptyQueue } = preparePrints(printer);
 
 async function connectPaused() {
   const { ext, state } = await connectPrepared();
@@ -193,6 +193,22 @@ test.each([
     expect([machine.ways.phase!(), state().stage]).toEqual(['workplay', 'FINISH_PROCESS']);
   },
 );
+
+test('who was away is not sent to look at his ended print while another phone calibrates there', async () => {
+  const { ext, state, pullCable, join } = await connectPrepared();
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  pullCable();
+  await emptyQueue();
+  const { ext: other } = await connectPrepared();
+  await other.apis!.startCalibration();
+  const hasTold = () => vi.mocked(ext.emitExtMsg).mock.calls.some(([name]) => name === 'ext:native:toast');
+  await join();
+  await after(10_000);
+  expect([ext.deviceInfo.currentDeviceMode, hasTold()]).toEqual(['Calibration', false]);
+  await other.apis!.cancelCalibration();
+  await vi.waitFor(() => expect(hasTold()).toBe(true));
+});
 
 test('the lost print of another phone is not told as the end of the own one before', async () => {
   const { ext, state } = await connectPrepared();
