@@ -202,13 +202,8 @@ test('the heads with blocked nozzles get two more tries, each beside the last on
   await tryOnce();
   const inOneSession = { externalCalibrationSession: true, skipFinalZReset: true, plate: 'big' };
   expect(run.mock.calls.map(([options]) => options)).toEqual([
-    {
-      ...inOneSession,
-      head: 0,
-      overrideFiles: ['uv1-position1', 'uv2-position1'],
-      skipHeightMeasure: false,
-    },
-    { ...inOneSession, head: 2, overrideFiles: ['uv2-position2'], skipHeightMeasure: true },
+    { ...inOneSession, head: 0, overrideFiles: ['uv1-position1', 'uv2-position1'] },
+    { ...inOneSession, head: 2, overrideFiles: ['uv2-position2'] },
   ]);
   expect(cleanPrintHead.mock.lastCall).toMatchObject([
     { action: 'initial_ink', head: 2, skipZReset: true, internal: true },

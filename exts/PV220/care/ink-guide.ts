@@ -146,7 +146,7 @@ export class InkGuideService {
   resetNeedleBreak(): void {
     this.retryCount = 0;
     this.currentHeads = [];
-    // Only another pattern may count on the height of this one: a print may find something else on the plate.
+    // A print may find something else on the plate.
     this.ext.height.forget();
   }
 

@@ -10,7 +10,6 @@ import { CleanKind, PalletKind, UvSku } from '../model/hardware';
 import { Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait, setInkStackHeadCover } from '../motion/absolute-move';
 import { DeviceOperationCancelledError, unlessAborted } from '../motion/cancellation';
-import { getLiftHeightData } from '../motion/lift-height';
 import { type GuideHead, numberOf, selectorOf } from './guide-heads';
 import { cleanForGuide, type GuideTask } from './guided-printer';
 import { moisturizingFault } from './moisturizing-liquid';
@@ -66,13 +65,12 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
     const overrideFiles = heads.map((each) => chartOf(each, ext.deviceInfo.sku, attempt));
     ext.logInfo('[pv220][ink-guide] needle-break print', { heads, head, position: attempt, overrideFiles });
     onPhase('printing');
+    // It measures the plate each time: who has looked at the last pattern may have left something there.
     const { success, cancelled, reason } = await ext.services.nozzle.run({
       head,
       plate: 'big',
       overrideFiles,
       externalCalibrationSession: true,
-      // Who has opened the lid to look at the last pattern may have left something there.
-      skipHeightMeasure: attempt > 1 && getLiftHeightData(ext) !== undefined,
       skipFinalZReset: true,
     });
     if (cancelled) throw new DeviceOperationCancelledError('needle-break');
