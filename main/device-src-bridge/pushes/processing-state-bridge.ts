@@ -13,6 +13,7 @@ export class ProcessingStateBridge {
   private lastState = '';
   /** The task, and whether it is this app's. */
   private lastJob = '';
+  private told?: ProcessingStateSnapshot;
 
   constructor(
     private readonly device: Pick<CurrentDeviceHolder, 'ext' | 'currentStatus' | 'deviceInfo' | 'connected'>,
@@ -29,6 +30,11 @@ export class ProcessingStateBridge {
     this.processingStateUnsub = undefined;
     this.lastState = '';
     if (!this.processingStateBridgeEnabled) return;
+    // The machine that was left may stay connected for its last orders, and nobody follows it any more.
+    if (!ext && this.told?.isConnected) {
+      const { taskId, snCode, instanceId } = this.told;
+      this.push(jobStateOf('DISCONNECT', { taskId, snCode, instanceId }), 'Failed to push processing state');
+    }
     this.processingStateUnsub = ext?.processManager
       ? ext.processManager.onStateChange((state) => this.push(state, 'Failed to push processing state'))
       : this.followStatus();
@@ -56,6 +62,7 @@ export class ProcessingStateBridge {
     if (told === this.lastState && !isOtherJob) return;
     this.lastState = told;
     this.lastJob = job;
+    this.told = state;
     void tellNative((to) => to.processingState({ ...state }), failure);
   }
 

@@ -186,6 +186,27 @@ test('the job of another machine does not pass for that of the current one', asy
   expect(await stages(ext.instanceId)).toEqual(['FINISH_PROCESS']);
 });
 
+test('the job of a machine that was left is not shown as running, though its last orders keep it connected', async () => {
+  const { service, connect, world } = await createService();
+  const ext = await connect(0);
+  ext.deviceInfo = { currentStatus: 'START_PROCESS' };
+  service.subscribeProcessingState();
+  await told('processingState');
+  world.world.unattended = new Promise(() => {});
+  service.clearDevice();
+  const left = { instanceId: 'LR330:A', stage: 'DISCONNECT', isConnected: false, isProcessing: false };
+  expect(await told('processingState')).toMatchObject([left]);
+  expect(ext.connected).toBe(true);
+});
+
+test('a report of the state alone leaves all else that the native side knows of the machine', async () => {
+  const { connect } = await createService();
+  const ext = await connect(0);
+  ext.emit('UPDATE_DEVICE_INFO', { instanceId: ext.instanceId, currentStatus: 'START_PROCESS' });
+  const known = { [ext.instanceId]: { snCode: 'A', id: '1', currentStatus: 'START_PROCESS' } };
+  expect((await told('deviceData')).at(-1)).toMatchObject(known);
+});
+
 test('the task lists of all connected devices are told together', async () => {
   const { world, connect } = await createService();
   await told('processingTaskList');

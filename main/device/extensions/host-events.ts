@@ -38,7 +38,10 @@ const UNNAMED: readonly string[] = [
 /** For as long as the extension lives, which is as long as the page does. */
 export function subscribeHost(ext: Ext, listener: ExtListener): void {
   ext.on('UPDATE_PROCESSING_AREA', (area) => editorService().updateCanvasArea(area));
-  ext.on('UPDATE_DEVICE_INFO', (info) => listener.updateCurrentData({ ...info }, ext.instanceId));
+  // Some reports announce the machine's state alone.
+  ext.on('UPDATE_DEVICE_INFO', (info) =>
+    listener.updateCurrentData({ ...ext.deviceInfo, ...info }, ext.instanceId),
+  );
   ext.on('UPDATE_WALK_BORDER_PARAMS', (params) => {
     ext.walkBorderParams = params;
   });
