@@ -26,7 +26,7 @@ export function wrapInComponent(
   context: CanvasContext,
   { props, operations }: { props: ComponentProps; operations: ComponentOperation[] },
 ): void {
-  const { changes, scene, selection } = context;
+  const { changes, scene, selection, services } = context;
   const sources = selection.displays.filter(({ isPart }) => !isPart);
   const records = sources.map((display) => scene.record(display, { texture: true }));
   const last = records.at(-1);
@@ -39,7 +39,14 @@ export function wrapInComponent(
     y: record.y - y,
     offsetX: record.offsetX - offsetX,
     offsetY: record.offsetY - offsetY,
+    // Else all copies would share one: a plate that is to be cut, and the name engraved on it.
+    processId: record.processId || services.newId(),
   }));
+  // Parts of components among them keep theirs, too.
+  const displayProcessConfigMap = Object.assign(
+    Object.fromEntries(template.map(({ processId }) => [processId, {}])),
+    ...template.map((item) => (item as ComponentPatch).effectData?.displayProcessConfigMap),
+  );
   const component = {
     type: DisplayType.COMPONENT,
     meta: {},
@@ -48,6 +55,7 @@ export function wrapInComponent(
     props: { ...props, ...collectProps(template) },
     operations,
     template,
+    effectData: { displayProcessConfigMap },
     x: offsetX,
     y: offsetY,
     offsetX,

@@ -13,3 +13,15 @@ test.each([
   ]);
   expect(processingOf({ id: 'part', type, processId, rootComponentId: 'box' }, displays)).toBe(settings);
 });
+
+test.each([
+  ['BITMAP', 'RECT', undefined],
+  ['RECT', 'BITMAP', 'whole'],
+])('processes no %s like a %s of the same process', (type, other, settings) => {
+  const displays = new Map<string, unknown>([
+    ['shared', { type: other }],
+    ['box', 'whole'],
+  ]);
+  const part = { id: 'part', type, processId: 'shared', rootComponentId: 'box' };
+  expect(processingOf(part, displays)).toBe(settings);
+});

@@ -1,7 +1,7 @@
-import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Display } from '@/canvas/displays/display';
 import { CanvasDriver } from '@/canvas/testing/driver';
-import { processingOf } from '@/gcode/job/component-parts';
+import { photosOf, processingOf } from '@/gcode/job/component-parts';
 import { DataSourceHolder } from './data-source-holder';
 import { fakeExt } from './fake-ext';
 import type { ProjectDataSource } from './project-data-source';
@@ -15,6 +15,7 @@ const TAG = {
     { ...PART, id: 'name', offsetX: 3, width: 5, isFill: true },
   ],
 };
+const PHOTO = { type: 'BITMAP', id: 'photo', originWidth: 9, originHeight: 9, offsetX: 0, offsetY: 0 };
 const [FILL, SCORE, CUT] = ['FILL_VECTOR_ENGRAVING', 'VECTOR_ENGRAVING', 'VECTOR_CUTTING'];
 
 let driver: CanvasDriver;
@@ -40,9 +41,9 @@ function select(): void {
   readSelection();
 }
 
-function choose(part: 'plate' | 'name', key?: string, value?: unknown): void {
+function choose(part: 'plate' | 'name', key?: string, value?: unknown, target = 'tag'): void {
   const { canvas } = driver;
-  canvas.updateSubEditMode('COMPONENT_EDIT', { target: 'tag' });
+  canvas.updateSubEditMode('COMPONENT_EDIT', { target });
   canvas.selected = [canvas.modeManager.curSubEditMode!.selectScope[part === 'plate' ? 0 : 1] as Display];
   readSelection();
   if (key) source.setProcessDataValues(key, value);
@@ -174,8 +175,7 @@ test.each(['selected', 'opened', 'begun', 'copied'])(
   async (way) => {
     const { canvas } = driver;
     const { id, mode } = { id: canvas.id, mode: 'LASER_PLANE' } as const;
-    const photo = { type: 'BITMAP', id: 'photo', originWidth: 9, originHeight: 9, offsetX: 0, offsetY: 0 };
-    driver.load([{ ...TAG, id: 'framed', template: [photo] }]);
+    driver.load([{ ...TAG, id: 'framed', template: [PHOTO] }]);
     const displays = canvas.exportCanvasJSON() as unknown as DisplayJSON[];
     if (way === 'selected') select();
     else if (way === 'opened') source.setProjectData(source.projectData, [{ id, displays }], [], '');
@@ -186,14 +186,117 @@ test.each(['selected', 'opened', 'begun', 'copied'])(
   },
 );
 
-test('a shape is not made like the photo that is copied together with it', async () => {
-  const photo = { type: 'BITMAP', id: 'photo', originWidth: 9, originHeight: 9, offsetX: 0, offsetY: 0 };
-  const operations = [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }];
-  driver.load([{ ...TAG, id: 'framed', template: [photo, TAG.template[0]!], operations }]);
+test('a photo keeps what a stored project has for its process', () => {
+  driver.load([{ ...TAG, id: 'framed', template: [PHOTO] }]);
   select();
-  const shapes = (await made()).slice(2).filter(([, isFill]) => !isFill);
-  expect(shapes).toEqual([
+  source.setProcessDataValues('power', 77);
+  const stored = source.projectData;
+  const { displays } = stored.get(driver.canvas.id)!;
+  const [part] = source.elements.find(({ id }) => id === 'framed')!.flattenDisplayJSON!;
+  displays.set(part!.processId!, displays.get(photosOf(part!.processId))!);
+  displays.delete(photosOf(part!.processId));
+  open(stored);
+  expect(processingOf(part!, source.currentDeviceData.displays)?.data).toMatchObject({
+    BITMAP_ENGRAVING: { parameter: { customize: { power: 77 } } },
+  });
+});
+
+describe('a photo that is copied together with a shape', () => {
+  const operations = [{ key: 'linearArray', params: { colNum: '{{width}}', rowNum: 1 } }];
+  const props = { width: { value: 2 } };
+  const both = [
     [SCORE, false],
-    [SCORE, false],
-  ]);
+    ['BITMAP_ENGRAVING', true],
+  ];
+
+  beforeEach(() => {
+    driver.canvas.selectAll();
+    driver.canvas.removeSelected();
+    driver.load([{ ...TAG, id: 'framed', props, template: [TAG.template[0]!, PHOTO], operations }]);
+    select();
+  });
+
+  test('is made like a photo, and the shape like a shape, also in further copies', async () => {
+    expect(await made()).toEqual([...both, ...both]);
+    driver.canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 3 } } });
+    expect(await made()).toEqual([...both, ...both, ...both]);
+  });
+
+  test('leaves the shape to be cut, also when the project is opened or the component is laid out again', async () => {
+    choose('plate', 'processingType', CUT, 'framed');
+    const chosen = await made();
+    expect(chosen[0]).toEqual([CUT, false]);
+    open(source.projectData);
+    expect(await made()).toEqual(chosen);
+    select();
+    driver.canvas.batchComponent({ props: {}, operations: [] });
+    select();
+    expect(await made()).toEqual(chosen);
+  });
+
+  test('stays out of jobs with its component when a project of an earlier version is opened', () => {
+    source.setProcessDataValues('processIgnore', true);
+    const stored = source.projectData;
+    const { displays } = stored.get(driver.canvas.id)!;
+    for (const id of displays.keys()) if (id !== 'framed') displays.delete(id);
+    open(stored);
+    const ignored = [...source.currentDeviceData.displays.values()].map(({ processIgnore }) => processIgnore);
+    expect(ignored).toEqual([true, true]);
+  });
+});
+
+describe('shapes that are laid out in an array', () => {
+  const layOut = () =>
+    driver.canvas.batchComponent({
+      props: {},
+      operations: [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }],
+    });
+  const follow = ({ canvas }: CanvasDriver, sourceCanvasId = canvas.id) =>
+    canvas.on('NEW_DISPLAYS_ADDED', (added) => {
+      const displayJSONs = added as unknown as DisplayJSON[];
+      source.setDisplays({ sourceCanvasId, targetCanvasId: canvas.id, displayJSONs });
+    });
+
+  beforeEach(() => {
+    const { canvas } = driver;
+    canvas.removeSelected();
+    follow(driver);
+    driver.load(TAG.template.map((shape) => ({ ...shape, width: 9 })));
+    canvas.selectSpecDisplays(['plate']);
+    readSelection();
+    source.setProcessDataValues('processingType', CUT);
+  });
+
+  test('are made as before, also in a copy, in an array of arrays, and when that is taken apart', async () => {
+    const { canvas } = driver;
+    const chosen = await made();
+    for (const [step, count] of [
+      [layOut, 2],
+      [() => canvas.importCopyPasteData(canvas.exportSelectedJSON({ texture: true })), 4],
+      [layOut, 8],
+      [() => canvas.explodeComponent(), 8],
+    ] as const) {
+      select();
+      step();
+      expect(await made()).toEqual(Array(count).fill(chosen).flat());
+    }
+  });
+
+  test('are made as before on another canvas, where their photo is still to come', async () => {
+    driver.load([PHOTO]);
+    select();
+    layOut();
+    select();
+    choose('plate', 'processingType', FILL, driver.canvas.getViewportDisplayObjects()[0]!.id);
+    const chosen = await made();
+    select();
+    const [first, records] = [driver, driver.canvas.exportSelectedJSON({ texture: true })];
+    let count = 0;
+    driver = new CanvasDriver({}, () => `other-${++count}`);
+    source.canvasId = driver.canvas.id;
+    follow(driver, first.canvas.id);
+    driver.canvas.importCopyPasteData(records);
+    expect(await made()).toEqual(chosen);
+    first.destroy();
+  });
 });

@@ -2,8 +2,8 @@ import { copyData } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
-import { copiedParts, withPhotos } from './component-parts';
-import { setProcessingType } from './display-parameters';
+import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
+import { fitFill, setProcessingType } from './display-parameters';
 import { dropOfficial, entriesOf, overlay } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
@@ -24,15 +24,23 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   const target = records.record(targetCanvasId);
   const table = records.typeTable;
   const formValues = records.formValues(targetCanvasId);
+  const typesFor = ({ type }: DisplayJSON) =>
+    records.ext.getProcessingTypes({ mode: target.mode, imageType: imageTypeOf(type) });
+  if (source === target) for (const display of displayJSONs) keepMadeOf(display, target.displays);
   const copiedOwn = displayJSONs.flatMap((display) => copiedParts(display, source.displays));
   for (const display of [...copiedOwn, ...withPhotos(displayJSONs)]) {
     if (target.displays[display.id]) continue;
     const { sourceId = '' } = display;
-    const original = source.displays[sourceId] ?? target.displays[sourceId];
+    const original =
+      source.displays[sourceId] ??
+      target.displays[sourceId] ??
+      records.parts.processingOf(sourceId, source.displays);
     const copy = original
       ? copyData(original)
       : records.setDefaultDisplayData(targetCanvasId, display, table);
     if (original && sourceCanvasId !== targetCanvasId) adaptToCanvas(records, request, display, copy, table);
+    // The original may have been filled, or cut, since it was copied: an area that is pasted then would be cut out.
+    if (original) fitFill(copy, typesFor(display), display);
     limitSpeed(records, formValues, copy);
     target.displays[display.id] = copy;
   }

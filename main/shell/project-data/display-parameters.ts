@@ -2,7 +2,11 @@ import { copyData, pickFields } from '@/common/plain-data';
 import { isValueOf } from '@/common/value-set';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
-import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
+import type {
+  DisplayProcessing,
+  ProcessingParams,
+  ProcessingTypeEntry,
+} from '@/ext-framework/contract/project-data';
 import { isDithered } from '@/gcode/job/element-values';
 import type { DisplayConfig } from './editor-canvas';
 import {
@@ -16,7 +20,7 @@ import {
 } from './processing-entry';
 import { processingTypeStyles } from './processing-type-styles';
 import type { ProjectRecords } from './project-records';
-import { brushParamKeys, PlanType, type SavedParamSet } from './project-types';
+import { brushParamKeys, type DisplayJSON, PlanType, type SavedParamSet } from './project-types';
 import { imageTypeOf, ownParameters, withLight } from './recommendation';
 import { limitSpeed, restoreSpeed } from './speed';
 
@@ -28,9 +32,37 @@ export function moveToType(display: DisplayProcessing, type: ProcessingType): vo
   display.isFill = processingTypeStyles[type]?.isFill ?? display.isFill;
 }
 
+/** A shape is made as it shows: it may have been filled since. */
+export function fitFill(
+  display: DisplayProcessing,
+  types: readonly ProcessingTypeEntry[],
+  { isFill = false, rootComponentId, flattenDisplayJSON }: DisplayJSON,
+): void {
+  // Of the parts that share a record, some may be filled, and others not.
+  if (display.type === 'BITMAP' || rootComponentId || flattenDisplayJSON) return;
+  const fitting = types.filter((type) => type.isFill === isFill);
+  if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
+    display.processingType = fitting[0].value;
+  }
+  display.isFill = isFill;
+}
+
+/** Selected together with shapes that are to be cut, a photo would be burnt with the power and the speed of a cut. */
+function isForOthers(
+  { ext }: ProjectRecords,
+  { type: displayType }: DisplayProcessing,
+  type: ProcessingType,
+): boolean {
+  const own = ext.getProcessingTypes({ imageType: imageTypeOf(displayType) });
+  const isAmong = (offers: typeof own) => offers.some(({ value }) => value === type);
+  // A film printer prints shapes, too, by its one type, which is for photos.
+  return own.length > 0 && !isAmong(own) && isAmong(ext.getProcessingTypes({}));
+}
+
 /** The brush stays in the hand: its values go along to the new type. */
 export function setProcessingType(records: ProjectRecords, displayId: string, type: ProcessingType): void {
   const display = records.display(displayId);
+  if (isForOthers(records, display, type)) return;
   const brush = pickFields(valuesInEffect(display.data[display.processingType]), brushParamKeys);
   moveToType(display, type);
   const values = valuesInEffect(display.data[type]);

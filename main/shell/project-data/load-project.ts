@@ -3,10 +3,11 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { isValueOf } from '@/common/value-set';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
+import { processingOf } from '@/gcode/job/component-parts';
 import { createLogger } from '@/main/bridge/logger';
-import { isFilled, withParts, withPhotos } from './component-parts';
+import { withParts, withPhotos } from './component-parts';
 import { type DisplayCopyRequest, setDisplays } from './display-copy';
-import { moveToType } from './display-parameters';
+import { fitFill, moveToType } from './display-parameters';
 import { normalizePathPlanning } from './path-planning';
 import { entriesOf, entryOf } from './processing-entry';
 import type { ProjectRecords } from './project-records';
@@ -76,10 +77,11 @@ export function setProjectData(
     loaded[canvasId] = { mode, data: records.completeForm(mode, values), displays };
     const canvas = records.canvasById(canvasId);
     if (!canvas) continue;
-    const unknown = withPhotos(canvas.exportCanvasJSON()).filter(({ id }) => !displays[id]);
+    const known = new Map(Object.entries(displays));
+    const unknown = withPhotos(canvas.exportCanvasJSON()).filter((display) => !processingOf(display, known));
     const displayJSONs = unknown.map((display) => {
-      const { id, type, sourceId } = display;
-      return { id, type, isFill: isFilled(display), sourceId };
+      const { id, type, isFill, sourceId, rootComponentId, flattenDisplayJSON } = display;
+      return { id, type, isFill, sourceId, rootComponentId, flattenDisplayJSON };
     });
     copies.push({ sourceCanvasId: canvasId, targetCanvasId: canvasId, displayJSONs });
     records.applyModeStyle(canvasId, { mode });
@@ -130,7 +132,7 @@ function fillEmptyDisplay(display: DisplayProcessing, types: ProcessingTypeEntry
 function restoreType(
   display: DisplayProcessing,
   types: ProcessingTypeEntry[],
-  { isFill = false, rootComponentId, flattenDisplayJSON }: DisplayJSON,
+  liveDisplay: DisplayJSON,
   setIds: ReadonlySet<string>,
 ): void {
   const isOffered = types.some(({ value }) => value === display.processingType);
@@ -139,13 +141,7 @@ function restoreType(
   if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
     entry.materialType = MaterialType.CUSTOMIZE;
   }
-  // Of the parts that share a record, some may be filled, and others not.
-  if (display.type === 'BITMAP' || rootComponentId || flattenDisplayJSON) return;
-  const fitting = types.filter((type) => type.isFill === isFill);
-  if (fitting[0] && !fitting.some(({ value }) => value === display.processingType)) {
-    display.processingType = fitting[0].value;
-  }
-  display.isFill = isFill;
+  fitFill(display, types, liveDisplay);
 }
 
 /** Older projects keep the flag with the entries. */

@@ -604,6 +604,19 @@ describe('the parameter form', () => {
     expect(entry('photo').parameter.customize).toMatchObject({ density: 60 });
   });
 
+  it('cuts no photo that is selected together with shapes', () => {
+    source.setProcessDataValues('processingType', 'VECTOR_CUTTING');
+    const types = ['line', 'area', 'photo'].map((id) => source.display(id).processingType);
+    expect(types).toEqual(['VECTOR_CUTTING', 'VECTOR_CUTTING', 'BITMAP_ENGRAVING']);
+  });
+
+  it('gives shapes the only type of a machine that prints them like photos', () => {
+    const [photoType] = source.getProcessingTypes({ imageType: 'BITMAP' });
+    source.getProcessingTypes = ({ imageType } = {}) => (imageType === 'VECTOR' ? [] : [photoType!]);
+    source.setProcessDataValues('processingType', 'BITMAP_ENGRAVING');
+    expect(source.display('line').processingType).toBe('BITMAP_ENGRAVING');
+  });
+
   it('makes a recommended plan the user’s own when one value changes, and goes back to it', () => {
     source.setMaterial(wood);
     source.elements = [line];
@@ -688,6 +701,16 @@ describe('a copied display', () => {
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs: [copy] });
     source.setProcessParamValues('line', 'power', 1);
     expect(entry('copy').parameter.customize!.power).toBe(44);
+  });
+
+  it.each([
+    [false, 'FILL_VECTOR_ENGRAVING', 'VECTOR_ENGRAVING'],
+    [true, 'VECTOR_CUTTING', 'FILL_VECTOR_ENGRAVING'],
+  ] as const)('is made as it shows (filled: %s) though its original is now %s', (isFill, now, type) => {
+    source.setProcessingType('line', now);
+    const displayJSONs = [{ ...copy, isFill }];
+    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs });
+    expect(source.display('copy')).toMatchObject({ processingType: type, isFill });
   });
 
   it.each([50, 12])('takes its power of %i along to a canvas without a material', (power) => {

@@ -4,7 +4,7 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
-import { isFilled, PartProcesses, withPhotos } from './component-parts';
+import { isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -50,7 +50,7 @@ export class ProjectRecords extends EventEmitter {
   readonly plans = new Map<string, PlansByType>();
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
-  protected readonly parts = new PartProcesses();
+  readonly parts = new PartProcesses();
 
   constructor(public ext: ExtensionValues) {
     super();
@@ -75,6 +75,7 @@ export class ProjectRecords extends EventEmitter {
     this.selection = displays;
     const known = this.record().displays;
     this.parts.note(displays);
+    for (const display of displays) keepMadeOf(display, known);
     const made = new Map(Object.entries(known));
     for (const display of withPhotos(displays)) {
       // Who only looks at a part leaves it as it is made.
@@ -195,7 +196,9 @@ export class ProjectRecords extends EventEmitter {
     display: Omit<DisplayJSON, 'id'>,
     table = this.typeTable,
   ): DisplayProcessing {
-    const { type, processIgnore } = display;
+    const { type, rootComponentId = '' } = display;
+    // What the user has switched off is so with all its parts.
+    const { processIgnore = this.display(rootComponentId, canvasId).processIgnore } = display;
     const isFill = isFilled(display);
     const { mode = DEFAULT_MODE } = this.record(canvasId);
     const imageType = imageTypeOf(type);

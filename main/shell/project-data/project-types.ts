@@ -45,6 +45,9 @@ export interface DisplayJSON {
   processingType?: ProcessingType;
   /** The parts of a component. */
   flattenDisplayJSON?: DisplayJSON[];
+  /** What it is made of. */
+  template?: DisplayJSON[];
+  effectData?: { displayProcessConfigMap?: Record<string, unknown> };
   /** Of a part: the component, and what all that one item of its template has become shares. */
   rootComponentId?: string;
   processId?: string;
