@@ -15,7 +15,7 @@ import { findHoles } from '../phone/kit/bed-marks';
 import { decodePng } from '../phone/kit/png';
 import { startTestPlatform } from '../phone/kit/test-platform';
 import { sleepPhone, startFastClock } from './fast-clock';
-import { joinExtension } from './join-extension';
+import { beginRest, joinExtension } from './join-extension';
 import type { SimulatedMachine } from './simulated-machine';
 import { startTestMachines } from './test-machines';
 
@@ -323,12 +323,37 @@ test('a cancel of the marks also ends the way of the head that gets ready for th
 });
 
 type Step = (ext: SabloMaxDevice) => Promise<unknown>;
+const focusSteps = ['reset', 'focusMoveZ', 'walkBorder'] as const;
 
 test.each<[string, Step, Step, Step]>([
   [
     'are over',
     (ext) => engrave(ext, sablo),
     async () => {},
+    ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
+  ],
+  [
+    'were never sent',
+    ({ redBlueCalibration }) => redBlueCalibration.resetToReady(),
+    async () => {},
+    ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
+  ],
+  ...focusSteps.map((step): [string, Step, Step, Step] => [
+    `were never sent behind "${step}"`,
+    ({ focusCalibration }) => focusCalibration[step](3),
+    async () => {},
+    ({ focusCalibration }) => focusCalibration.cancel(),
+  ]),
+  [
+    'were never sent, while it goes on behind a rest,',
+    async () => {},
+    async (ext) => {
+      const goOn = beginRest(sablo);
+      await ext.initDeviceInfo();
+      goOn();
+      sablo.notice('STATUS_CONTROLLER', 'WORK_STARTED', { taskId: 'T1' });
+      await vi.waitFor(() => expect(ext.isInGrave).toBe(true));
+    },
     ({ redBlueCalibration }) => redBlueCalibration.cancelEngraving(),
   ],
   [
@@ -349,7 +374,7 @@ test.each<[string, Step, Step, Step]>([
   sablo.program = { motion: '' };
   sablo.job.prepare({ kind: 'processing', taskId: 'T1' });
   sablo.pressButton();
-  await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+  await vi.waitFor(() => expect(ext.isInGrave).toBe(true));
   await begin(ext).catch(() => undefined);
   await expect(cancel(ext)).rejects.toHaveProperty('code');
   expect(sablo.job).toMatchObject({ phase: 'running', current: { taskId: 'T1' } });
@@ -369,6 +394,35 @@ test('marks can be cancelled behind a rest, though their machine still names the
   await sleep(1000);
   expect(lights.engraving.state.value).toBe('armed');
   await lights.cancelEngraving();
+  expect(sablo.job.phase).toBe('idle');
+});
+
+test.each<[string, () => Promise<SabloMaxDevice>]>([
+  [
+    'the frame of a calibration',
+    async () => {
+      const { ext } = await connect(sablo, SabloMaxExt as never);
+      await ext.focusCalibration.walkBorder();
+      await vi.waitFor(() => expect(ext.isFrame).toBe(true));
+      return ext;
+    },
+  ],
+  [
+    'what may be marks of an earlier start of the app, behind others that were refused,',
+    async () => {
+      sablo.program = { motion: '' };
+      sablo.job.prepare({ kind: 'processing' });
+      sablo.pressButton();
+      const { ext } = await connect(sablo, SabloMaxExt as never);
+      await expect(ext.focusCalibration.uploadFocusGcode(10, 0, 3)).rejects.toHaveProperty('code');
+      return ext;
+    },
+  ],
+])('%s can be cancelled, though the machine names a task that nobody knows', async (_, begin) => {
+  const ext = await begin();
+  sablo.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_WORK', taskId: 'T3' });
+  await vi.waitFor(() => expect(ext.delivery.taskAtWork).toBe('T3'));
+  await ext.focusCalibration.cancel();
   expect(sablo.job.phase).toBe('idle');
 });
 
@@ -910,4 +964,40 @@ test('a move to which old firmware never answers comes to its end, though the he
     name === 'POST /focus/control' ? new Promise(() => undefined) : answer;
   await expect(ext.control.controlZ(5, 3000)).rejects.toBeDefined();
   expect(ext.runs.isUnderWay()).toBe(false);
+});
+
+// The camera hangs in the lid.
+
+async function openLid(ext: SabloMaxDevice, machine: SimulatedMachine, lidOpen = true) {
+  machine.setSwitches({ lidOpen });
+  await vi.waitFor(() => expect(ext.deviceInfo.gapClose).toBe(!lidOpen));
+}
+
+test('neither lights nor camera are calibrated by a photo through an open lid', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  await ext.redBlueCalibration.resetToReady();
+  await engrave(ext, sablo);
+  await openLid(ext, sablo);
+  await expect(misses(ext)).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+
+  lr390.burnt = undefined;
+  const { ext: next } = await connect(lr390, Lr390Ext as never);
+  await openLid(next, lr390);
+  await expect(next.consistencyCalibration.capture()).rejects.toMatchObject({ code: 'LR_GAP_OPEN' });
+});
+
+test.each<[string, (ext: SabloMaxDevice) => Promise<unknown>]>([
+  ['design', (ext) => ext.setBackGroundImg()],
+  ['recognition of material', (ext) => ext.takePhotoForSmartPaper({ thickness: 3 })],
+])('a photo for the %s that was taken through an open lid is told as such', async (_, take) => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const tell = vi.spyOn(ext, 'emitExtMsg');
+  const warnings = () => tell.mock.calls.filter(([type]) => type === 'ext:native:toast');
+  for (const isOpen of [false, true]) {
+    await openLid(ext, sablo, isOpen);
+    // What it has told last got lost.
+    if (!isOpen) ext.updateDeviceInfo({ gapClose: false });
+    await take(ext);
+    expect(warnings()).toHaveLength(Number(isOpen));
+  }
 });

@@ -16,6 +16,9 @@ const USUAL_LIGHT = 138;
 /** A new machine's lights miss their places by this, in mm. */
 const MISS: BeamShift = { second: { x: 0.4, y: -0.3 }, blue: { x: -0.2, y: 0.5 } };
 
+/** The camera hangs in the lid, and looks beside the bed as long as that is not quite closed. In mm. */
+const OPEN_LID = { x: 0, y: 4 };
+
 /** The machine keeps offsets as the commands by which its motion takes them. */
 function readOffset(command: unknown) {
   const [, x = 0, y = 0] = /X(-?[\d.]+)Y(-?[\d.]+)/.exec(String(command)) ?? [];
@@ -45,7 +48,8 @@ export function laserOptics(
     const { front, back, redPointer, blueLaser } = lights.now;
     const brightness = (front + back) / (2 * USUAL_LIGHT);
     const pointers = { red: redPointer, blue: blueLaser > 0 && !isFraming };
-    return encodePng(photographLaserBed({ ...bed, paper, trace, brightness, pointers }));
+    const camera = machine.switches.lidOpen ? sum(bed.camera, OPEN_LID) : bed.camera;
+    return encodePng(photographLaserBed({ ...bed, camera, paper, trace, brightness, pointers }));
   };
   return {
     photograph,

@@ -2,12 +2,16 @@ import { failureText } from '@/common/failure-text';
 import type { Logger } from '@/common/log';
 import { replaceWhole } from '@/common/whole-file';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { withCheckKeys } from '../checks/guard';
 import type { ResourceFile } from '../definition/resource-path';
 import type { LaserWith } from '../device/laser-with';
 import { seriesErrors } from '../series/errors';
 import type { CalibrationSteps } from './calibration-steps';
 import { downloadConsistencyFromCloud, syncConsistencyToCloud } from './camera-correction-cloud';
 import { failAs } from './failures';
+
+/** The camera hangs in the lid: through an open one it would be corrected by how far that is open. */
+const photoChecks = withCheckKeys('connect', 'gapClose');
 
 /** One file for all machines. */
 const HOLE_MODEL = 'lr390_hole_unet.onnx';
@@ -56,7 +60,7 @@ export class ConsistencyCalibration {
       error: seriesErrors.TAKE_PHOTO_FAIL,
       keepsCodes: true,
     };
-    return failAs(failure, async () => {
+    const photograph = async () => {
       await this.photographing;
       const take = () => {
         // The calibration itself tells how the photo went.
@@ -68,7 +72,8 @@ export class ConsistencyCalibration {
       const isThere = path && (await ext.fileHelper.exists(this.pathOf('calibImgPath')));
       if (!isThere) throw new Error(`setBackGroundImg 未生成 ${ext.snResourcePath.calibImgPath}`);
       return this.pathOf('calibImgPath');
-    });
+    };
+    return photoChecks.run(ext, () => failAs(failure, photograph));
   }
 
   /** Answers the full path of the model that knows the holes. */

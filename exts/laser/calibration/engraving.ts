@@ -3,6 +3,7 @@ import { hasPassed, sleep } from '@/common/timing';
 import { endStages, jobStages, LONGEST_REST_MS, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
+import { isFramingState } from '@/ext-framework/core/job/processing-state';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
@@ -42,10 +43,11 @@ export class Engraving {
   private marks?: MachineRun;
   /** Of the marks that were started last. */
   private wish = new AbortController();
-  /** The checks may have refused the first ones: then the machine has none of them. */
-  wasTried = false;
-  /** By the time that it got the marks. They have no name, and it may go on telling that of the job before them. */
-  private namedBefore: ReadonlySet<string | undefined> = new Set();
+  /**
+   * All tasks that the machine had named by its last rest: marks have no name, and it may go on telling that of a job before
+   * them. Empty until it is seen at rest, as it may have marks of an earlier start of the app.
+   */
+  private readonly namedBefore = new Set<string | undefined>();
   /** The machine's last one between two steps of its marks. */
   private rest?: object;
   /** The machine may still have them: the link was lost, or their cancel has failed. */
@@ -57,7 +59,11 @@ export class Engraving {
   constructor(
     private readonly ext: ArmedLaser & BorrowableLaser,
     private readonly options: EngravingOptions,
-  ) {}
+  ) {
+    ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
+      if (endStages.includes(news?.currentStatus ?? '')) this.noteRest();
+    });
+  }
 
   /**
    * `guard` runs what comes first, such as checks. Behind them it asks the signal: a cancel meanwhile keeps everything
@@ -70,7 +76,6 @@ export class Engraving {
     const { ext, options, state } = this;
     if (this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const ordered = ext.orders.begin('job');
-    this.wasTried = true;
     state.value = 'sending';
     // That the marks before were stopped would be read of these.
     ext.destroyMessage(LID_OPENED);
@@ -83,7 +88,6 @@ export class Engraving {
     try {
       await guard(async () => {
         wish.signal.throwIfAborted();
-        this.namedBefore = new Set([...ext.delivery.jobs.named, ext.deviceInfo.taskId]);
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
@@ -103,13 +107,13 @@ export class Engraving {
   }
 
   /**
-   * Stops the machine, whatever it is at, unless its marks are over and it has a job by now. While it goes on in spite of
+   * Stops the machine, whatever it is at, unless it has no marks and is at another phone's job. While it goes on in spite of
    * that, the marks stay its work and can be stopped again. Those that still wait are dropped as soon as the machine takes
    * the stop.
    */
   async cancel(): Promise<void> {
     // Who sees the laser burn must not take it for stopped.
-    if (this.isOver && this.isReplaced) raiseCommonError(otherJob);
+    if (!this.isUnderWay && !this.isLeft && this.isReplaced) raiseCommonError(otherJob);
     this.withdraw();
     this.isLeft = true;
     try {
@@ -123,15 +127,19 @@ export class Engraving {
     }
   }
 
-  /** Of marks that an earlier start of the app has sent nobody knows. */
-  private get isOver(): boolean {
-    return this.wasTried && !this.isUnderWay && !this.isLeft;
+  private noteRest(): void {
+    const { delivery, deviceInfo } = this.ext;
+    // Between two steps of another phone's job.
+    if (delivery.isJobAtRest && !this.isUnderWay) return;
+    for (const taskId of [...delivery.jobs.named, deviceInfo.taskId]) this.namedBefore.add(taskId);
   }
 
-  /** Behind them another phone's job has begun. */
+  /** Another phone's job has begun since the machine was at rest. */
   private get isReplaced(): boolean {
-    const { taskAtWork } = this.ext.delivery;
-    return taskAtWork !== '' && !this.namedBefore.has(taskAtWork);
+    const { ext, namedBefore } = this;
+    const { taskAtWork } = ext.delivery;
+    const isNews = taskAtWork !== '' && namedBefore.size > 0 && !namedBefore.has(taskAtWork);
+    return isNews && !isFramingState(ext);
   }
 
   private async dropWaiting(): Promise<void> {

@@ -137,7 +137,6 @@ export class FocusCalibration {
   /** Where the program counts its heights from the present one, a broken off pattern has left the head too low. */
   uploadFocusGcode(power: number, platformThickness: number, thickness: number): Promise<true> {
     const { ext, engraving } = this;
-    engraving.wasTried = true;
     return runUnlessCancelled(restChecks, ext, STEP, async () => {
       const send = (deliver: () => Promise<void>, wanted: AbortSignal) =>
         engravingChecks.run(ext, async () => {

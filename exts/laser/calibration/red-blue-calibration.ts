@@ -19,7 +19,8 @@ export const engravingChecks: ActionGuard = withCheckKeys(
   ...(['connect', 'mdMode', 'cloudOnlyBlocked', 'usbKeyLock', 'gapClose', 'isInGrave'] as const),
   ...(['focus', 'measure', 'zAxisAbnormality', 'uAxisAbnormality', 'boardFan', 'checkSize'] as const),
 );
-export const photoChecks = withCheckKeys('connect', 'cloudOnlyBlocked', 'isWorking');
+/** The camera hangs in the lid: through an open one the lights would be aligned to another place. */
+export const photoChecks = withCheckKeys('connect', 'cloudOnlyBlocked', 'gapClose', 'isWorking');
 const resetChecks = withCheckKeys('connect', 'mdMode', 'isWorking', 'zAxisAbnormality', 'focus');
 const idleChecks = withCheckKeys('isWorking');
 const linkChecks = withCheckKeys('connect');
