@@ -3,10 +3,16 @@ import type { DeviceExtBase } from '../base/device-ext-base';
 import { trackEvent } from '../log/track-event';
 import { askUser } from './ask-user';
 import type { CheckRule } from './check-chain';
+import { CommonError, raiseCommonError } from './common-error';
 
 /** The device is reached through the cloud and not over the LAN. */
 export function isCloudOnlyLink({ connector }: Pick<DeviceExtBase, 'connector'>): boolean {
   return Boolean(connector?.isCloudConnected && !connector.isLocalConnected);
+}
+
+/** The cloud brings neither programs nor photos, and with the LAN the user may have left the machine. */
+export function assertInLan(ext: Pick<DeviceExtBase, 'connector'>): void {
+  if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
 }
 
 /** The checks of the connection and of the flame alarm. */

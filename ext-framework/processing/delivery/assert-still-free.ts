@@ -1,5 +1,5 @@
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
+import { assertInLan } from '../../core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isProcessingState } from '../../core/job/processing-state';
 
@@ -18,7 +18,7 @@ export function assertMayBegin(
   ext: Pick<DeviceExtBase, 'connector' | 'deviceErrorManager'>,
   { begunAt }: { begunAt: number },
 ): void {
-  if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
+  assertInLan(ext);
   const { errorModalList, flameAt } = ext.deviceErrorManager;
   const isBurning = errorModalList.some(({ fireLevel = 0 }) => fireLevel > 0);
   if (isBurning && flameAt >= begunAt) raiseCommonError(CommonError.OPERATION_FAIL);

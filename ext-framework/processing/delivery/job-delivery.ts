@@ -2,8 +2,8 @@ import { sleep, startLimit, succeeds } from '@/common/timing';
 import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import { isCloudOnlyLink } from '../../core/checks/common-check-rules';
-import { CommonError, raiseCommonError } from '../../core/checks/common-error';
+import { assertInLan } from '../../core/checks/common-check-rules';
+import { raiseCommonError } from '../../core/checks/common-error';
 import { isNotTaken, isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isAtWork, isProcessingState } from '../../core/job/processing-state';
 import { isStateTold } from './ask-state';
@@ -148,8 +148,8 @@ export class JobDelivery {
       this.assertNotTaken();
       let undoNote = () => {};
       const sent = send((moment) => {
-        // With the LAN, which may be lost behind the file, the user may have left the machine.
-        if (isCloudOnlyLink(this.ext)) raiseCommonError(CommonError.CLOUD_ONLY);
+        // It may be lost behind the file.
+        assertInLan(this.ext);
         onWhole(moment);
         undoNote = this.line.tasks.noteFrame();
       });
@@ -213,7 +213,7 @@ export class JobDelivery {
     await check?.();
     signal.throwIfAborted();
     // Nobody may be there. What was begun there may go on.
-    if (this.isJobWaiting && isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
+    if (this.isJobWaiting) assertInLan(ext);
     const undo = wasBegun ? 'pause' : 'revoke';
     const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
     await this.line.transfer(order, async (onWhole) => {

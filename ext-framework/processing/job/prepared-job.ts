@@ -1,5 +1,6 @@
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import type { ElementGroup } from '@/gcode/job/types';
+import type { FileHelper } from '../../contract/file-service';
 
 /** The names of a job's files, in its own folder as in "task/". */
 export const JobFile = {
@@ -14,6 +15,13 @@ export const JobFile = {
 export const DESIGN = 'design.json';
 
 export const NO_PROGRAM = 'There is no program to send.';
+
+/** A full phone may leave it empty. The order behind it could burn what the machine still has of another job. */
+export async function readPackage(files: Pick<FileHelper, 'readBlob'>, path: string): Promise<Blob> {
+  const data = await files.readBlob(path);
+  if (!data.size) throw new Error(NO_PROGRAM);
+  return data;
+}
 
 /** What is asked of a job once its program is made. The elements themselves may take much memory. */
 export interface JobDesign {

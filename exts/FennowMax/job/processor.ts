@@ -4,7 +4,7 @@ import { showReachInWarning } from '@/ext-framework/core/messages/native-warning
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
-import { NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
+import { NO_PROGRAM, type PreparedJob, readPackage } from '@/ext-framework/processing/job/prepared-job';
 import { tellOtherSupport } from '../checks/support-rules';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { laserHeadTable } from '../heads/head-table';
@@ -68,9 +68,7 @@ export class FennowMaxProcessor {
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
-      const data = await ext.fileHelper.readBlob(archivePath(job));
-      // A full phone may leave it so.
-      if (!data.size) throw new Error(NO_PROGRAM);
+      const data = await readPackage(ext.fileHelper, archivePath(job));
       upload.throwIfCancelled();
       await ext.delivery.transferJob(upload, taskId, (onWhole) => {
         const onOrder: OnWhole = (moment) => {

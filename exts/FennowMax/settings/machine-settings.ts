@@ -1,8 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import type { PlainRecord } from '@/common/records';
 import { type SettingsWrite, writeSettings } from '@/ext-framework/core/base/write-settings';
-import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { renewSettings } from '@/ext-framework/core/reports/renew-settings';
 import { userConfig, userConfigKeys } from '../api/entries';
 import { FlameLevel } from '../checks/flames';
@@ -43,7 +42,7 @@ export class MachineSettings {
     const { ext } = this;
     const isUnguarded = guards.some(([name, off]) => kv[name] === off);
     try {
-      if (isUnguarded && ext.isInUse && isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
+      if (isUnguarded && ext.isInUse) assertInLan(ext);
       await writeSettings(ext, kv, options);
     } catch (error) {
       ext.logError('updateDeviceConfig', kv, failureText(error));

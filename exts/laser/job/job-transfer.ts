@@ -5,7 +5,7 @@ import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
-import { NO_PROGRAM } from '@/ext-framework/processing/job/prepared-job';
+import { readPackage } from '@/ext-framework/processing/job/prepared-job';
 import { isLidOpen, lidOpened } from '../calibration/lid-and-link';
 import { isKeyMissing } from '../checks/device-rules';
 import type { LaserWith } from '../device/laser-with';
@@ -70,10 +70,8 @@ export async function sendJob(
   const { fileHelper } = ext;
   const apis = ext.apis!;
   logger.log('[processor] uploadGCodeNew start', { path, autoStart, taskId });
-  const data = await fileHelper.readBlob(path);
+  const data = await readPackage(fileHelper, path);
   logger.log('[processor] uploadGCodeNew readBlob success', data.size);
-  // A full phone may leave it so. The order behind it could burn what the machine still has of another job.
-  if (!data.size) throw new Error(NO_PROGRAM);
   await apis.uploadGcode!({
     data,
     signal: upload.signal,
