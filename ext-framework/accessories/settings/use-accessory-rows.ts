@@ -1,6 +1,6 @@
 import { computed, shallowRef, watch } from 'vue';
-import { askForThisJob } from '../../core/base/abort-on-disconnect';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { askForThisJob } from '../../core/checks/ask-for-this-job';
 import { WidgetBuilder } from '../../widgets/form/widget-builder';
 import type { WidgetRecord } from '../../widgets/form/widget-props';
 import { card } from '../../widgets/settings-page/card';

@@ -11,12 +11,3 @@ export function abortWhen(isSo: () => boolean, { isAnew = false } = {}) {
 
 export const abortOnDisconnect = (ext: { readonly deviceInfo: DeviceInfo }) =>
   abortWhen(() => ext.deviceInfo.connected === false);
-
-/** Takes a question away when a further job begins: that may be another phone's, and the answer isn't meant for it. */
-export function askForThisJob<T>(
-  ext: { readonly isInProcessing: boolean },
-  ask: (signal: AbortSignal) => Promise<T>,
-): Promise<T> {
-  const { signal, dispose } = abortWhen(() => ext.isInProcessing, { isAnew: true });
-  return ask(signal).finally(dispose);
-}

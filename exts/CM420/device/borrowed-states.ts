@@ -1,17 +1,12 @@
-import { watch } from 'vue';
 import { borrowed } from '@/ext-framework/core/runs/borrowed';
-import type { RunTraits } from '@/ext-framework/core/runs/machine-runs';
 import { offerToEnd } from '@/ext-framework/core/runs/offer-to-end';
 import type { Cm420Ext } from './cm420-ext';
 import type { RunningStatus } from './cm420-info';
-import { lidOpened } from './user-operation';
 
 /** An area photo takes a few minutes, and nothing longer. */
 const LONGEST_MS = 600_000;
 
 const MEASURING = 'Measure';
-/** The run of a frame. */
-export const AIMING = 'aiming';
 
 /** What the runs of a Gavro change for their own time. */
 export const gavroStates = (ext: Cm420Ext) => ({
@@ -37,15 +32,6 @@ export const gavroStates = (ext: Cm420Ext) => ({
     former: () => false,
     write: (isOn) => ext.settings.weakLaser(isOn),
   }),
-});
-
-export const gavroRuns = (ext: Cm420Ext): RunTraits => ({
-  states: Object.values(gavroStates(ext)),
-  /** Whoever opens the lid reaches in, where the next step would move the head. A frame may be watched from there. */
-  watchDanger(kind, onDanger) {
-    const isOpen = () => kind !== AIMING && ext.deviceInfo.lidState === true;
-    return watch(isOpen, (isOpenNow) => isOpenNow && onDanger(lidOpened), { flush: 'sync' });
-  },
 });
 
 /** The mode of this app's own measurement that was cut off: the next attempt to give it back may be a minute away. */

@@ -1,5 +1,5 @@
 import { failureText } from '@/common/failure-text';
-import { askForThisJob } from '@/ext-framework/core/base/abort-on-disconnect';
+import { askForThisJob } from '@/ext-framework/core/checks/ask-for-this-job';
 import { askUser, type Question } from '@/ext-framework/core/checks/ask-user';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import type { WidgetRecord } from '@/ext-framework/widgets/form/widget-props';
