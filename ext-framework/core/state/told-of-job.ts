@@ -1,9 +1,7 @@
 import type { DeviceExtBase } from '../base/device-ext-base';
+import { memoryBeside } from './memory-beside-storage';
 
 type Ext = Pick<DeviceExtBase, 'againProcess' | 'id' | 'instanceId' | 'processing' | 'storage'>;
-
-/** By the storage, which all machines share. */
-const toldOf = new WeakMap<Ext['storage'], Map<string, unknown[]>>();
 
 /**
  * What the native screens have told of the prepared job, one record for each part of it. It outlasts the page, as the job
@@ -36,13 +34,13 @@ export class ToldOfJob<T> {
   private read(owner: string): T[] | undefined {
     const { storage } = this.ext;
     const key = `${this.name}:${owner}`;
-    return (toldOf.get(storage)?.get(key) as T[] | undefined) ?? storage.get<T[] | undefined>(key);
+    return memoryBeside<T[]>(storage).get(key) ?? storage.get<T[] | undefined>(key);
   }
 
-  private write(owner: string, parts: unknown[]): void {
+  private write(owner: string, parts: T[]): void {
     const { storage } = this.ext;
     const key = `${this.name}:${owner}`;
-    toldOf.set(storage, (toldOf.get(storage) ?? new Map()).set(key, parts));
+    memoryBeside<T[]>(storage).set(key, parts);
     storage.set(key, parts);
   }
 }

@@ -1,6 +1,7 @@
 import { askTwice } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { isOtherCurrent } from '../../core/state/current-machine';
+import { memoryBeside } from '../../core/state/memory-beside-storage';
 import { JobFile } from './prepared-job';
 
 type Ext = Pick<DeviceExtBase, 'appContext' | 'deviceInfo' | 'fileHelper' | 'id' | 'instanceId' | 'storage'>;
@@ -22,9 +23,6 @@ interface Notes {
   known: Known<unknown>;
   following: Promise<void>;
 }
-
-/** By the storage, which all machines share. */
-const notesOf = new WeakMap<Ext['storage'], Map<string, Notes>>();
 
 /**
  * For which laser head the program was made that the native side has left. It chooses the powers by the head that it
@@ -52,8 +50,7 @@ export class ProgramHead<Head extends string | number> {
   private get notes(): Notes & { known: Known<Head> } {
     const { key } = this;
     const { storage } = this.ext;
-    const all = notesOf.get(storage) ?? new Map<string, Notes>();
-    notesOf.set(storage, all);
+    const all = memoryBeside<Notes>(storage);
     const notes = all.get(key) ?? {
       // Former versions kept all notes by machine.
       known: { ...(storage.get<object | null>(key) ?? storage.get<object | null>(this.machineKey)) },
