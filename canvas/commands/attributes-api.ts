@@ -12,7 +12,7 @@ import { operationNoticesApi } from './text-notices';
 import {
   type Attributes,
   applyTextAnchorFixup,
-  keepPartLayers,
+  keepLayersAndHeights,
   rootOf,
   type UpdateOptions,
   updateDisplayProcessParams,
@@ -124,7 +124,7 @@ export function attributesApi(context: CanvasContext) {
       changes.run({ displays, attributes: 'all', needRecord }, () => {
         for (const { attr, displays: changed } of entries) {
           for (const display of changed) display.parseJSON(attr);
-          keepPartLayers(changed, attr);
+          keepLayersAndHeights(changed, attr);
         }
       });
     },

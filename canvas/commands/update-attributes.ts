@@ -148,7 +148,7 @@ function setAttributes(
   }
   const { isFillChanged, displaysChanged } = updateDisplayProcessParams(context, displays, plain, options);
   if (!isFillChanged) for (const display of displays) applyDisplayJSON(display, plain, context.view);
-  keepPartLayers(displays, plain);
+  keepLayersAndHeights(displays, plain);
   return displaysChanged;
 }
 
@@ -156,7 +156,7 @@ function setAttributes(
  * A component makes its parts anew: it keeps the layers that they are on, until it goes to another one as a whole, and how
  * high the material lies below them. A laser goes by those heights only if nothing lacks one.
  */
-export function keepPartLayers(displays: readonly Updated[], attributes: Attributes): void {
+export function keepLayersAndHeights(displays: readonly Updated[], attributes: Attributes): void {
   const layer = pickFields(attributes, ['layerTag', 'layerColor']);
   const height = pickFields((attributes.stroke as PlainRecord) ?? {}, ['customZ']);
   const hasLayer = Object.keys(layer).length > 0;

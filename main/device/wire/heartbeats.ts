@@ -8,7 +8,10 @@ const PING_TIMEOUT = 5000;
 /** A file that fills a slow link holds up the answers, and would never arrive if each of its connections were given up. */
 const LATE_PING_TIMEOUT = 15_000;
 const MAX_FAILED_PINGS = 3;
-/** In the background the interval comes once a minute, when a machine gives up who has kept silent. A new timer is in time. */
+/**
+ * A machine ends a connection that was silent for a minute. In the background the interval comes no more often than that, but
+ * a new timer still comes in time.
+ */
 const KEEP_ALIVE_MS = 30_000;
 /** Together no shorter than three pings that fail: a busy machine or a short gap of the network ends nothing. */
 const DOUBT_MS = 5000;
@@ -88,18 +91,18 @@ export class RequestHeartbeat implements Heartbeat {
 
 const SEND_INTERVAL = 1000;
 const MAX_SILENCE = 10_000;
-/** Whoever was asked later may still answer. */
+/** Who was asked just now may still answer. */
 const ANSWER_MS = 500;
 
 /** Old protocol: sends its id and takes anything that arrives as a sign of life. */
 export class SilenceHeartbeat implements Heartbeat {
   private readonly id = randomKey(12);
   private context: ConnectorContext | undefined;
-  /** For the first time since the machine was heard. */
+  /** When the machine was asked first since it was heard. */
   private sentAt: number | undefined;
   private readonly sendTimer = new IntervalTimer(SEND_INTERVAL, () => this.send());
   private readonly silence = createRestartableTimeout(() => {
-    // In the background the interval comes once a minute: who was asked nothing keeps silent.
+    // In the background the interval comes once a minute: the machine is silent because nobody has asked it.
     if (this.sentAt === undefined || !hasPassed(ANSWER_MS, this.sentAt)) {
       this.silence.start(true);
       return this.send();
