@@ -194,6 +194,7 @@ test('the heads with blocked nozzles get two more tries, each beside the last on
     expect(await guide.startNeedleBreak()).toEqual({ accepted: true });
     await vi.advanceTimersByTimeAsync(120_000);
     expect(messages().at(-1)).toEqual(result('needleBreak'));
+    expect(ext.height.known).toBeUndefined();
   };
   await tryOnce();
   expect(orders.filter((order) => order.startsWith('startPrint'))).toHaveLength(2);

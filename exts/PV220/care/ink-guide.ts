@@ -82,7 +82,8 @@ export class InkGuideService {
       await work(signal, onPhase);
     };
     void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true }).then((end) => {
-      if (!end.success) ext.height.forget();
+      // A print may find something else on the plate.
+      ext.height.forget();
       ext.emitExtMsg('ext:inkGuide:result', { op, ...end });
     });
     return { accepted: true };
@@ -146,8 +147,6 @@ export class InkGuideService {
   resetNeedleBreak(): void {
     this.retryCount = 0;
     this.currentHeads = [];
-    // A print may find something else on the plate.
-    this.ext.height.forget();
   }
 
   /** The guide is left, the link is lost, or the printer has stopped by itself. */
