@@ -1,8 +1,8 @@
 import type { PlainRecord } from '@/common/records';
 
 const createState = () => ({
-  /** Camera files that were fetched since the last change of the head. */
-  fetched: new Set<string>(),
+  /** Camera files that were fetched since the last change of the head, and what was in them. */
+  fetched: new Map<string, string>(),
   /** The folder with all that the algorithm kit reads, once it is there for the cameras of the last connection. */
   prepared: new Set<string>(),
   lastProbedHead: '',

@@ -1,9 +1,10 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { replaceWhole } from '@/common/whole-file';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isHeadTypeTransient, isInkjetHead } from '../heads';
 import { calibrationGate, calibrationOf } from './calibration-state';
-import { downloadCalibFile, isOffsetHead, loadHeadCalibration } from './head-calibration';
+import { downloadCalibFile, isOffsetHead, loadHeadCalibration, parseRecord } from './head-calibration';
 import { photoFiles, photoFolderPath, photoPath, removeFile } from './photo-folder';
 
 /** The far one sees the whole bed, the near one what lies below it. */
@@ -13,21 +14,30 @@ type CalibFile = 'globalCalib' | 'localCalib';
 const EMPTY = ['', 'null', '{}'];
 
 /** True when the phone has the camera's calibration for the present head. */
-export async function ensureCameraCalibFile(ext: Cm420Ext, file: CalibFile): Promise<boolean> {
+export async function ensureCameraCalibFile(
+  ext: Cm420Ext,
+  file: CalibFile,
+  { isRenewed = false } = {},
+): Promise<boolean> {
   const path = photoPath(ext, file);
   const { fetched } = calibrationOf(ext);
   try {
-    if (fetched.has(path) && (await ext.fileHelper.exists(path))) return true;
+    const isKnown = fetched.has(path) && (await ext.fileHelper.exists(path));
+    if (isKnown && !isRenewed) return true;
     const answer = await downloadCalibFile(ext, photoFiles[file]);
     // It is that of a head which has been exchanged since.
     if (fetched !== calibrationOf(ext).fetched) return ensureCameraCalibFile(ext, file);
+    // The computer may be writing it just now: half of it must not replace the whole one.
+    if (isKnown && answer !== null && !parseRecord(answer)) return true;
     const text = isRecord(answer) ? JSON.stringify(answer) : String(answer ?? '');
     if (EMPTY.includes(text.trim())) {
       ext.logInfo('[calibration] the camera is not calibrated', file);
       return false;
     }
-    await ext.fileHelper.writeData(path, text);
-    fetched.add(path);
+    if (isKnown && fetched.get(path) === text) return true;
+    const { fileHelper } = ext;
+    await replaceWhole(fileHelper, path, (next) => fileHelper.writeData(next, text));
+    fetched.set(path, text);
     return true;
   } catch (error) {
     ext.logWarn('[calibration] camera file', file, failureText(error));
@@ -39,7 +49,8 @@ export async function ensureCameraCalibFile(ext: Cm420Ext, file: CalibFile): Pro
 export async function checkCameraCalibData(ext: Cm420Ext, camera: CameraScope): Promise<boolean> {
   if (calibrationGate.isOpen) return true;
   try {
-    if (!(await ensureCameraCalibFile(ext, `${camera}Calib`))) return false;
+    // The computer may have calibrated it since the connection.
+    if (!(await ensureCameraCalibFile(ext, `${camera}Calib`, { isRenewed: true }))) return false;
     if (!isOffsetHead(headOf(ext).type)) return true;
     const { touch_offset_x: x, touch_offset_y: y } = (await loadHeadCalibration(ext)) ?? {};
     return Boolean(x && y);
@@ -57,7 +68,7 @@ export async function isCameraCalibrated(ext: Cm420Ext): Promise<boolean> {
 export async function invalidateCameraCalibration(ext: Cm420Ext): Promise<void> {
   const state = calibrationOf(ext);
   state.head = undefined;
-  state.fetched = new Set();
+  state.fetched = new Map();
   state.prepared.delete(photoFolderPath(ext));
   state.lastProbedHead = '';
   for (const file of ['globalCalib', 'localCalib'] as const) {
