@@ -16,6 +16,7 @@ export class LaserHead {
   readonly switches = { materialThickness: 0 };
   height: number;
   private move?: ReturnType<typeof setTimeout>;
+  private target = 0;
   private isFocusing = false;
 
   constructor(
@@ -54,6 +55,7 @@ export class LaserHead {
   private goTo(target: number, isFocusMove: boolean): void {
     if (!(target >= 0 && target <= AXIS_END)) throw new MachineRefusal(400, 'no such height');
     clearTimeout(this.move);
+    this.target = target;
     this.move = setTimeout(() => {
       this.move = undefined;
       this.isFocusing = false;
@@ -70,8 +72,9 @@ export class LaserHead {
     this.onLid();
   }
 
-  /** The power is off: what moved stands still. */
+  /** The power is off: what moved stands still, on its way. */
   forget(): void {
+    if (this.isMoving) this.height = (this.height + this.target) / 2;
     clearTimeout(this.move);
     this.move = undefined;
     this.isFocusing = false;

@@ -71,6 +71,33 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
+test.each([
+  ['an auto focus', (ext: SabloMaxExt) => ext.autoFocus()],
+  ['a focus by hand', (ext: SabloMaxExt) => ext.handFocus(20)],
+])('so it has to behind %s that was stopped on its way', async (_, focus) => {
+  const machine = machines.machineOf('LR320SIM0001');
+  const { ext } = createLaserOnPhone(SabloMaxExt as never);
+  const part = await joinLaser(ext, machine);
+  onTestFinished(async () => {
+    part();
+    machine.setSwitches({ materialThickness: 0 } as never);
+    await vi.waitFor(() => expect(machine.connections).toBe(0));
+  });
+  ext.programs.sent = { folder: 'job/' };
+  await ext.handFocus(3);
+  machine.setSwitches({ materialThickness: 20 } as never);
+  const { send } = ext.control.moves;
+  vi.spyOn(ext.control.moves, 'send').mockImplementationOnce(async (order) => {
+    const answer = await send.call(ext.control.moves, order);
+    void ext.control.stopZ();
+    return answer as never;
+  });
+  await expect(focus(ext as never)).rejects.toThrow();
+  expect(await checkUpload(ext)).toMatchObject({ canUpload: false, failedKey: 'headHeight' });
+  await focus(ext as never);
+  expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
+});
+
 test('a head that another phone has moved unheard is not shown where it was', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   const { ext } = createLaserOnPhone(SabloMaxExt as never);
@@ -119,6 +146,19 @@ test('so it has to though an answer got lost, or another phone has made a whole 
   expect(await jobHeight.isWrongFor()).toBe(true);
   ext.emit('WORK_FINISHED', { info: 'working' });
   expect(await jobHeight.isWrongFor()).toBe(true);
+});
+
+test('a focus that was broken off need not be done again where the head has not moved or has arrived unheard', async () => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  const noteBrokenOff = jobHeight.watchFocus(20);
+  await ext.control.queryZForVerify();
+  noteBrokenOff();
+  const wrong: number[] = [];
+  for (const z of [13, 16, 20, 40]) {
+    moveTo(z);
+    if (await jobHeight.isWrongFor()) wrong.push(z);
+  }
+  expect(wrong).toEqual([16, 40]);
 });
 
 test.each([

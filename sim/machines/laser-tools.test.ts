@@ -129,6 +129,7 @@ test('a head that does not tell its height is not sent down into the material', 
   const machine = machineOf('LR320', 'old');
   const ext = await connect(machine, SabloMaxExt);
   lay(machine, 20);
+  ext.updateDeviceInfo({ thickness: 3 });
   const move = vi.spyOn(ext.control, 'controlZ');
   vi.spyOn(ext.apis!, 'focusControl').mockResolvedValueOnce({});
   await expect(ext.autoFocus()).rejects.toMatchObject({ code: 'LR_FOCUS_FAIL' });

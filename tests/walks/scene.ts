@@ -299,7 +299,12 @@ export class Scene extends PhoneScene<WalkedExt> {
     await this.until(() => leftover() === '');
     if (leftover()) witness.fault(leftover());
     const expectTap = async (name: TapName, phase: string) => {
-      const end = await this.tap(name);
+      let end = await this.tap(name);
+      // So its user is told behind a focus that was broken off.
+      if (end.includes('headHeight') && witness.hasFocused) {
+        await expectTap('move', 'idle');
+        end = await this.tap(name);
+      }
       const isThere = await this.until(() => machine.job.phase === phase, 3000);
       if (end !== 'done' || !isThere)
         witness.fault(`afterwards, ${name} ${end}; the machine is ${phaseOf()}`);

@@ -309,6 +309,10 @@ export class Witness extends Story {
     return this.taps.some(({ name }) => name === 'marks');
   }
 
+  get hasFocused(): boolean {
+    return this.taps.some(({ name }) => ['move', 'measure', 'home', 'marks'].includes(name));
+  }
+
   /** The machine may still begin something. */
   get hasOpenOrder(): boolean {
     return this.taps.some(({ end }) => !end || /may still start|uploadGCodeError/.test(end));

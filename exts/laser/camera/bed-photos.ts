@@ -165,7 +165,7 @@ export class BedPhotos extends CameraShots {
         // A calibration's own photo is uncorrected, and the last one shows what was cleared away for it.
         if (forceOldAlgo) ext.emit('CLEAN_CANVAS_BACK_DROP');
         else await this.showBackdrop(path);
-        if (tellsSuccess) ext.message.success('device.lr320.take_photo_success');
+        if (!this.warnOfOpenLid() && tellsSuccess) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
         // Who turns to another machine wants no photo of this one either.
@@ -234,7 +234,9 @@ export class BedPhotos extends CameraShots {
       try {
         await this.prepareMaterial({ fillLight, thickness, run });
         signal.throwIfAborted();
-        return await this.inTurn(() => this.takeMaterialPhoto(signal));
+        const path = await this.inTurn(() => this.takeMaterialPhoto(signal));
+        this.warnOfOpenLid();
+        return path;
       } catch (error) {
         this.logger.error('takePhotoForSmartPaper error', error);
         throw error;

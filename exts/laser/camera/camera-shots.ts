@@ -1,4 +1,6 @@
 import { AsyncQueue } from '@/common/queue';
+import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
+import { isLidOpen } from '../calibration/lid-and-link';
 import type { PhotoSize } from '../definition/laser-definition';
 import type { ResourceFile } from '../definition/resource-path';
 import { CameraLights, type SeeingLaser } from './camera-lights';
@@ -25,6 +27,8 @@ export class CameraShots extends CameraLights {
   /** Lights and exposure are those of one photo at a time. */
   private readonly turns = new AsyncQueue();
   protected readonly progress: PhotoProgress;
+  /** The camera hangs in the lid, and that was open for the last photo of the bed. */
+  private isAskew = false;
 
   constructor(ext: SeeingLaser) {
     super(ext);
@@ -112,8 +116,20 @@ export class CameraShots extends CameraLights {
     this.takePhotoAbortController = undefined;
   }
 
-  takeSmartPaperPhoto(options: PhotoOptions = {}): Promise<Blob> {
-    return this.takeGlobalPhoto({ ...this.captureSize, ...options });
+  async takeSmartPaperPhoto(options: PhotoOptions = {}): Promise<Blob> {
+    const { ext } = this;
+    // A machine counts as open until it has told.
+    if (isLidOpen(ext)) await ext.reader.renewPart('gapStatus');
+    const wasOpen = isLidOpen(ext);
+    const photo = await this.takeGlobalPhoto({ ...this.captureSize, ...options });
+    this.isAskew = wasOpen || isLidOpen(ext);
+    return photo;
+  }
+
+  /** Whoever lays a design on the last photo would have it burnt beside its place. */
+  protected warnOfOpenLid(): boolean {
+    if (this.isAskew) warnOnAllScreens(this.ext, 'device.laser.photo_through_open_lid');
+    return this.isAskew;
   }
 
   getExpectedCaptureSize(): { width: number; height: number } {

@@ -7,6 +7,7 @@ import {
   isCommonError,
   raiseCommonError,
 } from '@/ext-framework/core/checks/common-error';
+import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { doUntilEvents } from '@/ext-framework/core/reports/event-waiter';
 import { type MachineRun, MOVE } from '@/ext-framework/core/runs/machine-run';
 import { assertStillClosed, lidOpened, whenOpenedOrLost } from '../calibration/lid-and-link';
@@ -64,10 +65,16 @@ export class LaserCamera extends BedPhotos {
 
   private async measureThickness(run: MachineRun): Promise<number> {
     assertStillClosed(this.ext);
-    // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
-    await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
-    assertStillClosed(this.ext);
-    return this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run);
+    const noteBrokenOff = this.ext.jobHeight.watchFocus();
+    try {
+      // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
+      await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
+      assertStillClosed(this.ext);
+      return await (this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run));
+    } catch (error) {
+      if (!isRefusal(error)) noteBrokenOff();
+      throw error;
+    }
   }
 
   private async prepareFocus(run: MachineRun): Promise<void> {

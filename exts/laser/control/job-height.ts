@@ -1,14 +1,19 @@
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
+import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
 
 /** Two answers for the same height differ by no more, in mm. */
 const TOLERANCE = 0.1;
+/** Below the axis: no head stands there. */
+const NOWHERE = -1;
 
 /** In mm from the zero of the axis. */
 interface Heights {
   start: number;
   lowest: number;
   highest: number;
+  /** Where the user has sent it. */
+  goal?: number;
   /** It ends at the last of its own heights, which says nothing about the material of the next job. */
   isLevelled?: boolean;
 }
@@ -65,6 +70,26 @@ export class JobHeight {
   /** Wherever the user has focused since is right. */
   noteFocus(): void {
     if (!this.ext.isInProcessing) this.last = this.othersStart = undefined;
+  }
+
+  /**
+   * Belongs ahead of a focus. The result is for one that is broken off, which leaves the head anywhere. Behind a lost link
+   * it may have reached its goal all the same.
+   */
+  watchFocus(goal?: number): () => void {
+    const { config, control, deviceInfo } = this.ext;
+    const { thickness = Number.NaN } = deviceInfo;
+    let start = this.last?.start ?? config.PLANE_LOW_LIMIT + thickness;
+    // A new start of the app knows no height. The head answers before it moves.
+    if (Number.isNaN(start)) {
+      start = NOWHERE;
+      void control.queryZForVerify().then((z = NOWHERE) => {
+        start = z;
+      });
+    }
+    return () => {
+      this.last = { start, lowest: 0, highest: AXIS_END, goal };
+    };
   }
 
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
@@ -124,12 +149,12 @@ export class JobHeight {
     return z !== undefined && (this.isLeftAt(z) || z < othersStart - TOLERANCE);
   }
 
-  /** The last job has left the head there, and not where it found it. */
+  /** The last job or a broken-off focus has left the head there, and not where it found it. */
   private isLeftAt(z: number): boolean {
     if (!this.last) return false;
-    const { start, lowest, highest } = this.last;
+    const { start, lowest, highest, goal = start } = this.last;
     // Elsewhere it was focused while nobody was connected.
     const isWithin = z > lowest - TOLERANCE && z < highest + TOLERANCE;
-    return isWithin && Math.abs(z - start) > TOLERANCE;
+    return isWithin && [start, goal].every((place) => Math.abs(z - place) > TOLERANCE);
   }
 }

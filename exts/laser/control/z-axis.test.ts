@@ -140,6 +140,7 @@ it.each([
     });
   };
   const ext = createFakeLaser(undefined, { apis: { focusControl } });
+  ext.updateDeviceInfo({ thickness: 3 });
   const homed = expect(ext.control.resetZ()).rejects.toMatchObject({ code: 'LR_FOCUS_INTERRUPT' });
   await vi.waitFor(() => expect(orders).toEqual(['goTo']));
   await end(ext);

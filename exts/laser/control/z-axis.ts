@@ -34,7 +34,8 @@ interface Move {
   send(order: DeviceRequest): Promise<unknown>;
 }
 
-type ControlledLaser = BorrowableLaser & LaserWith<'errorStatus' | 'md' | 'powerFailure' | 'res' | 'subType'>;
+type ControlledLaser = BorrowableLaser &
+  LaserWith<'errorStatus' | 'jobHeight' | 'md' | 'powerFailure' | 'res' | 'subType'>;
 
 /** The height of the laser head. Each move ends by what the machine reports; a second one has to wait for it. */
 export class ZAxis {
@@ -95,7 +96,7 @@ export class ZAxis {
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
     const isStopped = this.moves.watchCancel();
-    await this.exclusively(within, async ({ abandoned, run, send }) => {
+    await this.exclusively(within, z, async ({ abandoned, run, send }) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
       // The user may have stopped it or left the machine meanwhile, and the head would go all the same.
       run.signal.throwIfAborted();
@@ -110,7 +111,7 @@ export class ZAxis {
   /** Homes the axis and leaves the focus that far above the bed. */
   async resetZ(offset = 0, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const target = this.targetFor(offset);
-    await this.exclusively(within, async ({ abandoned, send }) => {
+    await this.exclusively(within, target, async ({ abandoned, send }) => {
       const z = await Promise.race([this.home(target, timeout, send), abandoned]);
       if (Math.abs(z - target) > TOLERANCE) {
         throw new Error(`resetZ failed, targetZ: ${target}, currentZ: ${z}`);
@@ -211,6 +212,7 @@ export class ZAxis {
   /** Jobs and frames begin only after its run. */
   private async exclusively(
     within: MachineRun | undefined,
+    target: number,
     move: (parts: Move) => Promise<void>,
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
@@ -225,19 +227,24 @@ export class ZAxis {
     this.ext.on('disconnect', this.abandon!);
     const assertWanted = this.watchStop();
     let isUnanswered = false;
-    const send = (order: DeviceRequest) =>
-      this.moves
+    let noteBrokenOff: (() => void) | undefined;
+    const send = (order: DeviceRequest) => {
+      noteBrokenOff = this.ext.jobHeight.watchFocus(target);
+      return this.moves
         .send(() => this.ext.apis!.focusControl!(order))
         .catch((error) => {
           isUnanswered = !isNotTaken(error);
+          if (!isUnanswered) noteBrokenOff = undefined;
           throw error;
         });
+    };
     try {
       // Behind a focus that was stopped the phone's kit may still lead the head.
       await Promise.race([this.whenMovable(run), abandoned]);
       assertWanted();
       await move({ abandoned, run, send });
     } catch (error) {
+      noteBrokenOff?.();
       // The head may be on its way all the same, and no cancel would reach what has failed.
       if (isUnanswered && this.ext.connected) {
         await this.stopZ().catch((failure) => this.logger.error('stopZ', failure));
