@@ -27,6 +27,7 @@ const accept = command(() => ({}));
 function createHead(machine: Machine, switches: Record<string, boolean | number>) {
   let isHomed = false;
   let z = TOP_Z;
+  let goal = TOP_Z;
   let moves = 0;
   let isMoving = false;
   const tell = (type: string) => machine.notice('STATUS_CONTROLLER', type, {});
@@ -36,6 +37,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
     if (!isMoving) return;
     isMoving = false;
     moves++;
+    z = (z + goal) / 2;
     tell('FOCUS_STOPED');
   }
 
@@ -44,6 +46,7 @@ function createHead(machine: Machine, switches: Record<string, boolean | number>
     stop();
     const move = ++moves;
     isMoving = true;
+    goal = target;
     if (finds && !isHomed) {
       tell('AXIS_HOME_STARTED');
       await wait();

@@ -96,14 +96,18 @@ export class Lr310Origin {
   followEnd(outcome: 'finished' | 'stopped'): void {
     if (this.follower.noteSecondStageDone(outcome)) {
       // Another phone may have had it homed on the way to a height of its own.
-      if (outcome === 'finished') {
-        this.renewHeight().catch((error) => this.ext.logInfo('[focus] height not told', failureText(error)));
-      }
+      if (outcome === 'finished') this.tellRealHeight();
       return;
     }
     const isLost = outcome === 'stopped' && this.isInitiating && !this.follower.isFollowing;
     if (isLost && !this.focus.isInitOriginInFlight()) this.settle('lost');
     this.focus.resolveFocusCmd(outcome);
+    // Stopped on its way, it stands at no height that anybody has chosen.
+    if (outcome === 'stopped' && !this.focus.isMoving) this.tellRealHeight();
+  }
+
+  private tellRealHeight(): void {
+    this.renewHeight().catch((error) => this.ext.logInfo('[focus] height not told', failureText(error)));
   }
 
   private beginHoming(): void {
