@@ -231,6 +231,24 @@ test('a job that a loss of power has broken off goes on when the user wants it',
   machine.job.stop();
 });
 
+test('its end is no news to whoever gives it up, but that of the next job is', async () => {
+  const machine = machineOf('LR360');
+  const begin = (taskId: string) => {
+    machine.program = { motion: '' };
+    machine.job.prepare({ kind: 'processing', taskId });
+    machine.pressButton();
+  };
+  begin('t1');
+  machine.setSwitches({ power: false });
+  machine.setSwitches({ power: true });
+  const { powerFailure } = await connect(machine, LR360Ext);
+  dialog.warning.mock.lastCall![0].onNegativeClick('cancel');
+  await vi.waitFor(() => expect([powerFailure.isAsked, powerFailure.isToldOf]).toEqual([false, true]));
+  begin('t2');
+  await vi.waitFor(() => expect(powerFailure.isToldOf).toBe(false));
+  machine.job.stop();
+});
+
 test('the cancel of the next job counts, though the last one was going on when the power was lost', async () => {
   const machine = machineOf('LR360');
   const ext = await connect(machine, LR360Ext);

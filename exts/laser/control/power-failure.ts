@@ -39,6 +39,7 @@ export class PowerFailure {
   private question?: AbortController;
   /** It was at a job whose end nobody has heard of. */
   private isEndOpen = false;
+  private isGivenUp = false;
 
   constructor(private readonly ext: FailureExt) {
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
@@ -52,6 +53,7 @@ export class PowerFailure {
   private followJob(): void {
     const { currentStatus = '' } = this.ext.deviceInfo;
     this.followEnd(currentStatus);
+    if (this.isAtWork) this.isGivenUp = false;
     if (currentStatus === 'START_PROCESS') {
       // Else the next loss of power breaks off this one.
       this.next = this.isKnown ? 'begun' : 'none';
@@ -142,6 +144,11 @@ export class PowerFailure {
     return this.question !== undefined;
   }
 
+  /** Its end is no news to the user. */
+  get isToldOf(): boolean {
+    return this.isAsked || this.isGivenUp;
+  }
+
   /** Asks what becomes of the job, once at a time and for as long as the machine has one. */
   offer(): void {
     if (this.question || !this.canGoOn) return;
@@ -195,6 +202,12 @@ export class PowerFailure {
       if (wasAsked && this.ext.connected) this.offer();
       throw error;
     }
+  }
+
+  async giveUp<T>(send: () => Promise<T>): Promise<T> {
+    const answer = await this.answer(send);
+    this.isGivenUp = true;
+    return answer;
   }
 
   /** Takes the interrupted job up again. */

@@ -237,7 +237,7 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
     this.overrideApis({
       // An interrupted job goes on with it, whichever the phone has shown last.
       setPowerResume: async (send, { delivery }, request) => {
-        if (request?.params?.action !== 'start') return this.powerFailure.answer(() => send!(request));
+        if (request?.params?.action !== 'start') return this.powerFailure.giveUp(() => send!(request));
         const answer = await this.powerFailure.goOn(() => delivery.start(() => send!(request), ''));
         void this.accessories?.purifier.jobGear.followResumedJob();
         return answer;

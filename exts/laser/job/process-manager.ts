@@ -37,7 +37,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
 
   protected override canJobGoOn(): boolean {
-    return this.ext.powerFailure.isAsked;
+    return this.ext.powerFailure.isToldOf;
   }
 
   protected override takeUpJob(job: ProcessingTaskRecord): void {
