@@ -515,6 +515,16 @@ it.each([
   expect(estimateInk(volumes, frames)).toEqual(estimate);
 });
 
+it.each([{}, { connectState: null }])(
+  'keeps its roaster when it answers %j to the question for that',
+  async (told) => {
+    const { ext } = createFakePrinter({ getRoaster: async () => told });
+    ext.deviceInfo = { connectedRoaster: true };
+    await ext.updateRoasterInfo();
+    expect(ext.deviceInfo.connectedRoaster).toBe(true);
+  },
+);
+
 it.each([
   ['has none', async () => ({ connectState: '' }), false],
   ['refuses the question', () => Promise.reject({ code: -1 }), false],

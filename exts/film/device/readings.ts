@@ -70,11 +70,13 @@ export async function updateRoasterInfo(ext: AskedPrinter, known?: boolean): Pro
   const { apis } = ext;
   if (!apis) return;
   await askTogether(ext, async () => {
-    type Roaster = { connectState?: string; heaterSn?: string; firmware?: string };
+    type Roaster = { connectState?: string | null; heaterSn?: string; firmware?: string };
     try {
       const { connectState, heaterSn = '', firmware = '' } = (await apis.getRoaster<Roaster | null>()) ?? {};
       if (connectState === CONNECTED) return { ...roasterFields(true), heaterSn, roasterFirmware: firmware };
-      return { ...roasterFields(false), heaterSn: '', roasterFirmware: '' };
+      // An empty answer tells nothing: film that the roaster does not take would go into its heat.
+      const isKept = typeof connectState !== 'string' && ext.deviceInfo.connectedRoaster === true;
+      return { ...roasterFields(isKept), heaterSn: '', roasterFirmware: '' };
     } catch (error) {
       ext.logError('the roaster is not told', error);
       const connectedRoaster = isRefusal(error) ? (ext.deviceInfo.connectedRoaster ?? false) : known;
