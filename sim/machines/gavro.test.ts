@@ -229,6 +229,24 @@ describe('a job', () => {
     expect(ext.taskProcessingTypes).toEqual(['VECTOR_CUTTING']);
   });
 
+  test('prints on from afar behind a pause at the machine only below a closed lid: a hand may be in there', async () => {
+    const { ext } = await connect('inkjet');
+    onTestFinished(() => switchTo({ module: HEADS.blue }));
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await becomes('START_PROCESS');
+    leaveLan(ext, machine);
+    machine.job.pause();
+    await becomes('PAUSE_PROCESS');
+    switchTo({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+    await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+    switchTo({ lidOpen: false });
+    await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(false));
+    await ext.processManager.continueProcess();
+    expect(machine.job.phase).toBe('running');
+  });
+
   test.each<[string, () => Promise<never>, number]>([
     ['lost', () => Promise.reject(new Error('timeout')), 900],
     ['empty', async () => undefined as never, 800],
@@ -1384,6 +1402,24 @@ describe('its cameras', () => {
     expect(await exchange(4)).toBe(4);
     ext.setProcessThickness(5);
     expect(await exchange(8)).toBe(5);
+  });
+
+  test('show everything in its place when the computer has calibrated them meanwhile', async () => {
+    const { ext } = await connect();
+    await ext.setBackGroundImg();
+    const fetch = vi.spyOn(apisOf(ext), 'downLoadConfig');
+    const calibration = () => ext.fileHelper.read2JSON(photoPath(ext, 'globalCalib'));
+    const renewed = { ...((await calibration()) as object), by: 'the computer' };
+    const photograph = async () => {
+      expect(await ext.setBackGroundImg()).toBeDefined();
+      expect(await calibration()).toEqual(renewed);
+    };
+    fetch.mockResolvedValue(renewed);
+    await photograph();
+    fetch.mockRejectedValue(new Error('no answer'));
+    await photograph();
+    fetch.mockResolvedValue('{ "half of');
+    await photograph();
   });
 
   test.each([

@@ -212,6 +212,11 @@ describe('the head', () => {
     await expect(ext.focus.focusToThickness(5)).rejects.toMatchObject({
       code: 'LR310_FOCUS_ABORTED_BY_PANEL',
     });
+    const z = await ext.deviceCommandPort.getFocusCoord();
+    expect(z).not.toBe(35.8);
+    await vi.waitFor(() =>
+      expect(told).toHaveBeenLastCalledWith('ext:laserHead:z', expect.objectContaining({ z })),
+    );
   });
 });
 
@@ -407,6 +412,27 @@ describe('a job', () => {
       code: 'LR310_DEVICE_BUSY',
     });
     expect(machine.configs.gapCheck).toBe(true);
+  });
+
+  test('without the check of its lid goes on from afar below an open one only where this app has paused it', async () => {
+    const { ext, machine } = await connect();
+    const becomes = (status: string) => vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe(status));
+    onTestFinished(() => void Object.assign(machine.configs, { gapCheck: true }));
+    await ext.deviceSettings.setSwitch('gapCheck', false);
+    machine.setSwitches({ lidOpen: true });
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt' });
+    await becomes('BEFORE_START');
+    await ext.processManager.start();
+    await becomes('START_PROCESS');
+    leaveLan(ext, machine);
+    await ext.processManager.pause();
+    await becomes('PAUSE_PROCESS');
+    await ext.processManager.continueProcess();
+    await becomes('START_PROCESS');
+    machine.job.pause();
+    await becomes('PAUSE_PROCESS');
+    await expect(ext.processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+    expect(machine.job.phase).toBe('paused');
   });
 
   test.each([

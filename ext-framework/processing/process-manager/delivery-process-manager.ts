@@ -7,6 +7,7 @@ import { UnansweredError } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import type { JobDesign } from '../job/prepared-job';
 import { isStillCancelled, keepCancel, readWorkedMs } from './kept-cancel';
+import { OwnPause } from './own-pause';
 import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
 import { tellUnseenEnd } from './unseen-end';
@@ -16,6 +17,7 @@ const MACHINE_TIME_STEP_MS = 1000;
 
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
+  protected readonly ownPause = new OwnPause(this.ext);
   /** Of a design that was prepared while a job was at work. */
   private nextEstimate?: { design?: JobDesign; seconds: number };
 
@@ -27,7 +29,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   }
 
   override doPauseProcess(): Promise<unknown> {
-    return this.ext.delivery.pause();
+    return this.ownPause.hold(() => this.ext.delivery.pause());
   }
   override doCancelProcess(): Promise<unknown> {
     return this.ext.delivery.cancel();

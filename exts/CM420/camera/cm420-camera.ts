@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
@@ -9,7 +10,7 @@ import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { filenameIn } from '../device/device-log';
 import type { Point } from '../device/motion';
-import { assertInLan, refuse, requireProcessHead } from '../device/order-checks';
+import { refuse, requireProcessHead } from '../device/order-checks';
 import { throwIfCanceled } from '../device/user-operation';
 import { headOf } from '../heads';
 import {

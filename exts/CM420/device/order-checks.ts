@@ -2,8 +2,6 @@ import { failureText } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
 import type { IdleOptions } from '../../cloud-reports/cloud-frames';
 import { headOf, isInkjetHead, isProcessHeadMissing } from '../heads';
@@ -69,11 +67,6 @@ export async function checkIdle(ext: Cm420Ext, options: IdleOptions = {}): Promi
   if (!isMoving && !isHoming && ext.isFreeIn(state, options)) return;
   offerToEndMeasuring(ext, state);
   refuseBusy(ext);
-}
-
-/** The cloud brings neither programs nor photos: the head would move for nothing, and maybe with nobody there. */
-export function assertInLan(ext: Cm420Ext): void {
-  if (isCloudOnlyLink(ext)) raiseCommonError(CommonError.CLOUD_ONLY);
 }
 
 /** Belongs into the order itself: since its checks it may have waited for a slow answer, or for a stop. */

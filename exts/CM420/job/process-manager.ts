@@ -4,6 +4,7 @@ import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import type { ProcessingTaskRecord } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
@@ -16,7 +17,7 @@ import {
 import { withDeviceChecks } from '../checks';
 import type { Cm420Ext } from '../device/cm420-ext';
 import type { RunningStatus } from '../device/cm420-info';
-import { assertInLan, assertStillClosed } from '../device/order-checks';
+import { assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { isUnknownState, taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
@@ -68,14 +69,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** That of the last checks ahead of an upload. */
   private checkedHead?: string;
-  /** The machine stands still by this app's pause, and by no other. */
-  private isHeldHere = false;
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
-    this.onStepChange((stage) => {
-      if (stage !== 'PAUSE_PROCESS') this.isHeldHere = false;
-    });
   }
 
   /**
@@ -252,11 +248,6 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   override doContinueProcess(): Promise<unknown> {
     return this.order('resumePrint');
   }
-  override async doPauseProcess(): Promise<void> {
-    const wasPaused = this.state.stage === 'PAUSE_PROCESS';
-    await super.doPauseProcess();
-    this.isHeldHere ||= !wasPaused;
-  }
   private order(
     name: 'startProcess' | 'resumePrint',
     taskId?: string,
@@ -271,10 +262,9 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       if (await this.isForAnotherHead()) raiseCommonError(headChanged);
       const { alarms, status } = this.ext;
       const hasFlamed = alarms.flamedTask === status.reportedTaskId;
-      const isToGoOn = this.state.stage !== 'START_PROCESS';
-      const mayHaveFlamed = isToGoOn && !this.isHeldHere && !isInkjetHead(headOf(this.ext).type);
-      // Somebody has to see at the machine that nothing burns: a flame may have held it while this app wasn't there to hear.
-      if (hasFlamed || mayHaveFlamed) assertInLan(this.ext);
+      // A flame may have held it while this app wasn't there to hear; and prints go on below an open lid, with a hand there.
+      const isSafePrint = isInkjetHead(headOf(this.ext).type) && this.ext.deviceInfo.lidState === false;
+      if (hasFlamed || (this.ownPause.isOthers && !isSafePrint)) assertInLan(this.ext);
     };
     return this.ext.delivery.start(send, taskId, check, upload);
   }

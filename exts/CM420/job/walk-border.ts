@@ -1,5 +1,6 @@
 import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { COORDINATE, cornersOf } from '@/ext-framework/core/checks/program-corners';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
@@ -9,7 +10,7 @@ import { gavroStates } from '../device/borrowed-states';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { AIMING } from '../device/gavro-runs';
 import { isInReach, type Point } from '../device/motion';
-import { assertInLan, checkIdle, refuse } from '../device/order-checks';
+import { checkIdle, refuse } from '../device/order-checks';
 import { headOf, workheadOf } from '../heads';
 import { stageOfWorkState } from '../states';
 

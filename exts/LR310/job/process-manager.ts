@@ -1,6 +1,8 @@
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { DeliveryProcessManager } from '@/ext-framework/processing/process-manager/delivery-process-manager';
 import type { Lr310Ext } from '../device/lr310-ext';
+import { toFlag } from '../device/settings';
 
 /** A job as the native screens follow and command it. */
 export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
@@ -16,6 +18,9 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
     const { lr310Ext: ext } = this;
     // Its user may have taken the key out since the upload, to keep the machine from it.
     if (ext.addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
+    // With the check of its lid switched off it would burn on below an open one, with a hand there.
+    const isUnchecked = toFlag(ext.deviceInfo.gapCheck) === false && ext.addonStatus.gapStatus !== false;
+    if (isUnchecked && this.ownPause.isOthers) assertInLan(ext);
     await ext.deviceCommandPort.startProcessing(taskId);
   }
   override doEstimatedTime(gcodePath?: string): Promise<number> {

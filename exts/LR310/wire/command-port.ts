@@ -120,7 +120,7 @@ export function createDeviceCommandPort(ext: Lr310Ext) {
       };
       return ext.delivery.start(start, taskId, assertClosed);
     },
-    pauseProcessing: () => ext.delivery.pause(),
+    pauseProcessing: () => ext.processManager.pause(),
     /** Also ends an upload that is on its way. */
     cancelProcessing: () => ext.processManager.cancel(),
     startWalkBorder: (frame: FrameProgram) => command(wire.UPLOAD_WALK_BORDER, frameRequest(frame)),

@@ -66,6 +66,12 @@ export function readDoors({ doors, lid }: Peripherals): DoorStatus {
   return { front: statusOf(FRONT), rear: statusOf(REAR), lid: openOrNot(lid) };
 }
 
+/** Somebody may have his hands in the printer, below its closed lid: a door that isn't told to be shut may be open. */
+export async function isWithinReach(ext: Pick<UvPrinter, 'apis' | 'logError'>): Promise<boolean> {
+  const { doors } = (await readPeripherals(ext)) ?? {};
+  return doors !== null && !doors?.every(({ status }) => readFlag(status) === false);
+}
+
 /** The large plate reaches out of both. */
 export function areDoorsOpen(peripherals: Peripherals): boolean {
   const { front, rear } = readDoors(peripherals);

@@ -5,6 +5,7 @@ import type { InkTank } from '../uv-info';
 import { computeHeadTempStatus, isHeadSleeping } from './heads';
 import { isStillMeasured } from './height-rules';
 import { buildInkGuideSummary, buildInkIssueMessage, firstInkIssueKey } from './ink-messages';
+import { isWithinReach } from './peripherals';
 import { getCurrentPallet, isRollPlateReady } from './plates';
 import { waitForSettledIdle } from './settle';
 import { getInkNotInPlaceMessage, isLidOpen, isWhiteStirCooldownBlocking } from './supplies';
@@ -132,6 +133,23 @@ test.each([
   ext.height.known = { is_detect: true, mode: 4, sta: 0, z_coord: 40, y_position: 0 };
   asked.mockImplementationOnce(answer as never);
   expect(await isStillMeasured(ext)).toBe(false);
+});
+
+test.each([
+  [
+    'shut',
+    [
+      { type: 1, status: 0 },
+      { type: 2, status: false },
+    ],
+    false,
+  ],
+  ['that it does not have', null, false],
+  ['of which it tells nothing', undefined, true],
+  ['of which it tells one', [{ type: 1, status: false }, { type: 2 }], true],
+])('a hand may be in a printer with doors %s: %j', async (_, doors, isSo) => {
+  const { ext } = createFakeUvPrinter({ getPeripheralStatus: () => ({ lid: false, doors }) });
+  expect(await isWithinReach(ext)).toBe(isSo);
 });
 
 test('a printer that does not answer keeps nobody from anything but its waste tank', async () => {

@@ -1,11 +1,14 @@
 import type { Logger } from '@/common/log';
 import { singleFlightByKey } from '@/common/timing';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { settleCopies } from '@/ext-framework/processing/delivery/roads';
+import { OwnPause } from '@/ext-framework/processing/process-manager/own-pause';
 import type { LastWord } from '../../printer-core/last-word';
 import type { TaskCommands } from '../../printer-core/print-job';
 import { UnconfirmedPrints } from '../../printer-core/unconfirmed-prints';
+import { isWithinReach } from '../checks/peripherals';
 import { START_CODE_HEAD_TEMP_HIGH } from '../checks/precheck-failure';
 import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { isLidOpen } from '../checks/supplies';
@@ -24,6 +27,7 @@ const pausedStages: readonly unknown[] = ['PAUSE_PROCESS', 'DRYING_PROCESS'];
 export class JobControl implements TaskCommands {
   private readonly unconfirmed: UnconfirmedPrints;
   private readonly isOtherPlate: (taskId: string) => boolean;
+  private readonly ownPause: OwnPause;
 
   constructor(
     private readonly ext: PrintingPrinter,
@@ -31,6 +35,7 @@ export class JobControl implements TaskCommands {
     private readonly lastWord: LastWord,
   ) {
     this.isOtherPlate = watchPrintedPlate(ext);
+    this.ownPause = new OwnPause(ext);
     this.unconfirmed = new UnconfirmedPrints(ext, () => ext.deviceInfo.taskId ?? '', {
       pause: (taskId) => pausePrint(ext, taskId),
       cancel: (taskId) => this.cancel(taskId),
@@ -81,7 +86,7 @@ export class JobControl implements TaskCommands {
       return;
     }
     this.assertCurrent(task);
-    await send(() => pausePrint(this.ext, taskId));
+    await this.ownPause.hold(() => send(() => pausePrint(this.ext, taskId)));
   }
 
   /** Hot heads would pause it again at once. */
@@ -96,6 +101,13 @@ export class JobControl implements TaskCommands {
     await this.resume(taskId, send);
   }
 
+  /** The doors stand open for the large plate, and nobody is hindered from reaching in. */
+  private async assertOutOfReach(): Promise<void> {
+    const { ext } = this;
+    if (!this.ownPause.isOthers || !isCloudOnlyLink(ext) || !(await isWithinReach(ext))) return;
+    raiseCommonError({ ...CommonError.CLOUD_ONLY, msg: ext.formatMsg('kt190_editor_process_error_1') });
+  }
+
   /** Whoever has paused it, the head only moves below a closed lid. */
   async resume(taskId: string, send = this.lastWord.beginStart()): Promise<void> {
     await settleCopies(this.ext, { isPatient: true });
@@ -107,6 +119,7 @@ export class JobControl implements TaskCommands {
     if (!task) return raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'there is no print to start' });
     this.assertCurrent(task);
     if (await isLidOpen(this.ext)) this.refuse(this.ext.formatMsg('device.pv220.close_lid_to_process'));
+    await this.assertOutOfReach();
     if (this.isOtherPlate(taskId))
       this.refuse(this.ext.formatMsg('device.pv220.plate_validation_failed_tip'));
     // The queue may tell it in a word that the app doesn't know.

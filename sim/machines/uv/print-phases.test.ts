@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { loseWork } from '../join-extension';
+import { leaveLan, loseWork } from '../join-extension';
 import { MachineRefusal } from '../request';
 import { preparePrints } from './prepared-print';
 import { after, startTestPrinter } from './test-printer';
@@ -243,6 +243,25 @@ test.each([
   expect(await states()).toHaveLength(Number(wakes));
   turn({ asleep: false });
   await vi.waitFor(() => expect(machine.ways.phase!()).not.toBe('initial'));
+});
+
+test('with an open door a print goes on from afar only where this app has paused it: a hand may be in there', async () => {
+  const { ext, state } = await connectPaused();
+  const { processManager } = ext;
+  turn({ frontDoorOpen: true });
+  leaveLan(ext, machine);
+  await processManager.continueProcess();
+  await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
+  const atPrinter = { params: { action: 'PAUSE' } } as never;
+  await machine.ways.calls!.new!['POST /project/device/control']!(machine, atPrinter);
+  await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
+  // Changes nothing.
+  await processManager.pause().catch(() => undefined);
+  await expect(processManager.continueProcess()).rejects.toMatchObject({ code: 'COMMON_CLOUD_ONLY' });
+  expect(await states()).toEqual(['PAUSED']);
+  turn({ frontDoorOpen: false });
+  await processManager.continueProcess();
+  expect(await states()).toEqual(['PRINTING']);
 });
 
 test('a paused print goes on though the printer has gone to sleep meanwhile', async () => {
