@@ -273,6 +273,8 @@ test.each(['behind', 'ahead of'])('so does one whose app is closed %s its answer
 test('so does one behind which the printer has refused to go on to the next start of the app', async () => {
   const ext = await startApp('PV210');
   await print(ext);
+  // The printer begins before it has told its queue.
+  await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(1));
   const [{ id }] = ext.taskController.deviceTasks as [{ id: string }];
   restBetweenSteps('P_IDLE', 6000, refuse);
   machine.ways.calls!.new!['GET /task/start'] = refuse;
