@@ -1,6 +1,6 @@
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing, ProcessingParams } from '@/ext-framework/contract/project-data';
-import { dropParts, idsWithOwnParts } from './component-parts';
+import { dropParts } from './component-parts';
 import {
   type MaterialTypeChoice,
   saveParam,
@@ -72,8 +72,7 @@ function displaysFor(records: ProjectRecords, key: string): ReadonlySet<string> 
   const typeHas = ({ processingType }: DisplayProcessing) => key in (defaults[processingType] ?? {});
   const has = (display: DisplayProcessing) =>
     typeHas(display) || key in valuesInEffect(display.data[display.processingType]);
-  const ids = idsWithOwnParts(records.elements, records.record().displays);
-  const selected = ids.map((id) => ({ id, display: records.display(id) }));
+  const selected = records.selectedIds.map((id) => ({ id, display: records.display(id) }));
   const isOfSome = selected.some(({ display }) => typeHas(display));
   return new Set(selected.filter(({ display }) => !isOfSome || has(display)).map(({ id }) => id));
 }
@@ -87,7 +86,7 @@ export function setProcessDataValues(records: ProjectRecords, key: string, value
   const { displays } = records.record();
   const isType = TYPE_KEYS.includes(key);
   if (isType) for (const element of elements) dropParts(displays, element);
-  for (const id of isType ? elements.map((element) => element.id) : idsWithOwnParts(elements, displays)) {
+  for (const id of isType ? elements.map((element) => element.id) : records.selectedIds) {
     const config = editDisplay(records, id, key, value, meant.has(id));
     if (config) configs.push(config);
     if (SPEED_KEYS.includes(key)) limitSpeed(records, formValues, records.display(id));

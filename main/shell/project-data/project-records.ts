@@ -4,7 +4,7 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
-import { isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
+import { idsWithOwnParts, isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -84,6 +84,11 @@ export class ProjectRecords extends EventEmitter {
       const record = known[display.id] ?? fresh ?? this.setDefaultDisplayData(this.currentId, display);
       this.parts.keep(known, display.id, record);
     }
+  }
+
+  /** What the parameter form is for: the selected displays, and what has a record of its own in them. */
+  get selectedIds(): string[] {
+    return idsWithOwnParts(this.selection, this.record().displays);
   }
 
   setCanvas(canvasId: string): void {

@@ -2,7 +2,6 @@ import { isSameData } from '@/common/plain-data';
 import { BitmapMode } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { ProcessingParams, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
-import { idsWithOwnParts } from './component-parts';
 import { valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { imageTypeOf } from './recommendation';
@@ -21,8 +20,7 @@ export function assignProcessDataValues(
 
 /** What the parameter form shows for the selected displays. */
 export function getProcessDataValues(records: ProjectRecords): ProcessingParams {
-  const ids = idsWithOwnParts(records.elements, records.record().displays);
-  const [first = {}, ...others] = ids.map((id) => {
+  const [first = {}, ...others] = records.selectedIds.map((id) => {
     const { processIgnore, processingType, data } = records.display(id);
     const entry = data[processingType];
     const { materialType = '', planType = '' } = entry ?? {};
@@ -40,8 +38,7 @@ export function getSaveParamValues(records: ProjectRecords): ProcessingParams {
 }
 
 export function getCurrentElementsProcessing(records: ProjectRecords): ProcessingType[] {
-  const ids = idsWithOwnParts(records.elements, records.record().displays);
-  const types = ids.map((id) => records.display(id).processingType);
+  const types = records.selectedIds.map((id) => records.display(id).processingType);
   return [...new Set(types.filter(Boolean))];
 }
 
