@@ -98,6 +98,32 @@ test.each([
   expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
 });
 
+test.each(['LR320SIM0001', 'LR320SIM0002'])(
+  'a job with heights of its own does not lead the head of %s into material that was measured far above them',
+  async (sn) => {
+    const machine = machines.machineOf(sn);
+    const { ext } = createLaserOnPhone(SabloMaxExt as never);
+    const part = await joinLaser(ext, machine);
+    onTestFinished(async () => {
+      part();
+      machine.setSwitches({ materialThickness: 0 } as never);
+      await vi.waitFor(() => expect(machine.connections).toBe(0));
+    });
+    const isTaken = async (...heights: number[]) => {
+      const elementsData = heights.flatMap((height) => designAt(height).elementsData);
+      ext.programs.prepared = { folder: 'job/', design: designAt(undefined, { elementsData }) };
+      return (await checkUpload(ext)).canUpload;
+    };
+    machine.setSwitches({ materialThickness: 20 } as never);
+    await ext.autoFocus();
+    expect(await isTaken(3)).toBe(false);
+    expect(await isTaken(3, 20)).toBe(true);
+    // The user may know better.
+    await ext.handFocus(3);
+    expect(await isTaken(3)).toBe(true);
+  },
+);
+
 test('a head that another phone has moved unheard is not shown where it was', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   const { ext } = createLaserOnPhone(SabloMaxExt as never);

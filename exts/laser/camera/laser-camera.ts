@@ -49,6 +49,7 @@ export class LaserCamera extends BedPhotos {
         if (isStopped()) throw new Error(STOPPED);
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
         const thickness = await this.inTurn(() => this.measureThickness(run));
+        ext.jobHeight.noteMeasured(thickness);
         ext.updateDeviceInfo({ thickness: Math.round(thickness * 10) / 10 });
         if (showsMessage) ext.control.tellMeasured('t7k_app.automatic_measurement_success');
         return thickness;

@@ -28,6 +28,8 @@ export class JobHeight {
   private othersStart?: Promise<number | undefined>;
   /** It has begun where the last job was broken off. */
   private isBegunThere = false;
+  /** How thick the material is that the camera has focused on, in mm. */
+  private measured = 0;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
     ext.on('WORK_PREPARED', ({ info } = {}) => {
@@ -35,6 +37,7 @@ export class JobHeight {
     });
     ext.on('disconnect', () => {
       this.othersStart = undefined;
+      this.measured = 0;
     });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
@@ -45,6 +48,8 @@ export class JobHeight {
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
       this.othersStart = undefined;
+      // The next piece may be another one.
+      this.measured = 0;
       if (!this.last?.isLevelled && !this.isBegunThere) this.last = undefined;
     });
   }
@@ -69,7 +74,13 @@ export class JobHeight {
 
   /** Wherever the user has focused since is right. */
   noteFocus(): void {
-    if (!this.ext.isInProcessing) this.last = this.othersStart = undefined;
+    if (this.ext.isInProcessing) return;
+    this.last = this.othersStart = undefined;
+    this.measured = 0;
+  }
+
+  noteMeasured(thickness: number): void {
+    this.measured = thickness;
   }
 
   /**
@@ -141,8 +152,11 @@ export class JobHeight {
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
     const { config, deviceInfo } = this.ext;
     const { descent = 0 } = design;
+    const levels = this.levelsOf(design);
+    // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
+    if (levels.length > 0) return Math.max(...levels) < this.measured;
     const othersStart = (await this.othersStart) ?? 0;
-    if (this.levelsOf(design).length > 0 || !(descent || this.last || othersStart)) return false;
+    if (!(descent || this.last || othersStart)) return false;
     const z = await this.readHeight();
     const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
     if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
