@@ -322,6 +322,20 @@ it('a photo is corrected by the calibration that its camera has now, also when o
   expect(corrected).toEqual(['{"camera":"new"}']);
 });
 
+it('who turns to another laser sees its bed below the design, not that of the one he left', async () => {
+  vi.useFakeTimers();
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const photograph = vi.spyOn(ext.camera, 'setBackGroundImg').mockResolvedValue(undefined);
+  ext.connected = true;
+  void ext.onActive();
+  // The host takes the other one's photo away.
+  Object.assign(ext.appContext, { isBackgroundDisplay: false });
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.useRealTimers();
+  expect(photograph).toHaveBeenCalledOnce();
+});
+
 it('what was wrong with a machine that was off for a moment keeps no job from it once it is mended', async () => {
   const alarm = [{ level: 'error', module: 'MOTOR_DRIVER', type: 'ELEMENT_ABNORMAL' }];
   const ext = createFakeLaser(SabloMaxExt, { apis: { getError: () => ({ alarm }) } });

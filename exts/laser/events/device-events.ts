@@ -1,4 +1,5 @@
 import { formatTime } from '@/common/local-time';
+import { startLimit } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
@@ -17,6 +18,8 @@ const BACKDROP_MS = 1000;
 
 /** What a laser does when it connects, leaves, changes its mode or raises an alarm. */
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
+  private endRenewal?: () => void;
+
   /** Runs anew on every connection. Only the questions that are waited for can fail it. */
   override async onConnected(): Promise<void> {
     const { ext } = this;
@@ -46,7 +49,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (isInterrupted === undefined) void ext.powerFailure.askAnew();
     await this.lightBed();
     void checkFlameAlarm(ext);
-    setTimeout(() => this.renewBackdrop(), BACKDROP_MS);
+    this.renewBackdropSoon();
   }
 
   private async trackStatistics(): Promise<void> {
@@ -63,11 +66,17 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await light().catch((error) => this.logger.error('the bed is not lit', error));
   }
 
+  /** By then the host has taken another machine's photo away. */
+  private renewBackdropSoon(wasShown = false): void {
+    this.endRenewal?.();
+    this.endRenewal = startLimit(BACKDROP_MS, () => this.renewBackdrop(wasShown));
+  }
+
   /** What lies on the bed may have changed while nobody was connected. */
-  private renewBackdrop(): void {
+  private renewBackdrop(wasShown: boolean): void {
     const { ext } = this;
     const { isBackgroundDisplay, instanceId } = ext.appContext;
-    if (!ext.connected || !isBackgroundDisplay || instanceId !== ext.instanceId) return;
+    if (!ext.connected || !(wasShown || isBackgroundDisplay) || instanceId !== ext.instanceId) return;
     ext.camera
       .setBackGroundImg()
       .catch((error) => this.logger.error('autoFocus setBackGroundImg error', error));
@@ -79,6 +88,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     ext.appContext.canvasSelectedChanged = () => {
       ext.canvasSelectedChangedFunc().catch((error) => this.logger.error('walkBorderInRealTime', error));
     };
+    if (ext.connected) this.renewBackdropSoon(ext.appContext.isBackgroundDisplay);
     await super.onActive();
   }
 

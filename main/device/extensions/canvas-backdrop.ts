@@ -1,3 +1,4 @@
+import { matchInstanceId } from '@/common/instance-id';
 import { isRecord } from '@/common/records';
 import type { BackdropImage } from '@/ext-framework/contract/app-context';
 import type { Ext } from '@/ext-framework/contract/ext';
@@ -5,16 +6,27 @@ import { appManager } from '@/main/shell/app/app-manager';
 import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import { editorService } from './canvas-editor';
 
+/** The device whose photo lies under the canvas. */
+let photographed = '';
+
 /** Lays a picture under the canvas, where the device's work area is. */
 export function showBackdrop(image: BackdropImage, ext: Ext): void {
   const { img, targetWidth, targetHeight } = isRecord(image) ? image : { img: image };
   if (!img) return;
+  photographed = ext.instanceId;
   const option = placementFor(ext, targetWidth, targetHeight);
   const { setBackgroundStatus } = (appManager.appContext ?? {}) as {
     setBackgroundStatus?(status: object): void;
   };
   if (setBackgroundStatus) setBackgroundStatus({ showBackground: true, option, img });
   else editorService().updateCanvasBackdrop(option, img);
+}
+
+/** Belongs where a device becomes the current one: designs would be placed by what lies in another one. */
+export function removeBackdropOfOthers(instanceId: string): void {
+  if (!photographed || matchInstanceId(photographed, instanceId)) return;
+  photographed = '';
+  editorService().cleanCanvasBackdrop();
 }
 
 function placementFor(ext: Ext, targetWidth?: number, targetHeight?: number): object {

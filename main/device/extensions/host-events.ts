@@ -3,6 +3,7 @@ import { matchInstanceId } from '@/common/instance-id';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { ExtMessage } from '@/ext-framework/contract/ext-messages';
 import type { DeviceData } from '../manager/current-device';
+import { removeBackdropOfOthers } from './canvas-backdrop';
 import { editorService } from './canvas-editor';
 
 /** What the host does with the news of its extensions. */
@@ -60,7 +61,11 @@ export function subscribeHost(ext: Ext, listener: ExtListener): void {
     if (isTold) listener.distributeExtensionMessage(message);
   };
   ext.on('EXTENSION_MESSAGE', tell);
-  watch(isCurrent, () => isCurrent() && [...held.values()].forEach(tell));
+  watch(isCurrent, () => {
+    if (!isCurrent()) return;
+    removeBackdropOfOthers(ext.instanceId);
+    [...held.values()].forEach(tell);
+  });
   // What a connection has asked for ends with it.
   ext.on('disconnect', () => {
     for (const eventType of [...held.keys()]) if (eventType !== HEAD_HEIGHT) held.delete(eventType);
