@@ -1,5 +1,4 @@
-import { nozzleLines } from '@/exts/PV220/charts/chart-lines';
-import { packLines } from '@/exts/PV220/charts/charts';
+import { drawChart, needleBreakChart } from '@/exts/PV220/charts/charts';
 import { UvSku } from '@/exts/PV220/model/hardware';
 import { NozzlePlate, nozzleAssetZipName } from '@/exts/PV220/model/nozzle-assets';
 import { APP_FOLDER, type PhoneFiles } from './files';
@@ -16,7 +15,7 @@ export async function writeNozzlePatterns(files: PhoneFiles): Promise<void> {
   for (const [folder, isGratingless] of Object.entries(folders)) {
     for (const name of names) {
       const [, head = ''] = /-(\w+)\.zip$/.exec(name) ?? [];
-      const pattern = packLines(nozzleLines(head as 'uv1'), isGratingless);
+      const pattern = drawChart(needleBreakChart(head as 'uv1', 1), { isGratingless });
       await files.write(`${APP_FOLDER}/${folder}/${name}`, new Uint8Array(await pattern.arrayBuffer()));
     }
   }

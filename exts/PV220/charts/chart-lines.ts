@@ -21,14 +21,15 @@ const inksOf: Readonly<Record<ChartHead, readonly Ink[]>> = {
 };
 const STAIRS = 16;
 const STAIR = { width: 4, height: 1.5 };
-const BLOCK_HEIGHT = 40;
+const ROW_HEIGHT = 30;
 
-/** A staircase for each ink, in which a blocked nozzle leaves a gap. */
-export function nozzleLines(head: ChartHead, position = 1): ChartLine[] {
+/** A staircase for each ink, in which a blocked nozzle leaves a gap. The lines of another head or try would fill it. */
+export function nozzleLines(head: ChartHead, position: number): ChartLine[] {
+  const row = 2 * (position - 1) + Number(head !== 'uv1');
   return inksOf[head].flatMap((ink, column) =>
     range(STAIRS).map((stair) => ({
       x: 10 + column * 50 + (stair % 8) * STAIR.width,
-      y: (position - 1) * BLOCK_HEIGHT + 5 + stair * STAIR.height,
+      y: row * ROW_HEIGHT + 5 + stair * STAIR.height,
       width: STAIR.width,
       height: THIN,
       ink,

@@ -33,26 +33,27 @@ export const isChart = (name: string): boolean => Object.hasOwn(charts, name);
 
 /** Without a grating the printer finds its places by its motor's steps. */
 export function drawChart(name: string, { isGratingless = false } = {}): Blob {
-  return packLines(charts[name]!(), isGratingless);
+  return packLines(charts[name]!(), isGratingless, name.startsWith('dtg'));
 }
 
-/** By its layer the printer knows which head has an ink. The process colours share one. */
+/** By its layer the printer knows which UV head has an ink. The process colours share one. */
 const layerOf = (ink: Ink): string => (/^[CMYK]$/.test(ink) ? 'C' : ink);
 
 /** The printer's own form of a print: each line is one pixel of ink, as large as the line. */
-export function packLines(lines: readonly ChartLine[], isGratingless: boolean): Blob {
+function packLines(lines: readonly ChartLine[], isGratingless: boolean, isForGarments: boolean): Blob {
   const used = [...new Set(lines.map(({ ink }) => ink))];
   const elements = lines.map(({ ink, ...printPos }) => ({
     printPos,
     layerInkTypes: [layerOf(ink)],
     reliefPara: { imgName: `${ink}.png` },
   }));
+  // A garment head has the colours of the first one: only the mode says which of them prints.
   const order = {
     version: '1.0.0',
-    processingMode: 'UV_PRINT',
+    processingMode: isForGarments ? 'DTF_PRINT' : 'UV_PRINT',
     rasterMode: !isGratingless,
     public: { taskType: 'CALIBRATION', onlyWorkDes: false },
-    uv: { elements },
+    [isForGarments ? 'dtf' : 'uv']: { elements },
   };
   const archive = zipSync({
     [uvFiles.prnParam]: strToU8(JSON.stringify(order)),

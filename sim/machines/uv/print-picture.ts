@@ -16,7 +16,7 @@ interface PrintedElement {
 export interface PrintOrder {
   public?: { continuePassNumber?: number; onlyWorkDes?: boolean; zValue?: number };
   uv?: { elements?: PrintedElement[] };
-  dtf?: { imgName?: string; canvasWidth?: number; canvasHeight?: number };
+  dtf?: { imgName?: string; canvasWidth?: number; canvasHeight?: number; elements?: PrintedElement[] };
 }
 
 export function readPrintOrder(archive: Unzipped): PrintOrder | undefined {
@@ -38,9 +38,9 @@ function layersOf(archive: Unzipped, { output_name = '', imgName = '' }: Printed
 /** All pictures of a job where they are printed, one layer on the other. Nothing for a job without any. */
 export function drawPrint(archive: Unzipped, { uv, dtf }: PrintOrder): string | undefined {
   const whole = { x: 0, y: 0, width: dtf?.canvasWidth ?? 0, height: dtf?.canvasHeight ?? 0 };
-  const parts = dtf
+  const parts = dtf?.imgName
     ? [{ place: whole, names: layersOf(archive, dtf) }]
-    : (uv?.elements ?? []).map(({ printPos, reliefPara }) => ({
+    : ((uv ?? dtf)?.elements ?? []).map(({ printPos, reliefPara }) => ({
         place: printPos ?? whole,
         names: layersOf(archive, reliefPara),
       }));
