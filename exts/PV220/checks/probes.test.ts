@@ -33,11 +33,25 @@ test('faulty inks are told by their road and their colour', () => {
   );
 });
 
-test('only cartridges that the printer calls missing keep the heads from being cared for', async () => {
+test('only cartridges that the printer calls missing count as such when heads are cared for', async () => {
   const { ext } = createFakeUvPrinter({ getInkTank: () => ({ inkRoad1: [{ exist: false }], inkRoad2: [] }) });
   const message = 'device.pv220.ink_road_1：device.pv220.cyan device.pv220.ink_not_in_place';
   expect(await getInkNotInPlaceMessage(ext, { head: 0 })).toBe(message);
   expect(await getInkNotInPlaceMessage(ext, { head: 2 })).toBeUndefined();
+});
+
+const wrong = (color: string) => `device.pv220.${color} device.pv220.status_ink_mismatch`;
+
+test.each<[string, InkTank[], string | undefined]>([
+  ['its own inks', tanks('CMYKS', 'D'), undefined],
+  ['two in exchanged places', tanks('YMCKS', 'D'), `${wrong('cyan')}、${wrong('yellow')}`],
+  ['one for UV prints', tanks('CMYKS', 'D', { 3: { inkType: 'U' } }), wrong('black')],
+  ['one that does not tell its ink', tanks('CMYKS', 'D', { 0: { color: '' } }), undefined],
+])('no wrong ink is drawn into a garment head: %s', async (_, inkRoad2, faults) => {
+  const { ext } = createFakeUvPrinter({ getInkTank: () => ({ inkRoad2 }) });
+  ext.updateDeviceInfo({ sku: 3 });
+  const message = faults && `device.pv220.ink_road_2：${faults}`;
+  expect(await getInkNotInPlaceMessage(ext, { head: 2 })).toBe(message);
 });
 
 test('the plate is asked for only when it is not known', async () => {

@@ -4,7 +4,14 @@ import type { HeadSelector } from '../model/hardware';
 import type { InkTank } from '../uv-info';
 import type { UvPrinter } from '../uv-printer';
 import { isSwitchedOff } from './developer-switches';
-import { expectedInkSlots, type InkRoad, inkColorKey, inkRoadsForMode, roadsOfHead } from './ink-slots';
+import {
+  expectedInkSlots,
+  type InkRoad,
+  inkColorKey,
+  inkRoadsForMode,
+  inkSlotIssue,
+  roadsOfHead,
+} from './ink-slots';
 import { type LidPrinter, updateLid } from './peripherals';
 import { currentPrintMode } from './plates';
 
@@ -25,24 +32,37 @@ export async function readInkSupply(ext: UvPrinter): Promise<InkSupply> {
   }
 }
 
-/** The cartridges that the printer itself says are missing; what it doesn't name is not judged here. */
-function absentInks(supply: InkSupply, road: InkRoad, sku: unknown): string[] {
+/** The places for cartridges on a road, with what lies in them. */
+function placesOf(supply: InkSupply, road: InkRoad, sku: unknown) {
   const tanks = (road === 1 ? supply.inkRoad1 : supply.inkRoad2) ?? [];
-  const { slots } = expectedInkSlots(road, sku);
-  return slots.filter(({ at }) => tanks[at]?.exist === false).map(({ color }) => color);
+  const { slots, type } = expectedInkSlots(road, sku);
+  return slots.map(({ at, color }) => ({ tank: tanks[at], color, type }));
 }
 
+type Place = ReturnType<typeof placesOf>[number];
+
+/** Only if the printer itself says so; what it doesn't name is not judged here. */
+const isAbsent = ({ tank }: Place) => tank?.exist === false;
+
+/** The same for its ink, which would spoil the head and its hoses. */
+const isOtherInk = ({ tank, color, type }: Place) =>
+  Boolean(tank?.color) &&
+  inkSlotIssue(tank, color, type) === 'mismatch' &&
+  !isSwitchedOff('IGNORE_DETECT_INK');
+
+/** What keeps the heads from being filled and cleaned: a cartridge that is missing, or in the place of another. */
 export async function getInkNotInPlaceMessage(
   ext: UvPrinter,
   { head }: { head: HeadSelector },
 ): Promise<string | undefined> {
   const supply = await readInkSupply(ext);
   const { formatMsg: t, deviceInfo } = ext;
+  const { sku } = deviceInfo;
   const lines = roadsOfHead(head).flatMap((road) => {
-    const absent = absentInks(supply, road, deviceInfo.sku);
-    const entries = absent.map(
-      (color) => `${t(inkColorKey(color, road, deviceInfo.sku))} ${t('device.pv220.ink_not_in_place')}`,
-    );
+    const entries = placesOf(supply, road, sku).flatMap((place) => {
+      const fault = isAbsent(place) ? 'ink_not_in_place' : isOtherInk(place) && 'status_ink_mismatch';
+      return fault ? [`${t(inkColorKey(place.color, road, sku))} ${t(`device.pv220.${fault}`)}`] : [];
+    });
     return entries.length ? [`${t(`device.pv220.ink_road_${road}`)}：${entries.join('、')}`] : [];
   });
   return lines.join('\n') || undefined;
@@ -53,7 +73,7 @@ export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<bool
   const supply = await readInkSupply(ext);
   const { sku } = ext.deviceInfo;
   const mode = currentPrintMode(ext);
-  const road = inkRoadsForMode(mode, sku).find((each) => absentInks(supply, each, sku).length);
+  const road = inkRoadsForMode(mode, sku).find((each) => placesOf(supply, each, sku).some(isAbsent));
   if (road) ext.logInfo('[pv220][check] isScanBlockedByInkNotInPlace blocked', { road, mode, sku });
   return road !== undefined;
 }
