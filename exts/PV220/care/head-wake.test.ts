@@ -42,3 +42,15 @@ test('behind a head that takes more than its three minutes to fall asleep the ot
   await vi.advanceTimersByTimeAsync(0);
   expect([await result, roadsOf(orders)]).toEqual([{ success: true }, [1, 2]]);
 });
+
+test.each([
+  [1, true],
+  [0, false],
+])('no head is put to sleep without its liquid, where it would dry: %i', async (head, success) => {
+  const moisturizing = [{}, { exist: true, level: 2 }];
+  const { ext, orders } = createMovingPrinter({ maintenanceTank: () => ({ moisturizing }) });
+  const result = new HeadWakeService(ext).run({ head: head as 0, switchStatus: 1 });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await result).toEqual(success ? { success } : { success, reason: 'device.pv220.5129.content' });
+  expect(roadsOf(orders)).toEqual(success ? [1] : []);
+});

@@ -1,7 +1,7 @@
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
-import { findWasteFault, getInkNotInPlaceMessage, isLidOpen } from '../checks/supplies';
+import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -10,6 +10,7 @@ import type { UvPrinter } from '../uv-printer';
 import { CLEANING, careAndMove } from './clean-service';
 import { formatFailureReason } from './failure-reason';
 import { type HeadNumber, headsOf } from './guide-heads';
+import { missingLiquid } from './moisturizing-liquid';
 
 export interface HeadWakeRequest {
   head: HeadSelector;
@@ -57,9 +58,9 @@ export class HeadWakeService {
     { signal }: MachineRun,
   ): Promise<HeadWakeResult> {
     const { ext } = this;
-    const refusal = await this.findRefusal(head, switchStatus);
-    if (refusal) return this.fail(refusal);
     const roads = headsOf(ext.deviceInfo.sku).filter((road) => !head || road === head);
+    const refusal = await this.findRefusal(head, roads, switchStatus);
+    if (refusal) return this.fail(refusal);
     ext.logInfo(`${TAG} start`, { head, roads, switchStatus });
     try {
       if (!roads.length) throw new Error('the printer has no such head');
@@ -76,11 +77,14 @@ export class HeadWakeService {
   /** In a key or, for the ink, in a text. */
   private async findRefusal(
     head: HeadSelector,
+    roads: readonly HeadNumber[],
     switchStatus: MoisturizingSwitch,
   ): Promise<string | undefined> {
     const { ext } = this;
     if (await isLidOpen(ext)) return 'device.pv220.close_lid_to_process';
-    if (switchStatus === MoisturizingSwitch.SLEEP) return undefined;
+    if (switchStatus === MoisturizingSwitch.SLEEP) {
+      return missingLiquid((await readMaintenanceTanks(ext)).moisturizing, roads);
+    }
     return (await findWasteFault(ext)) ?? getInkNotInPlaceMessage(ext, { head });
   }
 

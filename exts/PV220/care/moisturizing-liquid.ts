@@ -22,3 +22,15 @@ export function moisturizingFault(
   }
   return undefined;
 }
+
+/** The same for heads that are to sleep in it. What is left of it will do, and so does a printer that tells nothing. */
+export function missingLiquid(
+  tanks: readonly (PlainRecord | undefined)[] | undefined,
+  heads: readonly HeadNumber[],
+): string | undefined {
+  const dry = heads.find((head) => {
+    const { exist, level } = tanks?.[head - 1] ?? {};
+    return exist === false || level === EMPTY;
+  });
+  return dry && keys[dry].missing;
+}

@@ -1,4 +1,4 @@
-import { UvSku } from '../model/hardware';
+import { HeadState, UvSku } from '../model/hardware';
 import { type CheckedPrinter, headTypeOf, PRECHECK_TAG, printInfoOf } from './checked-printer';
 import { isSwitchedOff } from './developer-switches';
 import {
@@ -15,7 +15,6 @@ import { currentPrintMode } from './plates';
 
 /** A head that prints without a break for longer is put to sleep meanwhile. */
 const SLEEP_SWITCH_DEFAULT_SECONDS = 14_400;
-const ABNORMAL = 0;
 
 /** The user goes on all the same: counts for one start. */
 function takeOnce(ext: CheckedPrinter, flag: string): boolean {
@@ -33,7 +32,7 @@ export async function findAbnormalHead(ext: CheckedPrinter): Promise<string | un
   const roads = ext.deviceInfo.sku === UvSku.SINGLE_UV ? [1] : [1, 2];
   const name = roads.find((road) => {
     const head = heads.find(({ ink_road }) => ink_road === road);
-    return head?.exit_state === true && head.work_state === ABNORMAL;
+    return head?.exit_state === true && head.work_state === HeadState.ABNORMAL;
   });
   const key = 'device.pv220.printhead_abnormal_wake';
   return name ? ext.formatMsg(key, { name }) || key : undefined;

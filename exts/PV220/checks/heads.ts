@@ -1,6 +1,6 @@
 import { isRecord } from '@/common/records';
 import { askTwice } from '@/common/timing';
-import { type HeadSelector, UvSku } from '../model/hardware';
+import { type HeadSelector, HeadState, UvSku } from '../model/hardware';
 import {
   HEAD_TEMP_HIGH_DEFAULT,
   HEAD_TEMP_LOW_DTG,
@@ -17,7 +17,6 @@ import { roadsOfHead } from './ink-slots';
 import { currentPrintMode } from './plates';
 
 const TAG = '[PV220Heating]';
-const ASLEEP = 2;
 
 /** What it tells of its heads now, else what it has told last. They may have cooled since: it is asked twice. */
 export async function readPrinterHeadParams(ext: UvPrinter): Promise<PrintHead[]> {
@@ -129,7 +128,7 @@ export async function isHeadSleeping(ext: UvPrinter, head: HeadSelector): Promis
   const params = await readPrinterHeadParams(ext);
   const headIndex = roadsOfHead(head).find((road) => {
     const found = params.find(({ ink_road }) => ink_road === road);
-    return found?.exit_state === true && found.work_state === ASLEEP;
+    return found?.exit_state === true && found.work_state === HeadState.ASLEEP;
   });
   if (!headIndex) return { sleeping: false };
   return { sleeping: true, headIndex, i18nKey: `device.pv220.printhead_${headIndex}_sleeping_wake` };

@@ -1,11 +1,9 @@
-import { UvSku } from '../model/hardware';
+import { HeadState, UvSku } from '../model/hardware';
 import type { PrintHead } from '../uv-info';
 import { inkRoadsForMode } from './ink-slots';
 import type { HeadProtectPlan } from './precheck-notes';
 
 const HEAD_SWITCH_SECONDS = 180;
-const AWAKE = 1;
-const ASLEEP = 2;
 
 /** What a print will be. */
 export interface PlannedPrint {
@@ -37,9 +35,9 @@ export function planHeadProtect(
     heads.some((head) => head.ink_road === road && head.exit_state === true && head.work_state === state);
   const hasGarmentHead = sku === UvSku.DOUBLE_UV_DTG;
   const other = target === 1 ? 2 : 1;
-  const wake = isIn(target, ASLEEP) ? [target] : [];
+  const wake = isIn(target, HeadState.ASLEEP) ? [target] : [];
   const sleep: number[] = [];
-  if ((hasGarmentHead || sku === UvSku.DOUBLE_UV) && isIn(other, AWAKE)) {
+  if ((hasGarmentHead || sku === UvSku.DOUBLE_UV) && isIn(other, HeadState.AWAKE)) {
     const isLong = estimatedSeconds > 0 && estimatedSeconds > thresholdSeconds;
     if (isLong || (hasGarmentHead && other === 2)) sleep.push(other);
     else if (!hasGarmentHead) return undefined;

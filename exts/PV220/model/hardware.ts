@@ -30,6 +30,9 @@ export const CleanKind = {
 } as const;
 export type CleanKind = ValueOf<typeof CleanKind>;
 
+/** As a head tells of itself. */
+export const HeadState = { ABNORMAL: 0, AWAKE: 1, ASLEEP: 2 } as const;
+
 /** A head sleeps in moisturizing liquid. */
 export const MoisturizingSwitch = { SLEEP: 1, WAKE: 2 } as const;
 export type MoisturizingSwitch = ValueOf<typeof MoisturizingSwitch>;

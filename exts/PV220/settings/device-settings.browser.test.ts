@@ -94,6 +94,9 @@ test('the page follows the printer, and says nothing of one out of reach', async
       'Moisturizer · Print head 2': '--',
     }),
   );
+  // One that could neither wake nor fall asleep dries.
+  ext.updateDeviceInfo({ printerHeadParam: [{ ink_road: 1, work_state: 0 }] });
+  await vi.waitFor(() => expect(shown()).toMatchObject({ 'Printhead 1': 'Error' }));
 
   ext.onConnectStatusChange(false, false);
   await vi.waitFor(() =>

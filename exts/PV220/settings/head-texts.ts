@@ -1,5 +1,5 @@
 import type { Translate } from '@/ext-framework/contract/app-context';
-import { UvSku } from '../model/hardware';
+import { HeadState, UvSku } from '../model/hardware';
 import { NO_READING_TEMP } from '../model/open-constants';
 import type { PrintHead } from '../uv-info';
 
@@ -15,13 +15,14 @@ export interface PrintHeadRow {
   value: string;
 }
 
-const WORKING = 1;
 const key = (name: string) => `device.pv220.${name}`;
 
 function stateKey(head: PrintHead | undefined): string {
   if (!head) return key('status_unknown');
   if (head.exit_state === false) return key('not_in_place');
-  return key(head.work_state === WORKING ? 'working' : 'standby');
+  // Nobody would look after a head that is said to sleep.
+  if (head.work_state === HeadState.ABNORMAL) return key('device_state.error');
+  return key(head.work_state === HeadState.AWAKE ? 'working' : 'standby');
 }
 
 /** Both heads, also of a printer that has only one. */
