@@ -71,6 +71,8 @@ const inkWords = ['cyan', 'magenta', 'yellow', 'black', 'varnish', 'white'];
 
 function nameInMessage(group: ConsumableGroup, message: string): string | undefined {
   if (group === 'ink') {
+    // What several models have in that place, such as "Fluorescent Red / DTG Magenta".
+    if (message.includes('/')) return undefined;
     const word = message.toLowerCase().match(new RegExp(`\\b(${inkWords.join('|')})\\b`))?.[1];
     return word && nativeKey(word);
   }
@@ -104,8 +106,10 @@ export function resolveAlarmNameKey(
   sku: unknown,
 ): { nameKey: string; level: 'L1' | 'L2' | 'L3' | 'L4' } {
   const told = nameInMessage(group, message);
-  if (told) return { nameKey: told, level: 'L1' };
   const byCode = group === 'head' ? undefined : nameOfCode(group, code, sku);
+  // Fluorescent yellow and soft white are no yellow and no white: the user would exchange the wrong cartridge.
+  const isHalf = told && byCode !== told && byCode?.endsWith(told.slice(told.lastIndexOf('_')));
+  if (told && !isHalf) return { nameKey: told, level: 'L1' };
   if (byCode) return { nameKey: byCode, level: 'L2' };
   const text = message.trim();
   return text ? { nameKey: text, level: 'L4' } : { nameKey: nativeKey(groupNames[group]), level: 'L3' };

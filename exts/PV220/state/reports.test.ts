@@ -116,6 +116,19 @@ test('the cloud tells all of it at once, and a broken answer changes nothing', (
 
 const alarm = (code: unknown, timestamp = 1, message = '') => ({ timestamp, info: { code, message } });
 
+test.each([
+  [5102, 'UV Yellow ink insufficient', 'yellow'],
+  [5106, 'Fluorescent Yellow ink insufficient', 'fluorescent_yellow'],
+  [5107, 'Fluorescent Red / DTG Magenta ink insufficient', 'fluorescent_red'],
+  [5108, 'white ink insufficient', 'soft_white'],
+])('the alarm %i (%s) names the cartridge that is to be exchanged', (code, message, ink) => {
+  const { ext, push } = createFakeUvPrinter();
+  ext.updateDeviceInfo({ sku: 2 });
+  const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
+  push('ALARM_INFO', [alarm(code, 1, message)]);
+  expect(raised.mock.lastCall?.[0].msg).toBe(`device_pv220_${ink}`);
+});
+
 test('an alarm is shown once for as long as it lasts, and an overheated head is none of them', () => {
   const { ext, push } = createFakeUvPrinter();
   const raised = vi.spyOn(ext, 'onReceiveError').mockReturnValue(undefined);
