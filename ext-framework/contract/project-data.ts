@@ -37,6 +37,8 @@ export interface ProcessingEntry {
   parameter: { customize?: ProcessingParams; official?: ProcessingParams };
   /** A speed that the machine doesn't allow in the mode of the canvas, and what stands in for it. */
   slowed?: { power: unknown; from: number; to: number };
+  /** A material's plan was chosen, but there is none for this machine: defaults stand in for these of its values. */
+  missingPlan?: string[];
 }
 
 /** How one display is processed. */
@@ -47,6 +49,8 @@ export interface DisplayProcessing {
   processingType: ProcessingType;
   processIgnore: boolean;
   processHead?: string;
+  /** Of a component: tells its undo apart, which has to bring back its parts, too. */
+  setBy?: string;
   /** The material, and the model of machine, that its official values are for. */
   plansOf?: string;
   data: Partial<Record<ProcessingType, ProcessingEntry>>;

@@ -4,7 +4,7 @@ import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
 import { fitFill, setProcessingType } from './display-parameters';
-import { dropOfficial, entriesOf, overlay } from './processing-entry';
+import { dropOfficial, entriesOf, overlay, setOfficial } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
 import { defaultProcessingType, imageTypeOf, recommendForEntry, type TypeTable } from './recommendation';
@@ -78,9 +78,8 @@ function adaptToCanvas(
       dropOfficial(entry);
       continue;
     }
-    const official = overlay(table.defaults[key], plan);
     Object.assign(entry, { materialType: MaterialType.OFFICIAL, planType });
-    entry.parameter = { ...entry.parameter, official };
+    setOfficial(entry, overlay(table.defaults[key], plan));
   }
 }
 

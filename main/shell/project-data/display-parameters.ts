@@ -110,6 +110,7 @@ export function setMaterialType(
   const isPlan = isValueOf(PlanType, type);
   if (isPlan) entry.planType = type;
   entry.materialType = isPlan ? MaterialType.OFFICIAL : type;
+  delete entry.missingPlan;
   entry.parameter = { ...entry.parameter, customize: values, ...(isPlan && { official: copyData(values) }) };
   limitSpeed(records, records.formValues(), display);
 }

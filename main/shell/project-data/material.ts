@@ -1,6 +1,8 @@
+import { pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type {
+  DeviceFormValues,
   DisplayProcessing,
   ProcessingEntry,
   ProcessingParams,
@@ -11,6 +13,7 @@ import {
   overlay,
   POWER_RANGE,
   setCustomize,
+  setOfficial,
   valuesInEffect,
 } from './processing-entry';
 import type { ProjectRecords } from './project-records';
@@ -29,11 +32,16 @@ export interface MaterialChoice extends MaterialRecord {
   justUpdateProcessingData?: boolean;
 }
 
+/** Whether the official values on a canvas are for another model of machine. */
+const isForAnother = ({ ext }: ProjectRecords, { plansFor }: DeviceFormValues): boolean =>
+  (plansFor ?? ext.id) !== ext.id;
+
 /** Gives the current canvas a material, whose recommended values win over those in effect. */
 export function setMaterial(records: ProjectRecords, choice: MaterialChoice): void {
   const { justUpdateProcessingData: isUpdate, ...material } = choice;
   const { id, thickness = null, diameter = null, processingData = {} } = material;
   const canvas = records.record();
+  const isForeign = isForAnother(records, canvas.data);
   records.keepMaterial(records.canvasId, id > 0 ? material : undefined);
   canvas.data.plansFor = records.ext.id;
   if (!isUpdate) {
@@ -46,21 +54,21 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
     const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
     display.plansOf = records.plansOf();
     for (const [type, entry] of entriesOf(display)) {
+      returnToPlan(table, type, entry);
       const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
       // A plan may leave the speed open.
       restoreSpeed(entry);
-      const known = overlay(table.defaults[type], valuesInEffect(entry));
       if (!id || !Object.keys(data).length) {
+        leavePlan(table, type, entry, former, isForeign);
         entry.materialType = MaterialType.CUSTOMIZE;
-        setCustomize(entry, known);
-        dropOfficial(entry);
+        setCustomize(entry, overlay(table.defaults[type], valuesInEffect(entry)));
         continue;
       }
       const official = officialValues(table, type, entry, former, data);
       const keepsPlan = isUpdate && planTypesOf(table, type).includes(entry.planType ?? PlanType.OFFICIAL);
       if (!keepsPlan) entry.planType = planType;
       if (!isUpdate) entry.materialType = MaterialType.OFFICIAL;
-      entry.parameter = { ...entry.parameter, official };
+      setOfficial(entry, official);
     }
   }
   if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
@@ -69,8 +77,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
 
 /**
  * The next plan above the values in effect. Where it leaves power and passes open, those of the former plan go all the same:
- * they may be far too strong for this material, machine or laser. Where nobody knows the former plan any more, all official
- * values may be from it.
+ * they may be far too strong for this material, machine or laser.
  */
 function officialValues(
   table: TypeTable,
@@ -79,17 +86,70 @@ function officialValues(
   former: EntryRecommendationOptions,
   next: ProcessingParams,
 ): ProcessingParams {
-  const own = { ...valuesInEffect(entry) };
-  const isOfficial = entry.materialType === MaterialType.OFFICIAL;
-  const plan =
-    isOfficial && !former.processingData ? own : recommendForEntry(table, type, entry, former).data;
+  const names = namesOfPlan(table, type, entry, former);
+  const gone = ['power', 'repeat'].filter((name) => !(name in next) && names.includes(name));
+  return overlay(table.defaults[type], without(valuesInEffect(entry), gone), next);
+}
+
+/** The values in effect that are the former plan's. Where nobody knows it any more, all official ones may be. */
+function namesOfPlan(
+  table: TypeTable,
+  type: ProcessingType,
+  entry: ProcessingEntry,
+  former: EntryRecommendationOptions,
+): string[] {
+  if (entry.missingPlan) return entry.missingPlan;
+  const own = valuesInEffect(entry);
+  const { data: plan } = recommendForEntry(table, type, entry, former);
+  const names = Object.keys(plan);
+  if (entry.materialType === MaterialType.OFFICIAL) return names.length ? names : Object.keys(own);
   // The user may have changed others of its values since.
-  const isOfPlan = (name: string) => name in plan && (isOfficial || plan[name] === own[name]);
-  const gone = ['power', 'repeat'].filter((name) => !(name in next) && isOfPlan(name));
+  return names.filter((name) => plan[name] === own[name]);
+}
+
+function without(values: ProcessingParams, names: readonly string[]): ProcessingParams {
   // Below a power that is told, the lightest grey stays as the user has set it.
-  if (gone.includes('power')) gone.push(POWER_RANGE);
-  for (const name of gone) delete own[name];
-  return overlay(table.defaults[type], own, next);
+  const gone = names.includes('power') ? [...names, POWER_RANGE] : names;
+  return pickFields(
+    values,
+    Object.keys(values).filter((name) => !gone.includes(name)),
+  );
+}
+
+/** The material has none for this machine. By one for another model a strong laser would burn as long as a weak one. */
+function leavePlan(
+  table: TypeTable,
+  type: ProcessingType,
+  entry: ProcessingEntry,
+  former: EntryRecommendationOptions,
+  isForeign: boolean,
+): void {
+  if (entry.materialType === MaterialType.OFFICIAL && (isForeign || entry.missingPlan)) {
+    const names = namesOfPlan(table, type, entry, former);
+    setCustomize(entry, withDefaults(table, type, entry, names));
+    entry.materialType = MaterialType.CUSTOMIZE;
+    entry.missingPlan = names;
+  }
+  dropOfficial(entry);
+}
+
+/** The library may bring the plan late, and what stood in for it on another machine would be wrong for this one. */
+function returnToPlan(table: TypeTable, type: ProcessingType, entry: ProcessingEntry): void {
+  if (!entry.missingPlan || entry.materialType !== MaterialType.CUSTOMIZE) return;
+  restoreSpeed(entry);
+  entry.parameter = { customize: withDefaults(table, type, entry, entry.missingPlan) };
+  entry.materialType = MaterialType.OFFICIAL;
+}
+
+/** A machine without the type has nothing that could take their place. */
+function withDefaults(
+  { defaults }: TypeTable,
+  type: ProcessingType,
+  entry: ProcessingEntry,
+  names: readonly string[],
+): ProcessingParams {
+  const values = valuesInEffect(entry);
+  return overlay(defaults[type], defaults[type] ? without(values, names) : values);
 }
 
 /** In the order of preference. */
@@ -121,22 +181,23 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
     if (!material?.id) continue;
     records.keepMaterial(canvasId, material);
     const { processingData } = material;
-    const { id: model } = records.ext;
-    const isForeign = (canvasData.plansFor ?? model) !== model;
-    canvasData.plansFor = model;
+    const isForeign = isForAnother(records, canvasData);
+    canvasData.plansFor = records.ext.id;
     for (const display of Object.values(displays)) {
       const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
       display.plansOf = records.plansOf(canvasId);
       for (const [type, entry] of entriesOf(display)) {
         if (isForeign) restoreSpeed(entry);
+        returnToPlan(table, type, entry);
         const { data } = recommendForEntry(table, type, entry, { processingData, mode });
         if (Object.keys(data).length) {
-          const official = isForeign
-            ? officialValues(table, type, entry, former, data)
-            : overlay(table.defaults[type], data, entry.parameter?.official);
-          entry.parameter = { ...entry.parameter, official };
+          const official =
+            isForeign || entry.missingPlan
+              ? officialValues(table, type, entry, former, data)
+              : overlay(table.defaults[type], data, entry.parameter?.official);
+          setOfficial(entry, official);
         } else {
-          dropOfficial(entry);
+          leavePlan(table, type, entry, former, isForeign);
         }
       }
     }
@@ -148,21 +209,22 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
 export function renewPlans(records: ProjectRecords, display: DisplayProcessing): void {
   const { plansOf = records.plansOf() } = display;
   display.plansOf = records.plansOf();
-  if (display.plansOf === plansOf) return;
+  const isSame = display.plansOf === plansOf;
   const table = records.typeTable;
   const { processingData } = records.materialOf() ?? {};
-  const { mode } = records.record();
+  const { mode, data: canvasData } = records.record();
   const former = { processingData: records.plans.get(plansOf), mode };
+  const isForeign = plansOf !== '' && !plansOf.endsWith(` ${canvasData.plansFor ?? records.ext.id}`);
   for (const [type, entry] of entriesOf(display)) {
-    if (entry.materialType !== MaterialType.OFFICIAL) continue;
+    returnToPlan(table, type, entry);
+    if (entry.materialType !== MaterialType.OFFICIAL || (isSame && !entry.missingPlan)) continue;
     restoreSpeed(entry);
     const { planType, data } = recommendForEntry(table, type, entry, { processingData, mode });
     if (Object.keys(data).length) {
       entry.planType = planType;
-      const official = officialValues(table, type, entry, former, data);
-      entry.parameter = { ...entry.parameter, official };
+      setOfficial(entry, officialValues(table, type, entry, former, data));
     } else {
-      dropOfficial(entry);
+      leavePlan(table, type, entry, former, isForeign);
     }
   }
 }

@@ -40,12 +40,19 @@ export function setCustomize(entry: ProcessingEntry, values: ProcessingParams): 
   entry.parameter = { ...entry.parameter, customize: values };
 }
 
+/** Those of a plan that the material has. */
+export function setOfficial(entry: ProcessingEntry, values: ProcessingParams): void {
+  entry.parameter = { ...entry.parameter, official: values };
+  delete entry.missingPlan;
+}
+
 /** The recommended values become the user's own, so that one of them can be changed. */
 export function switchToCustomize(entry: ProcessingEntry): ProcessingParams {
   if (entry.materialType !== MaterialType.CUSTOMIZE || !entry.parameter?.customize) {
     setCustomize(entry, copyData(valuesInEffect(entry)));
     entry.materialType = MaterialType.CUSTOMIZE;
   }
+  delete entry.missingPlan;
   return entry.parameter.customize!;
 }
 

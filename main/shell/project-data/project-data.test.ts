@@ -434,6 +434,71 @@ describe('the material', () => {
     expect(entry()).toMatchObject({ materialType: 'official', parameter: { official: { power: 5 } } });
   });
 
+  const withoutPlans = { ...wood, processingData: {} };
+  it.each([
+    ['has none for the present one', () => source.batchUpdateOfficialMaterial([withoutPlans])],
+    ['gives way to another one without any', () => source.setMaterial({ ...withoutPlans, id: 8 })],
+    [
+      'has none for what an undo brings back',
+      () => {
+        const kept = structuredClone(source.display('line'));
+        source.batchUpdateOfficialMaterial([withoutPlans]);
+        source.setDeviceData('line', kept);
+      },
+    ],
+    [
+      'has passed a machine without defaults',
+      () => {
+        DataSourceHolder.update(fakeExt({ id: 'Plain', elementDataValues: () => ({}) }));
+        source.batchUpdateOfficialMaterial([wood]);
+        DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+        source.batchUpdateOfficialMaterial([withoutPlans]);
+      },
+    ],
+  ])('leaves no values for another model of machine behind when it %s', (_, renew) => {
+    source.setMaterial(wood);
+    DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+    renew();
+    const customize = { power: 10, speed: 100 };
+    expect(entry()).toMatchObject({ materialType: 'customize', parameter: { customize } });
+  });
+
+  describe.each([
+    ['late', 'Strong'],
+    ['on the machine of before', 'Fake'],
+  ])('has its plans again %s', (_, id) => {
+    it.each([
+      ['the library brings them', () => source.batchUpdateOfficialMaterial([wood])],
+      ['a page does', () => source.setMaterial({ ...wood, justUpdateProcessingData: true })],
+      [
+        'an undo brings a display back',
+        () => {
+          const kept = structuredClone(source.data.c1!.displays);
+          source.batchUpdateOfficialMaterial([wood]);
+          for (const [id, display] of Object.entries(kept)) source.setDeviceData(id, display);
+        },
+      ],
+    ])('when %s, beside all that is the user’s own', (_, renew) => {
+      source.elements = [line, { ...line, id: 'other' }];
+      source.setProcessParamValues('line', 'repeat', 5);
+      source.setMaterial(wood);
+      DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+      source.batchUpdateOfficialMaterial([withoutPlans]);
+      expect(entry().parameter.customize).toMatchObject({ power: 10, repeat: 5 });
+      source.setProcessParamValues('other', 'power', 70);
+      DataSourceHolder.update(fakeExt({ id }));
+      renew();
+      expect(entry()).toMatchObject({
+        materialType: 'official',
+        parameter: { official: { power: 50, repeat: 5 } },
+      });
+      expect(entry('other')).toMatchObject({
+        materialType: 'customize',
+        parameter: { customize: { power: 70 } },
+      });
+    });
+  });
+
   it.each([
     ['a copy of the project, made for this machine, is opened', 'Strong'],
     ['the project begins afresh', undefined],
