@@ -80,10 +80,25 @@ test('a job is not burnt at another height than was measured since', async () =>
   expect(await send(ext)).toBe('success');
   await ext.job.cancel();
 
-  // The user may know better.
+  // The user may know better, also when the phone's clock has been set back since.
+  const { now } = Date;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
+  onTestFinished(() => void clock.mockRestore());
   ext.dataSource!.setDeviceFormValues('focalLen', 5, true);
   await prepare(ext);
   expect(await send(ext)).toBe('success');
+});
+
+test('a job for thin material is not run again on a thick piece that was measured since, for which another was made', async () => {
+  const { ext, set } = await connect();
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  expect(await sendDesign(ext)).toBe('success');
+  await ext.job.cancel();
+  set({ thickness: 20 });
+  await ext.autoFocus();
+  await prepare(ext);
+  await ext.processing.repeatProcess();
+  expect(await send(ext)).toBe('materialHeight');
 });
 
 test('the next user has to measure his own material', async () => {

@@ -18,6 +18,7 @@ function createPhone(phone = new FakePlatform()) {
       phone.files.set(archive, zipSync(Object.fromEntries(names)));
       return true;
     },
+    deleteDictory: (_: string, path: string) => phone.fs.removeSync(path),
     readBlob: async (path: string) => new Blob([bytes(phone.files.get(local(path))) as BlobPart]),
   };
   return { phone, fileHelper };
@@ -26,8 +27,15 @@ function createPhone(phone = new FakePlatform()) {
 let made = 0;
 const taskOf = (id = '') => ({
   id,
-  gcode: `task/${id && `${id}/`}gcode.txt`,
-  gcodeRootPath: `/data/task/${id && `${id}/`}`,
+  get gcodeRoot() {
+    return `task/${this.id && `${this.id}/`}`;
+  },
+  get gcode() {
+    return `${this.gcodeRoot}gcode.txt`;
+  },
+  get gcodeRootPath() {
+    return `/data/${this.gcodeRoot}`;
+  },
   originalDataPath: '/data/task/originalData',
 });
 
@@ -36,7 +44,9 @@ export function createFennowOnPhone(used?: FakePlatform) {
   const { phone, fileHelper } = createPhone(used);
   let current = taskOf();
   const taskManager = {
-    tempTask: taskOf(),
+    get tempTask() {
+      return taskOf();
+    },
     getTask: () => current,
     createTask: () => {
       current = taskOf(`T${++made}`);

@@ -7,7 +7,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { calibLaserFlow, openLaserCalibration } from '@/exts/FennowMax/calibration/flow';
-import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
+import { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { identityRows } from '@/exts/FennowMax/settings/base-rows';
 import type { CanvasDeviceData } from '@/gcode/job/types';
 import { startFastClock } from './fast-clock';
@@ -419,6 +419,57 @@ test.each([
   expect(told.mock.calls.filter(([name]) => name === 'ext:native:toast')).toHaveLength(isHeard ? 0 : 1);
 });
 
+type Bench = Awaited<ReturnType<typeof connect>>;
+
+/** Each leaves the machine, and answers how it is found again. */
+const gaps: Record<string, (bench: Bench) => () => Promise<unknown>> = {
+  'the app is closed': ({ link, phone }) => {
+    link.close();
+    return () => connect(NEW, phone);
+  },
+  'the link is lost': ({ link }) => {
+    link.loseLink();
+    return link.findLink;
+  },
+  'the phone sleeps': ({ ext }) => {
+    const reports = vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
+    return async () => {
+      reports.mockRestore();
+      await ext.processing.readState();
+    };
+  },
+};
+
+test.each(Object.keys(gaps))(
+  'a job that was broken off while %s is told once, behind that of another phone and not before',
+  async (gap) => {
+    onTestFinished(startFastClock());
+    BaseProcessManager.setTaskStore(new ProcessingTaskStore(new IDBFactory()));
+    const bench = await connect();
+    const { ext, machine } = bench;
+    expect(await sendDesign(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await sleep(1000);
+    const told = vi.spyOn(FennowMaxExt.prototype, 'emitExtMsg');
+    onTestFinished(() => told.mockRestore());
+    const toasts = () => told.mock.calls.filter(([name]) => name === 'ext:native:toast').length;
+    const comeBack = gaps[gap]!(bench);
+    machine.job.stop();
+    machine.configs.taskId = 'of another phone';
+    machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+    await sleep(1000);
+    await comeBack();
+    await sleep(LONGEST_REST_MS + 5000);
+    machine.pressButton();
+    await sleep(LONGEST_REST_MS + 5000);
+    expect(toasts()).toBe(0);
+    machine.job.finish();
+    await sleep(2 * LONGEST_REST_MS);
+    expect(toasts()).toBe(1);
+  },
+);
+
 test('what the page had made before says nothing of the head for a job of the native screens', async () => {
   const { ext, phone, set } = await connect();
   const exchange = async (head: number) => {
@@ -528,6 +579,65 @@ test.each([
   await ext.processing.repeatProcess();
   await expect(send(ext)).rejects.toThrow('uploadGCodeError');
   expect(machine.job.phase).toBe('idle');
+});
+
+function changeDesign({ dataSource }: FennowMaxExt, values: object): void {
+  const [display] = dataSource!.currentDeviceData.displays.values();
+  Object.assign(display!.data.VECTOR_CUTTING!.parameter.customize!, values);
+}
+
+const waysBack: [string, (ext: FennowMaxExt, taskId: string) => Promise<unknown>][] = [
+  ['is run once more', (ext) => ext.processing.repeatProcess()],
+  ['comes back out of the history', (ext, taskId) => ext.processing.copyProcessSource(taskId)],
+];
+const harmless = { power: 20, speed: 80, laser: 'laser_10W' };
+const flammable = { power: 95, speed: 8 };
+
+test.each(
+  waysBack.flatMap(([way, choose]) => [
+    {
+      job: 'harmless',
+      design: harmless,
+      since: { ...flammable, laser: 'laser_20W' },
+      result: 'success',
+      way,
+      choose,
+    },
+    { job: 'flammable', design: flammable, since: harmless, result: 'flammability', way, choose },
+  ]),
+)('a $job job that $way is judged by itself, and not by what was made since', async (row) => {
+  const { design, since, result, choose } = row;
+  const { ext, machine } = await connect();
+  await ext.setFlameAlarm(0);
+  changeDesign(ext, design);
+  await prepare(ext);
+  expect(await send(ext, { ignoreKeys: ['flammability'] })).toBe('success');
+  const { id } = ext.taskManager.getTask('');
+  machine.job.stop();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('IDLE'));
+  changeDesign(ext, since);
+  await prepare(ext);
+  await choose(ext, id);
+  expect(await send(ext)).toBe(result);
+});
+
+test('a job out of the history is refused with a stronger head, though another was made for that since', async () => {
+  const { ext, machine, phone, set } = await connect();
+  const exchange = async (head: number) => {
+    set({ head });
+    await vi.waitFor(() => expect(ext.page.driving).toBe(head));
+  };
+  expect(await sendDesign(ext)).toBe('success');
+  const { id } = ext.taskManager.getTask('');
+  machine.job.stop();
+  await exchange(3);
+  changeDesign(ext, { laser: 'laser_20W' });
+  await prepare(ext);
+  await exchange(2);
+  expect(await ext.processing.copyProcessSource(id)).toBe(id);
+  phone.times.set('task/gcode.txt', Date.now());
+  await exchange(3);
+  expect(await send(ext)).toBe('programHead');
 });
 
 test('a job that the native screens have made is sent, and not the last one that a page was to run once more', async () => {

@@ -34,6 +34,8 @@ export interface JobDesign {
   descent?: number;
   /** Of the material, in mm, where the design has it. */
   focalLen?: number;
+  /** By the phone's clock. */
+  madeAt?: number;
   elementsData: readonly Pick<ElementGroup, 'processingParams'>[];
 }
 
@@ -50,6 +52,7 @@ export const designOf = ({
   calibration,
   descent,
   focalLen,
+  madeAt: Date.now(),
   elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),
 });
 

@@ -58,15 +58,13 @@ interface Watched extends Omit<Told, 'isToldOtherwise'> {
   isToldOtherwise?: () => Promise<boolean>;
   /** It reports how each job has ended: one that is only found idle has ended on a road that was just lost. */
   reportsEnds?: boolean;
-  /** The end is news, which is told only once. */
-  noteEnd?(): void;
 }
 
 /** The same for a machine whose jobs have no record that tells it: it has to be lost and found by the same page. */
 export function watchForUnseenEnd(
   ext: DeviceExtBase,
   isOwnJob: () => boolean | undefined,
-  { isToldOtherwise = async () => false, reportsEnds = false, noteEnd, ask, isAtOthers }: Watched = {},
+  { isToldOtherwise = async () => false, reportsEnds = false, ask, isAtOthers }: Watched = {},
 ): () => void {
   /** "untold" is one whose end may still be reported. */
   let job: 'none' | 'atWork' | 'lost' | 'untold' = 'none';
@@ -74,7 +72,6 @@ export function watchForUnseenEnd(
   const takeNews = async () => {
     const isNews = hasNews();
     job = 'none';
-    if (isNews) noteEnd?.();
     return isNews && !(await isToldOtherwise());
   };
   const tell = singleFlight(() => tellOnceFree(ext, takeNews, ask, isAtOthers));

@@ -71,8 +71,15 @@ export class Flames {
     if (this.isAlarmOn) return false;
     // They may be those of an earlier job: that one must not answer for a job of the page.
     if (this.nativeParams.get().some(burns(FLAMMABLE))) return true;
-    const { steps, page } = this.ext;
-    return steps.currentProcesses
+    const { againProcess, programs, steps, page } = this.ext;
+    const { currentProcesses } = steps;
+    // The steps are those of the design that was read last, which one that is run again is not.
+    if (againProcess || currentProcesses.length === 0) {
+      const isFlammable = burns(FLAMMABLE);
+      const parts = programs.design?.elementsData ?? [];
+      return parts.some(({ processingParams: { power, speed } }) => isFlammable({ power, speed }));
+    }
+    return currentProcesses
       .filter(({ processHead }) => processHead === 'LASER')
       .some(({ groupKey }) => (page.processing.processListData[groupKey] ?? []).some(burns(FLAMMABLE_ROW)));
   }

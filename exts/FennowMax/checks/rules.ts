@@ -4,6 +4,7 @@ import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { CheckRule } from '@/ext-framework/core/checks/check-chain';
 import { commonCheckRules } from '@/ext-framework/core/checks/common-check-rules';
 import { isAtWork, isProcessingState } from '@/ext-framework/core/job/processing-state';
+import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { pointsText } from '../calibration/offsets';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { HeadSnType, headWattageByCode, laserHeadTable, processHeadTable } from '../heads/head-table';
@@ -147,7 +148,9 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
     handler: tell('device.fennowmini.red_range_work_area'),
   },
   checkHeadProcess: headRule({
-    check: ({ steps: { currentProcesses }, page }) => {
+    check: ({ againProcess, programs: { design }, steps: { currentProcesses }, page }) => {
+      // The steps are those of the design that was read last.
+      if (againProcess && design && isDesignFor(design, page)) return false;
       const heads = currentProcesses.length > 0 ? currentProcesses : [undefined];
       return heads.some((process) => !canProcess(process, page));
     },
@@ -260,7 +263,16 @@ function canProcess(process: ProcessListEntry | undefined, slots: Slots): boolea
   const { processHead, LaserPower, groupKey } = process;
   if (!fitsSlot(processHead, slots)) return false;
   if (!processHeadTable[processHead]!.isLaser) return true;
-  const mounted = headWattageByCode[slots.driving];
   const parts = slots.processing.processListData[groupKey] ?? [];
-  return LaserPower === mounted && parts.every((part) => (wattsOf(part) ?? mounted) === mounted);
+  return LaserPower === headWattageByCode[slots.driving] && areForMounted(parts, slots);
+}
+
+function areForMounted(parts: readonly { laser?: unknown }[], { driving }: Slots): boolean {
+  const mounted = headWattageByCode[driving];
+  return parts.every((part) => (wattsOf(part) ?? mounted) === mounted);
+}
+
+function isDesignFor({ elementsData }: JobDesign, slots: Slots): boolean {
+  const parts = elementsData.map(({ processingParams: { laser } }) => ({ laser }));
+  return fitsSlot('LASER', slots) && areForMounted(parts, slots);
 }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { DeviceApis } from '@/ext-framework/contract/device-api';
 import { LONGEST_REST_MS } from '@/ext-framework/contract/job-stages';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
+import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { fennowMaxCheckRules } from '../checks/rules';
 import { FennowMaxExt } from './fennow-max-ext';
 
@@ -215,7 +216,10 @@ test.each([
   const getStatus = vi.fn(async () => ({ curMode: { mode: 'P_IDLE' } }));
   for (let left = lost; left > 0; left--) getStatus.mockRejectedValueOnce(new Error('the link is gone'));
   Object.assign(ext.apis!, { getStatus });
-  vi.spyOn(ext.processor, 'ownTaskId').mockReturnValue('T1');
+  const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' };
+  const put = async (record: object) => Object.assign(job, record);
+  BaseProcessManager.setTaskStore({ getAll: async () => [job], get: async () => job, put } as never);
+  ext.deviceInfo.snCode = job.snCode;
   const told = vi.spyOn(ext, 'emitExtMsg');
   ext.work.updateModeChange({ mode: 'Work', taskId: 'T1' });
   ext.work.handleProcessingStatusChange('WORK_STARTED');

@@ -58,7 +58,8 @@ export class Focus {
   height?: number;
   /** On which it lay then. */
   private support?: string;
-  /** No job has been made of a design since. */
+  private measuredAt = 0;
+  /** No design has been read since. */
   private isNew = false;
   /** Where the user wants to focus, until the head is back there. */
   private wanted?: { x: number; y: number };
@@ -210,6 +211,7 @@ export class Focus {
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
     this.height = height;
+    this.measuredAt = Date.now();
     this.support = this.ext.fitted.support;
     this.isNew = true;
     try {
@@ -229,12 +231,16 @@ export class Focus {
   /** A design has its height from the page, where the user may have changed it. */
   noteDesign(): void {
     this.isNew = false;
+    // The phone's clock may have been set back.
+    this.measuredAt = Math.min(this.measuredAt, Date.now());
   }
 
   /** The job was made for another height: it would burn out of focus, or the head be driven into the material. */
-  isWrongFor({ focalLen }: Partial<JobDesign> = {}): boolean {
-    const { height, isNew } = this;
-    if (!isNew || height === undefined || focalLen === undefined) return false;
+  isWrongFor({ focalLen, madeAt = Date.now() }: Partial<JobDesign> = {}): boolean {
+    const { height, isNew, measuredAt } = this;
+    // An earlier one may be run again.
+    const isOlder = isNew || madeAt < measuredAt;
+    if (!isOlder || height === undefined || focalLen === undefined) return false;
     return Math.abs(Number(focalLen) - height) > SAME_HEIGHT;
   }
 

@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isSafePathPart } from '@/common/ids';
-import { begunStages, jobStages } from '@/ext-framework/contract/job-stages';
+import { singleFlight } from '@/common/timing';
+import { begunStages, endStages, jobStages } from '@/ext-framework/contract/job-stages';
 import type { MachineJob } from '@/ext-framework/contract/machine-job';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
@@ -15,18 +16,17 @@ import {
 import { MachineSilence } from '@/ext-framework/processing/process-manager/machine-silence';
 import { BaseProcessManager } from '@/ext-framework/processing/process-manager/process-manager';
 import { dropOthers } from '@/ext-framework/processing/process-manager/task-journal';
-import {
-  endRecord,
-  tellUnseenEnd,
-  watchForUnseenEnd,
-} from '@/ext-framework/processing/process-manager/unseen-end';
+import { endRecord, tellUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 
 /** As the machine itself tells them. */
 const ENDS = ['FINISH_PROCESS', 'CANCEL_PROCESS'] as const;
 
-/** The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run. */
+/**
+ * The jobs of a Fennow Max. What the machine reports is all that is known; a record keeps the cancel of a run, and that its
+ * end is still to be told.
+ */
 export class FennowJob implements MachineJob {
   private followedTask = '';
   /** The last one that this phone has sent. */
@@ -34,40 +34,30 @@ export class FennowJob implements MachineJob {
   private lastStatus = '';
   private isRunning = false;
   private isAtJob = false;
+  private isFree = false;
   private ownJobFound = Promise.resolve();
   private readonly silence: MachineSilence;
 
   constructor(private readonly ext: FennowMaxExt) {
     this.silence = new MachineSilence(ext, () => ext.processing.readState());
-    watchForUnseenEnd(
-      ext,
-      () => {
-        const { reportedTaskId: taskId } = ext.work;
-        return taskId ? taskId === ext.processor.ownTaskId() : undefined;
-      },
-      { reportsEnds: true, ask: () => ext.processing.readState(), noteEnd: () => this.noteEnd() },
-    );
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
-    ext.once('connected', () => {
-      this.tellEarlierEnd().catch((error) => ext.logError('tellEarlierEnd', failureText(error)));
-    });
   }
 
-  private noteEnd(stage?: MachineState): void {
+  private noteEnd(stage: MachineState): void {
     endRecord(BaseProcessManager.getTaskStore(), this.followedTask, stage).catch((error) =>
       this.ext.logError('noteEnd', failureText(error)),
     );
   }
 
-  /** The app may have been closed during a job. */
-  private async tellEarlierEnd(): Promise<void> {
+  /** It may have come while the app was closed or the link lost, and another phone's job have begun since. */
+  private readonly tellUnseenEnd = singleFlight(async () => {
     const { ext } = this;
     const store = BaseProcessManager.getTaskStore();
     const isOpen = ({ snCode, stage }: ProcessingTaskRecord) =>
       snCode === ext.deviceInfo.snCode && begunStages.includes(stage);
     const job = (await changeTasks(() => store.getAll())).find(isOpen);
     if (job) await tellUnseenEnd(ext, job, store, { ask: () => ext.processing.readState() });
-  }
+  });
 
   private followTask(): void {
     const { calibration, work, deviceInfo } = this.ext;
@@ -80,6 +70,10 @@ export class FennowJob implements MachineJob {
     const end = ENDS.find((stage) => stage === currentStatus);
     if (end && end !== this.lastStatus) this.noteEnd(end);
     this.lastStatus = currentStatus;
+    const wasFree = this.isFree;
+    this.isFree = Boolean(deviceInfo.connected) && endStages.includes(currentStatus);
+    if (this.isFree && !wasFree)
+      this.tellUnseenEnd().catch((error) => this.ext.logError('tellUnseenEnd', failureText(error)));
     const wasAtJob = this.isAtJob;
     this.isAtJob = jobStages.includes(currentStatus);
     if (wasAtJob && !this.isAtJob) calibration.marksHead = undefined;
@@ -119,10 +113,14 @@ export class FennowJob implements MachineJob {
       });
     const known = await changeTasks(async () => {
       const record = await store.get(taskId);
-      if (!record && (await this.isOwn(taskId))) await write(0);
+      if (!record) {
+        // Behind another phone's job the end of the last one is still to be told.
+        if (!(await this.isOwn(taskId))) return undefined;
+        await write(0);
+      }
+      dropOthers(store, task);
       return record;
     });
-    dropOthers(store, task);
     if (!known) return;
     const workedMs = await readWorkedMs(apis);
     if (await isStillCancelled(known, async () => workedMs)) delivery.stopWhenSeen(taskId);

@@ -31,6 +31,13 @@ export class FennowMaxProcessing extends ProcessController<FennowMaxExt> {
     await super.parseData(request);
   }
 
+  /** The head of an earlier job would be judged by the steps of the design that was read last. */
+  override async copyProcessSource(taskId?: string): Promise<string | undefined> {
+    const copied = await super.copyProcessSource(taskId);
+    if (taskId && copied) this.ext.steps.initProcessTask();
+    return copied;
+  }
+
   /** What the machine is at. When it does not tell, what was known stays. */
   async onActive(): Promise<void> {
     await this.readState().catch((error) => this.logger.error('=> onActive error: ', failureText(error)));
