@@ -141,10 +141,46 @@ test('on a shape that is turned by half, the design lies exactly as on the marke
   expect([copy!.x, copy!.y]).toEqual([expect.closeTo(200, 1), expect.closeTo(150, 1)]);
 });
 
-test('of two equally near shapes the first has the design', () => {
-  const shapes = [10, 30].map((cx) => ({ cx, cy: 0, angle: 0 }));
-  const [copies] = placeOnShapes([{ x: 20, y: 0, angle: 0 } as DisplayJSON], { x: 20, y: 0 }, shapes);
-  expect(copies).toMatchObject([{ x: 40, y: 0 }]);
+const disc = (x: number, y: number, radius: number) => discsAt([{ x, y }], radius);
+const bar = (left: number, top: number, width: number, height: number) => (x: number, y: number) =>
+  x >= left && x < left + width && y >= top && y < top + height;
+type Piece = (x: number, y: number) => boolean;
+const pierced = (piece: Piece, hole: Piece) => (x: number, y: number) => piece(x, y) && !hole(x, y);
+
+test.each<[string, Piece[], [number, number], [number, number, number][]]>([
+  [
+    'turns with the hole of a tag',
+    [pierced(bar(20, 20, 30, 50), disc(35, 26, 2)), pierced(bar(100, 20, 30, 50), disc(115, 64, 2))],
+    [35, 55],
+    [[115, 35, 180]],
+  ],
+  [
+    'lies on whole pieces at the edge of the photo, and not on those that are cut off',
+    [bar(20, 20, 40, 50), bar(100, 0, 40, 50), bar(100, 105, 40, 45)],
+    [40, 45],
+    [[120, 25, 0]],
+  ],
+  [
+    'lies once on a long piece whose end is near to another one',
+    [bar(20, 10, 16, 120), bar(4, 132, 120, 16)],
+    [28, 122],
+    [[12, 140, 90]],
+  ],
+  ['is not turned on round pieces', [disc(40, 40, 20), disc(110.5, 110.5, 20)], [40, 40], [[111, 111, 0]]],
+  [
+    'that lies between two pieces belongs to the first',
+    [bar(20, 20, 40, 50), bar(100, 20, 40, 50)],
+    [80, 45],
+    [[160, 45, 0]],
+  ],
+])('a design %s', (_, pieces, [x, y], expected) => {
+  const { data: bitmap } = paint(160, 150, (px, py) => pieces.some((piece) => piece(px, py)));
+  const displaysJSON = [{ id: 'a', x, y, angle: 0 } as DisplayJSON];
+  const placed = getShapeMatchResult({ displaysJSON, options: { x, y, bitmap, w: 160, h: 150 } });
+  const isNear = (value: number) => expect.toSatisfy((is: number) => Math.abs(is - value) < 2);
+  expect(placed.flat().map((copy) => [copy.x, copy.y, copy.angle])).toEqual(
+    expected.map((place) => place.map(isNear)),
+  );
 });
 
 test('a component goes to the other shapes, too', () => {

@@ -1,4 +1,4 @@
-import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
+import { degToRad, rotatePoint } from '@/canvas/geometry/points';
 import type { DisplayJSON } from '@/canvas/vocab/display-json';
 import { type FoundShape, findShapes } from './kernels/shape-finder';
 
@@ -28,19 +28,15 @@ export function getShapeMatchResult({ displaysJSON, options }: ShapeMatchRequest
   return placed;
 }
 
-/** The point is the design's reference; the shape nearest to it, the first of several, is the one that has the design. */
+/** The point is the design's reference; the first shape is the one that has the design. */
 export function* placeOnShapes(
   displays: DisplayJSON[],
   point: { x: number; y: number },
-  shapes: FoundShape[],
+  [template, ...others]: FoundShape[],
 ): Generator<DisplayJSON[]> {
-  const distances = shapes.map(({ cx, cy }) => pointDistance({ x: cx, y: cy }, point));
-  const template = shapes[distances.indexOf(Math.min(...distances))];
   if (!template) return;
   const fromCentre = { x: point.x - template.cx, y: point.y - template.cy };
-  for (const shape of shapes) {
-    if (shape === template) continue;
-    const { cx, cy, angle } = shape;
+  for (const { cx, cy, angle } of others) {
     const turn = degToRad(angle);
     const turned = rotatePoint(fromCentre, turn);
     const anchor = { x: turned.x + cx, y: turned.y + cy };

@@ -11,35 +11,59 @@ export interface FoundShape {
 
 const SMALLEST_SHAPE = 30;
 const DIRECTIONS = 360;
+/** In each direction, also on a large photo: a phone compares hundreds of shapes. */
+const STEPS = 40;
+/** How far around the marked shape others are compared with it, as a share of its reach. */
+const MARGIN = 1.2;
 const AREA_TOLERANCE = 0.15;
+/** Of a shape at the picture's edge: one that is cut off has its centre elsewhere. */
+const EDGE_TOLERANCE = 0.03;
 const OUTLINE_TOLERANCE = 0.07;
-/** Among nearly equal turns the smallest wins: a disc is not turned at all. */
-const TURN_COST = 0.01;
+/** Equal outlines differ by so much of a pixel, as they lie differently on the picture's grid. */
+const GRID_NOISE = 0.5;
+/** No outline is even: by this share of what is compared two fits differ that are equally good. */
+const FIT_NOISE = 0.0012;
 
-/** All shapes like the one nearest to the point, itself included. */
+/** All shapes like the marked one, which comes first: the one at the point, else the nearest. */
 export function findShapes(point: Point, picture: Picture): FoundShape[] {
-  const found = findBlobs(foreground(picture), picture, SMALLEST_SHAPE);
-  const [first, ...others] = found.blobs;
-  if (!first) return [];
-  const template = others.reduce(
-    (best, blob) => (pointDistance(blob, point) < pointDistance(best, point) ? blob : best),
-    first,
-  );
-  const outline = outlineOf(template, found);
-  return found.blobs.flatMap((blob) => {
-    if (blob !== template && Math.abs(blob.area / template.area - 1) > AREA_TOLERANCE) return [];
-    const angle = blob === template ? 0 : turnBetween(outline, outlineOf(blob, found));
-    // Blobs count whole pixels: the middle of the first one lies half a pixel from the corner.
-    return angle === undefined ? [] : [{ cx: blob.x + 0.5, cy: blob.y + 0.5, angle }];
+  const edge = edgeOf(picture);
+  const found = findBlobs(foreground(picture, edge), picture, SMALLEST_SHAPE);
+  const label = labelAt(found, Math.floor(point.x), Math.floor(point.y));
+  const distances = found.blobs.map((blob) => pointDistance(centreOf(blob), point));
+  // The end of a long shape may be nearer to the middle of another one.
+  const template =
+    found.blobs.find((blob) => blob.label === label) ??
+    found.blobs[distances.indexOf(Math.min(...distances))];
+  if (!template) return [];
+  const atEdge = new Set(edge.map((pixel) => found.labels[pixel]));
+  const step = (template.reach * MARGIN) / STEPS;
+  const rays = raysOf(template, step, found);
+  return [template, ...found.blobs.filter((blob) => blob !== template)].flatMap((blob) => {
+    const isAtEdge = atEdge.has(blob.label) || atEdge.has(template.label);
+    const tolerance = isAtEdge ? EDGE_TOLERANCE : AREA_TOLERANCE;
+    if (Math.abs(blob.area / template.area - 1) > tolerance) return [];
+    const angle = turnBetween(rays, raysOf(blob, step, found));
+    const { x: cx, y: cy } = centreOf(blob);
+    return angle === undefined ? [] : [{ cx, cy, angle }];
   });
 }
 
-/** What differs from the colour at the picture's edge. */
-function foreground({ width, height, data }: Picture): Uint8Array {
-  const channels = data.length / (width * height);
+/** Blobs count whole pixels: the middle of the first one lies half a pixel from the corner. */
+const centreOf = ({ x, y }: Blob): Point => ({ x: x + 0.5, y: y + 0.5 });
+
+const labelAt = ({ width, height, labels }: Blobs, x: number, y: number) =>
+  x >= 0 && y >= 0 && x < width && y < height ? labels[y * width + x] : 0;
+
+function edgeOf({ width, height }: Picture): number[] {
   const edge: number[] = [];
   for (let x = 0; x < width; x++) edge.push(x, (height - 1) * width + x);
   for (let y = 0; y < height; y++) edge.push(y * width, (y + 1) * width - 1);
+  return edge;
+}
+
+/** What differs from the colour at the picture's edge. */
+function foreground({ width, height, data }: Picture, edge: readonly number[]): Uint8Array {
+  const channels = data.length / (width * height);
   const background = [0, 1, 2].map((channel) => {
     const values = edge.map((pixel) => data[pixel * channels + channel]!).sort((a, b) => a - b);
     return values[values.length >> 1]!;
@@ -53,31 +77,64 @@ function foreground({ width, height, data }: Picture): Uint8Array {
   return distances.map((distance) => (distance > level ? 1 : 0));
 }
 
-/** How far the shape reaches in each direction, from 0 degrees clockwise. */
-function outlineOf({ x, y, reach, label }: Blob, { width, height, labels }: Blobs): number[] {
-  return Array.from({ length: DIRECTIONS }, (_, degrees) => {
-    const angle = (degrees / DIRECTIONS) * 2 * Math.PI;
-    for (let distance = reach + 1; distance > 0; distance -= 0.5) {
-      const px = Math.round(x + distance * Math.cos(angle));
-      const py = Math.round(y + distance * Math.sin(angle));
-      if (px >= 0 && py >= 0 && px < width && py < height && labels[py * width + px] === label)
-        return distance;
-    }
-    return 0;
-  });
+/** How much the shape covers at each step from its centre, in each direction from 0 degrees clockwise: also its holes. */
+function raysOf({ x, y, label }: Blob, step: number, found: Blobs): Float32Array {
+  const at = (px: number, py: number) => (labelAt(found, px, py) === label ? 1 : 0);
+  const rays = new Float32Array(DIRECTIONS * STEPS);
+  for (let index = 0; index < rays.length; index++) {
+    const angle = (Math.floor(index / STEPS) / DIRECTIONS) * 2 * Math.PI;
+    const distance = ((index % STEPS) + 0.5) * step;
+    const px = x + distance * Math.cos(angle);
+    const py = y + distance * Math.sin(angle);
+    const [left, top] = [Math.floor(px), Math.floor(py)];
+    const [right, down] = [px - left, py - top];
+    const upper = at(left, top) * (1 - right) + at(left + 1, top) * right;
+    const lower = at(left, top + 1) * (1 - right) + at(left + 1, top + 1) * right;
+    rays[index] = upper * (1 - down) + lower * down;
+  }
+  return rays;
 }
 
-/** The turn at which the outlines fit, in degrees from -179 to 180; nothing when they never do. */
-function turnBetween(template: number[], other: number[]): number | undefined {
-  const size = template.reduce((sum, distance) => sum + distance, 0);
-  let [turn, lowest] = [0, Infinity];
-  for (let shift = 1 - DIRECTIONS / 2; shift <= DIRECTIONS / 2; shift++) {
-    let gap = 0;
-    for (let at = 0; at < DIRECTIONS; at++) {
-      gap += Math.abs(other[(at + shift + DIRECTIONS) % DIRECTIONS]! - template[at]!);
-    }
-    const cost = gap / size + (TURN_COST * Math.abs(shift)) / (DIRECTIONS / 2);
-    if (cost < lowest) [turn, lowest] = [shift, cost];
+/** The least turn at which the shapes fit as well as they can, in degrees from -179 to 180; nothing when they never do. */
+function turnBetween(template: Float32Array, other: Float32Array): number | undefined {
+  const turn = bestTurn((degrees) => gapAt(template, other, degrees));
+  let [size, apart] = [0, 0];
+  for (let direction = 0; direction < DIRECTIONS; direction++) {
+    const reach = reachOf(template, direction);
+    size += reach;
+    apart += Math.abs(reachOf(other, wrap(direction + turn)) - reach);
   }
-  return lowest <= OUTLINE_TOLERANCE + TURN_COST ? turn : undefined;
+  return apart <= size * OUTLINE_TOLERANCE ? turn : undefined;
 }
+
+const wrap = (degrees: number) => (degrees + DIRECTIONS) % DIRECTIONS;
+
+function bestTurn(gapOf: (degrees: number) => number): number {
+  // Most pieces lie as the marked one does, and a disc is never turned.
+  if (gapOf(0) <= FIT_NOISE) return 0;
+  const gaps = Array.from({ length: DIRECTIONS }, (_, degrees) => gapOf(degrees));
+  const enough = Math.min(...gaps) + FIT_NOISE;
+  const fits = (turn: number) => {
+    const gap = gaps[wrap(turn)]!;
+    return gap <= enough && gap <= Math.min(gaps[wrap(turn - 1)]!, gaps[wrap(turn + 1)]!);
+  };
+  if (gaps[0]! <= enough) return 0;
+  for (let turn = 1; turn < DIRECTIONS / 2; turn++) {
+    if (fits(turn)) return turn;
+    if (fits(-turn)) return -turn;
+  }
+  return DIRECTIONS / 2;
+}
+
+function gapAt(template: Float32Array, other: Float32Array, turn: number): number {
+  let gap = 0;
+  for (let at = 0, from = turn * STEPS; at < template.length; at++, from++) {
+    if (from === template.length) from = 0;
+    const apart = Math.abs(template[at]! - other[from]!);
+    if (apart > GRID_NOISE) gap += apart - GRID_NOISE;
+  }
+  return gap / template.length;
+}
+
+const reachOf = (rays: Float32Array, direction: number) =>
+  rays.subarray(direction * STEPS, (direction + 1) * STEPS).findLastIndex((share) => share >= 0.5) + 1;
