@@ -56,7 +56,7 @@ export const filmHttpApis = ({ config }: FilmPrinter): ApiEntry[] => [
   post('cancelTask', '/task/cancel', { isUrgent: true }),
 
   // The printer itself.
-  ask('runningStatus', '/device/runningStatus'),
+  ask('runningStatus', '/device/runningStatus', { noLog: true }),
   post('deviceSleep', '/device/sleep', { does: 'care' }),
   post('deviceWakeup', '/device/wakeup'),
   post('setDeviceName', '/device/machineInfo'),

@@ -36,7 +36,7 @@ export const filmNewProtocolApis = (ext: FilmPrinter): ApiEntry[] => [
   ask('cancelTask', '/task/cancel', { isUrgent: true }),
 
   // The printer itself.
-  ask('runningStatus', '/device/runtime-infos'),
+  ask('runningStatus', '/device/runtime-infos', { noLog: true }),
   post('deviceSleep', '/device/sleep', { ...answered, does: 'care' }),
   post('deviceWakeup', '/device/wakeup', answered),
   put('setDeviceName', '/device/machineInfo', unhurried),

@@ -210,7 +210,9 @@ export class FilmTaskController {
     const news = Object.entries(runningFields(status)).filter(
       ([name, value]) => info[name] === before[name] && !isSameData(value, info[name]),
     );
-    if (news.length > 0) ext.updateDeviceInfo(Object.fromEntries(news));
+    if (news.length === 0) return;
+    this.logger.info('[PV-FLOW] runningStatus', news);
+    ext.updateDeviceInfo(Object.fromEntries(news));
   }
 
   // The lists.

@@ -2,6 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { addLogSink } from '@/common/log';
+import { sleep } from '@/common/timing';
 import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import type { Platform } from '@/ext-framework/contract/platform';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
@@ -209,6 +211,20 @@ test('a printer at work is known as such as soon as it is connected', async () =
   expect(ext.getBusyTipsForAction('upgrade')).toBe('device.pv210.processing');
   machine.setSwitches({ otherPhonePrints: false } as object);
   await vi.waitFor(() => expect(ext.isInPVProcessing).toBe(false));
+});
+
+test.each([
+  ['printer', PV230],
+  ['printer of old firmware', PV210, startOldPrinter],
+])('a %s that is asked each second leaves room in the phone’s log', async (_, Model, start?) => {
+  onTestFinished(startFastClock(20));
+  const { ext } = await connect(Model, await start?.());
+  await sleep(5000);
+  const asked = vi.spyOn(ext.apis!, 'runningStatus');
+  const write = vi.fn();
+  onTestFinished(addLogSink(write));
+  await vi.waitFor(() => expect(asked.mock.calls.length).toBeGreaterThan(10), 60_000);
+  expect(write.mock.calls.length).toBeLessThan(10);
 });
 
 test('the printer itself refuses what it can not do now', async () => {
