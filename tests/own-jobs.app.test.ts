@@ -221,6 +221,21 @@ test('a machine that has left the account is found again behind a gap, and its j
   expect(machine.job.phase).toBe('idle');
 });
 
+test('a phone that has not heard that somebody else has bound its machine lets go of it', async () => {
+  const sn = 'LR390SIM0090';
+  await connect(sn);
+  const { id } = await call<{ id: string }>('deviceInfo');
+  const { devices, users } = cloud.state;
+  const { device } = devices.find(users[0]!, id)!;
+  cloud.state.setSwitches({ brokerDown: true });
+  devices.bind(device, users[1]!);
+  cloud.state.setSwitches({ brokerDown: false });
+  await expect.poll(() => machineOf(sn).connections).toBe(0);
+  expect(await ask('uploadGCodeWithCheck', { autoStart: 1 })).toMatchObject({ code: 'NO_ACTIVE_DEVICE' });
+  devices.bind(device, users[0]!);
+  devices.setOnline(id, true);
+});
+
 test('of the jobs that have ended only the last ones stay on the phone', async () => {
   const sn = 'LR320SIM0001';
   const machine = machineOf(sn);

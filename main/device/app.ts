@@ -129,6 +129,7 @@ export const mqttClient: AccountMqttClient = new AccountMqttClient({
     getAllMqttConnections: () => connectionManager.getAllMqttConnections(),
     getUserBindDevices: () => onlineDeviceManager.getUserBindDevices(),
     isAtOwnJob: (deviceId) => deviceManager.isAtOwnJob(deviceId),
+    findStrays: () => deviceManager.findStrays(),
     forgetDevice(deviceId) {
       deviceManager.forgetDevice(deviceId);
       onlineDeviceManager.removeBoundDevice(deviceId);

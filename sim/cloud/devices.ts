@@ -54,7 +54,9 @@ export class CloudDevices extends EventEmitter<{
     return owner;
   }
 
+  /** Whoever binds a machine takes it from its last owner. */
   bind(device: CloudDevice, owner: CloudUser): void {
+    if (!this.find(owner, device.id)) this.unbind(device.id);
     this.bound.set(device.id, { device, owner, isOnline: false });
     const { sn, deviceCode, deviceName } = device.describe();
     this.tell(device.id, '/v1/cloud/device/bind', {
@@ -88,6 +90,11 @@ export class CloudDevices extends EventEmitter<{
     return [...this.bound.values()]
       .filter((entry) => entry.owner === owner)
       .map(({ device, isOnline }) => ({ id: device.id, isOnline, ...device.describe() }));
+  }
+
+  /** In whatever account. */
+  has(id: string): boolean {
+    return this.bound.has(id);
   }
 
   find(owner: CloudUser, id: string): BoundDevice | undefined {

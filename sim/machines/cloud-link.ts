@@ -50,8 +50,8 @@ export function joinCloud(machine: Machine, devices: CloudDevices, owner: CloudU
       runCall(machine, newCallsOf(machine), { method, path: path.replace(/^\/v1\//, '/'), params, data }),
   };
   const join = () => {
-    // The owner may have unbound the machine from the app.
-    if (!devices.find(owner, id)) devices.bind(device, owner);
+    // The owner may have unbound the machine from the app, or somebody else have bound it.
+    if (!devices.has(id)) devices.bind(device, owner);
     devices.setOnline(id, true);
   };
   join();

@@ -1,5 +1,5 @@
 import { isRecord } from '@/common/records';
-import { pause, singleFlight, startLimit } from '@/common/timing';
+import { pause, singleFlight, singleFlightByKey, startLimit } from '@/common/timing';
 import { LifecycleListeners } from '@/main/shell/app/lifecycle-listeners';
 import type { ProtocolConnector } from '../channel/protocol-connector';
 import { isCloudFirmwareTooOld } from '../list/cloud-firmware';
@@ -43,8 +43,10 @@ export interface DeviceLayer {
   getAllMqttConnections(): ProtocolConnector[];
   /** The machines of the account, or nothing when the cloud does not tell. */
   getUserBindDevices(): Promise<readonly DeviceItem[] | undefined>;
-  /** The machine works on a job of this phone, which can stop it over the LAN. */
+  /** The machine works on a job of this phone, which can stop it over the LAN alone once it has left the account. */
   isAtOwnJob(deviceId: string): boolean;
+  /** Machines of the account that are connected though its last list lacks them. */
+  findStrays(): { id: string; isAtWork: boolean }[];
   /** Disconnects a machine that left the account and drops its connectors, its sessions and its row. */
   forgetDevice(deviceId: string): void;
   /** Leaves the current device when it is this one. */
@@ -132,6 +134,7 @@ export class AccountMqttClient extends BrokerConnection {
     // Listeners look at the table, so they are told when it is whole.
     for (const { id } of devices) this.emit('deviceOnlineChanged', id, this.getDeviceOnline(id), true);
     this.updateAllConnectorOnline();
+    for (const { id } of this.options.devices.findStrays()) void this.letStrayGo(id);
   }
 
   /** A list comes on another road than the notices, and may be older than the last ones. */
@@ -344,6 +347,26 @@ export class AccountMqttClient extends BrokerConnection {
     void loadNotices().then(({ publishDeviceUnbound }) => publishDeviceUnbound({ deviceId }));
     this.options.devices.leaveDevice(deviceId);
   }
+
+  /**
+   * Who sleeps while a machine leaves the account, as when somebody else binds it, never hears of it, and would go on
+   * using it over the LAN. A single list may be wrong, and nobody may lose a machine at work.
+   */
+  private readonly letStrayGo = singleFlightByKey(async (deviceId): Promise<void> => {
+    const { userChanges } = this;
+    const find = () =>
+      userChanges === this.userChanges
+        ? this.options.devices.findStrays().find(({ id }) => id === deviceId)
+        : undefined;
+    const isIdle = () => find()?.isAtWork === false;
+    while (find()) {
+      // One that is just back from a gap has not told yet what it is at.
+      const wasIdle = isIdle();
+      await pause(LIST_MS);
+      if (wasIdle && isIdle() && (await this.queryDeviceOnline()) && isIdle())
+        return this.handleDeviceUnbind(deviceId);
+    }
+  });
 
   /** Without its connection the user could not stop the job any more. */
   private unbindLater(deviceId: string, isAtJob: boolean): void {

@@ -84,6 +84,7 @@ export function createFakeAccount(devices: Partial<DeviceLayer> = {}) {
       getAllMqttConnections: () => [],
       getUserBindDevices: async () => cloud.bound as DeviceItem[] | undefined,
       isAtOwnJob: () => false,
+      findStrays: () => [],
       forgetDevice() {},
       leaveDevice() {},
       ...devices,

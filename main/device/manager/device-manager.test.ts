@@ -486,6 +486,46 @@ test.each([
   expect(machines[A]!.connects).toBe(it.connects);
 });
 
+test.each([
+  { machine: 'that somebody else has bound', isLost: true },
+  { machine: 'at work', hasJob: true, isLost: true },
+  { machine: 'that one list alone lacks', isWrong: true },
+  { machine: 'that never was in it', isBind: false },
+])('a phone that has slept lets go of no machine but one that has left its account: $machine', async (it) => {
+  const { hasJob = false, isWrong = false, isLost = false, isBind = true } = it;
+  const { cloud, list, rows, tap, wait } = await createWorld(twoMachines());
+  const ext = Object.assign(await tap({ ...rows[0]!, isBind }), { hasJob });
+  cloud.links[0]!.drop();
+  cloud.bound = list.allDevices = [rows[1]!];
+  await wait(2000);
+  await cloud.links.at(-1)!.accept();
+  if (isWrong) cloud.bound = rows;
+  await wait(60_000);
+  expect(ext.connected).toBe(hasJob || !isLost);
+  ext.hasJob = false;
+  await wait(30_000);
+  expect(ext.connected).toBe(!isLost);
+});
+
+test('a machine that leaves the account while only the cloud reaches it is found in the LAN until its job has ended', async () => {
+  const machines = twoMachines();
+  const { cloud, setCloud, tap, wait } = await createWorld(machines);
+  setCloud(true);
+  const job = { state: { isProcessing: true, isLocalTask: true }, abandon() {} };
+  const ext = Object.assign(await tap(), { hasJob: true, job });
+  machines[A]!.unplug();
+  await wait(1000);
+  expect(ext.connected).toBe(true);
+  const unbound = { type: 'request', url: '/v1/cloud/device/bind', data: { isBind: 0 } };
+  cloud.links[0]!.say('1', unbound);
+  machines[A]!.isPluggedIn = true;
+  await wait(30_000);
+  expect(ext.connector).toMatchObject({ isLocalConnected: true, isCloudConnected: false });
+  ext.hasJob = job.state.isProcessing = false;
+  await wait(10_000);
+  expect(ext.connected).toBe(false);
+});
+
 test('a disconnected machine that is online in the cloud is shown as what it is, and stays alone once it was away', async () => {
   const { manager, tap, setCloud, wait } = await createWorld(twoMachines());
   setCloud(true);

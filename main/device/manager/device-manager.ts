@@ -17,6 +17,7 @@ import { addressOf, ConnectFlow, findDevice, type KnownDevices, type LoadedExten
 import type { ConnectionManager } from './connection-manager';
 import { CurrentDeviceHolder } from './current-device';
 import { DeviceSwitcher } from './device-switcher';
+import { isAtWork } from './ext-session';
 import { LastOrders } from './last-orders';
 import { watchProcessing } from './processing-watch';
 import type { ConnectStatus } from './session-registry';
@@ -276,16 +277,26 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.autoReconnector.reset(instanceId);
   }
 
-  /** Whether a device of the LAN works on a job of this phone, or may still do so behind a lost connection. */
+  /**
+   * Whether a device works on a job of this phone, or may still do so behind a lost connection. Also one that only the cloud
+   * reaches: its user may come back into the LAN, and has to stop it there.
+   */
   isAtOwnJob(deviceId: string): boolean {
     const lost = [...this.sessionRegistry.lostAtWork].find(({ deviceInfo }) => deviceInfo.id === deviceId);
     if (lost && this.services.connections.isWanted(addressOf(lost))) return true;
-    return [...this.connectedExts.values()].some(({ deviceInfo, connector, job, isHeadAtJob }) => {
-      const isNear = (connector as DeviceConnector | undefined)?.isLocalConnected;
+    return [...this.connectedExts.values()].some(({ deviceInfo, job, isHeadAtJob }) => {
       // Between two steps of the job it tells to be idle.
       const isAtJob = job?.state.isProcessing || isHeadAtJob;
-      return deviceInfo.id === deviceId && isNear && isAtJob && job?.state.isLocalTask;
+      return deviceInfo.id === deviceId && isAtJob && job?.state.isLocalTask;
     });
+  }
+
+  /** Devices of the account that are still in use though its last list lacks them. */
+  findStrays(): { id: string; isAtWork: boolean }[] {
+    const { connectedExts, lostAtWork } = this.sessionRegistry;
+    return [...connectedExts.values(), ...lostAtWork]
+      .filter((ext) => connectorOf(ext)?.config.deviceItem.isBind && this.hasLeftAccount(ext))
+      .map((ext) => ({ id: ext.deviceInfo.id!, isAtWork: lostAtWork.has(ext) || Boolean(isAtWork(ext)) }));
   }
 
   /** Forgets a device that has left the account. */

@@ -32,7 +32,7 @@ export async function settleStart(connector: DeviceConnector): Promise<void> {
   await starting.get(connector)?.catch(() => undefined);
 }
 
-const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing, isHeadAtJob }: Ext) =>
+export const isAtWork = ({ isVisited, isInPVProcessing, isInProcessing, isHeadAtJob }: Ext) =>
   !isVisited && (isInPVProcessing ?? (isInProcessing || isHeadAtJob));
 
 /** An extension on the connection to its device, until the device is lost. */

@@ -203,6 +203,8 @@ export async function createWorld(machines: Record<string, FakeMachine>) {
   const { account, cloud } = createFakeAccount({
     getMqttConnection: (id) => connections.getMqttConnection(id),
     getAllMqttConnections: () => connections.getAllMqttConnections(),
+    isAtOwnJob: (id) => manager.isAtOwnJob(id),
+    findStrays: () => manager.findStrays(),
     forgetDevice: (id) => manager.forgetDevice(id),
   });
   const connections = new ConnectionManager({
