@@ -374,6 +374,27 @@ describe('a job', () => {
     await ext.processManager.uploadGCode();
   });
 
+  test('of the native side is run again by the page that has shown it, and not the last one of a page', async () => {
+    const { ext } = await connect();
+    const pageUpload = () => ext.processing.uploadGCode(vi.fn(), vi.fn(), vi.fn());
+    const burn = async () => {
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+      ext.processing.intoProcessing();
+      machine.job.finish();
+      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+    };
+    await pageUpload();
+    await ext.processManager.startProcess();
+    await burn();
+    const native = `${JOB}G0X1\n`;
+    await phone.write('task/gcode.txt', native);
+    await ext.processManager.uploadGCode({ autoStart: 1 });
+    await burn();
+    await ext.processing.repeatProcess();
+    await pageUpload();
+    expect(machine.program?.motion).toBe(native);
+  });
+
   test('does not begin with another head either that was put in while the app was closed', async () => {
     const { ext } = await connect();
     await ext.processManager.uploadGCode();
@@ -438,6 +459,32 @@ describe('a job', () => {
     const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
     await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toMatchObject(refusal);
     expect(machine.job.phase).toBe('idle');
+  });
+
+  test('is not run again on a piece that the machine has measured since, and that has another thickness', async () => {
+    const { ext } = await connect();
+    const put = async (thickness: number) => {
+      switchTo({ lidOpen: true, thickness });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+      switchTo({ lidOpen: false });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(false));
+    };
+    const runAgain = async () => {
+      await ext.processing.repeatProcess();
+      await ext.processManager.uploadGCode();
+      await ext.processManager.cancelProcessing();
+    };
+    ext.setProcessThickness(3);
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelProcessing();
+    await runAgain();
+    await put(20);
+    await ext.takeLocalPhoto();
+    await ext.accurateMeasure();
+    await expect(runAgain()).rejects.toMatchObject({ toast: { text: 'device.cm420.measuredSince' } });
+    // What lies there now nobody has measured.
+    await put(3);
+    await runAgain();
   });
 
   test('is not ordered when another head was put in while its file was on its way', async () => {

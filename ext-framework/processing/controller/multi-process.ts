@@ -213,10 +213,11 @@ export class MultiProcess<E extends ProcessingExt = ProcessingExt> extends JobPr
     if (totalTime !== -1) this.ext.taskDeviceInfo = { totalTime };
   }
 
-  /** The page that opens shows the job that the machine is at, whoever has sent it. */
+  /** The page that opens shows the job that the machine is at, whoever has sent it, and runs that one again. */
   intoProcessing(): void {
-    const { taskId = this.taskId } = this.ext.deviceInfo;
-    this.callProcessPage(String(taskId));
+    const { deviceInfo, job } = this.ext;
+    // Not every machine tells the task of a native job among the rest.
+    this.callProcessPage(String(job?.state.taskId || (deviceInfo.taskId ?? this.taskId)));
     this.followJob();
     this.ext.updateReactiveData('processing.visible', true);
   }

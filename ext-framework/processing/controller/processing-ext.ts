@@ -32,7 +32,7 @@ export interface JobMachine {
   /** For machines whose paused job goes on by their own button alone: what stands in its way. */
   restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
-  /** Fails where the machine bears another head by now than when the task was sent. */
+  /** Fails where the machine bears another head, or material of another height, than when the task was sent. */
   assertSameParts?(taskId: string): Promise<void>;
   changeWalkBorderModal?(isVisible: boolean): void;
 

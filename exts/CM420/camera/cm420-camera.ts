@@ -246,12 +246,22 @@ export class Cm420Camera {
     this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight };
   }
 
+  private get isTold(): boolean {
+    const { measured: last } = this;
+    // The native screens may have given it back rounded.
+    return !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
+  }
+
+  /** In mm, where the machine has measured what lies there now. */
+  get measuredNow(): number | undefined {
+    const { isTold, measured, outOfSight } = this;
+    return isTold || measured?.outOfSight !== outOfSight ? undefined : measured.thickness;
+  }
+
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
-    const { ext, measured: last, outOfSight } = this;
-    // The native screens may have given it back rounded.
-    const isTold = !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
-    const isOld = !isTold && last.outOfSight !== outOfSight;
+    const { ext, isTold, outOfSight } = this;
+    const isOld = !isTold && this.measured?.outOfSight !== outOfSight;
     if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {

@@ -29,6 +29,7 @@ import { type Cm420Definition, cm420Definition } from '../definition';
 import { testInkjetHead } from '../inkjet/head-test';
 import { InkjetHead } from '../inkjet/inkjet-head';
 import { assertJobForHead, jobFilesOf, refuseOtherHead } from '../job/job-files';
+import { JobThickness } from '../job/job-thickness';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
@@ -100,6 +101,7 @@ export class Cm420Ext extends Cm420Calls {
   readonly motion: Motion = new Motion(this);
   readonly operation: UserOperation = new UserOperation(this);
   readonly camera = new Cm420Camera(this);
+  private readonly jobThickness = new JobThickness(this);
   override readonly delivery: JobDelivery = new JobDelivery(this, {
     stop: 'cancelPrint',
     pause: 'pausePrint',
@@ -231,10 +233,12 @@ export class Cm420Ext extends Cm420Calls {
 
   async assertSameParts(taskId: string): Promise<void> {
     if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
+    this.jobThickness.assertSame(taskId);
   }
   override async genTaskIdApp(taskId?: string): Promise<void> {
     await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
-    await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
+    const begun = await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
+    this.jobThickness.note(begun, taskId);
     if (!taskId) this.nativeTypes.noteSent();
   }
   /** Of the job that is prepared. */
