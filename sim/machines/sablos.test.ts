@@ -192,6 +192,19 @@ test.each([
   await vi.waitFor(() => expect(machine.job.phase).toBe('idle'), 5000);
 });
 
+test('a pause that comes right as the machine rests between two steps holds the next one', async () => {
+  const { ext, machine } = await connect();
+  await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  onTestFinished(startFastClock(10));
+  const goOn = beginRest(machine);
+  const paused = ext.job!.pause();
+  await sleep(500);
+  goOn();
+  await paused;
+  expect(machine.job.phase).toBe('paused');
+});
+
 describe('the head', () => {
   test('homes, focuses, and gives way to the hand at the machine', async () => {
     const { ext, machine, origins, told } = await connect();

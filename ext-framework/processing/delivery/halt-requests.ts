@@ -124,7 +124,7 @@ export abstract class HaltRequests {
     for (const ms of LATE_STEPS_MS) startLimit(ms, () => void this.look());
   }
 
-  private look(): Promise<boolean> {
+  protected look(): Promise<boolean> {
     return isStateTold(this.ext, this.requests.askState);
   }
 

@@ -15,9 +15,9 @@ export abstract class MachinePauses extends HaltRequests {
     return () => newest === this.newest && (this.isJobWanted || stops === this.stops);
   }
 
-  protected async pauseRunning(): Promise<void> {
-    const isAtWork = () => workingStages.includes(this.tasks.lastState);
-    const wasAtWork = isAtWork();
+  protected async pauseRunning(isRepeated = false): Promise<void> {
+    const { tasks } = this;
+    const isAtWork = () => workingStages.includes(tasks.lastState) && !tasks.isBetweenSteps;
     const isMeant = this.watchPause();
     const isWanted = () => this.halting.has('pause') && isMeant() && !this.isStopping;
     const pause = () => tellUntilAnswered(() => this.ask('pause', 'job'), isWanted);
@@ -25,15 +25,17 @@ export abstract class MachinePauses extends HaltRequests {
       const hasReported = await this.untilAnswered('pause', pause);
       const isPaused = await this.requests.isPaused?.(hasReported);
       if (isPaused === false) throw new Error('the machine works on');
-      const mayGoOn = this.tasks.isBetweenSteps && isWanted();
+      const mayGoOn = tasks.isBetweenSteps && isWanted();
       if (mayGoOn && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
-      // It may only rest, and have nothing to hold yet.
-      if (mayBeRefusal(error) && this.tasks.isBetweenSteps && isWanted()) await this.goesOn();
+      if (!mayBeRefusal(error)) this.failHalt(error);
+      // It may only rest, and have nothing to hold yet. Not every machine tells that by itself.
+      if (isAtWork() && isWanted()) await this.look();
+      if (tasks.isBetweenSteps && isWanted()) await this.goesOn();
       // By now its next step is held, or its lid or button had held the job already.
-      if (mayBeRefusal(error) && (await this.isSeenIn('PAUSE_PROCESS'))) return;
-      // Or it has begun only behind the pause that it has refused.
-      if (mayBeRefusal(error) && !wasAtWork && isAtWork() && isWanted()) return this.pauseRunning();
+      if (await this.isSeenIn('PAUSE_PROCESS')) return;
+      // Or that has begun only behind the pause that it has refused.
+      if (!isRepeated && isAtWork() && isWanted()) return this.pauseRunning(true);
       this.failHalt(error);
     }
   }

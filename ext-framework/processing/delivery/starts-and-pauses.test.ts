@@ -143,7 +143,10 @@ test('a second tap to go on that comes behind a pause is held again', async () =
   expect(heard).toEqual(['pause']);
 });
 
-test('a job that begins right ahead of the refusal of its pause is paused', async () => {
+test.each([
+  ['begins', 'BEFORE_START'],
+  ['goes on, behind a rest that nobody has heard of,', 'START_PROCESS'],
+])('a job that %s right ahead of the refusal of its pause is paused', async (_, before) => {
   const pauses = [
     async () => {
       report('START_PROCESS', 'T1');
@@ -153,7 +156,7 @@ test('a job that begins right ahead of the refusal of its pause is paused', asyn
   ];
   const { ext, delivery, report } = createMachine();
   ext.apis = { pause: () => pauses.shift()!() } as never;
-  report('BEFORE_START', 'T1');
+  report(before, 'T1');
   expect(await settled(delivery.pause())).toBe('done');
 });
 
