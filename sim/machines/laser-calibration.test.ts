@@ -47,8 +47,11 @@ function fileHelper() {
   };
 }
 
-async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice) {
-  const stored = new Map<string, unknown>();
+async function connect(
+  machine: SimulatedMachine,
+  Laser: typeof SabloMaxDevice,
+  stored = new Map<string, unknown>(),
+) {
   const storage = {
     get: (name: string, fallback: unknown) => stored.get(name) ?? fallback,
     set: (name: string, value: unknown) => stored.set(name, value),
@@ -380,6 +383,16 @@ test.each<[string, Step, Step, Step]>([
   expect(sablo.job).toMatchObject({ phase: 'running', current: { taskId: 'T1' } });
 });
 
+test('the cancel of marks that nobody has sent does not end a job that burnt before the app was started', async () => {
+  workForAnotherPhone('of another phone');
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await vi.waitFor(() => expect(ext.delivery.taskAtWork).toBe('of another phone'));
+  const { redBlueCalibration, focusCalibration } = ext;
+  for (const cancel of [() => redBlueCalibration.cancelEngraving(), () => focusCalibration.cancel()])
+    await expect(cancel()).rejects.toHaveProperty('code');
+  expect(sablo.job.phase).toBe('running');
+});
+
 test('marks can be cancelled behind a rest, though their machine still names the job before them', async () => {
   sablo.configs.taskId = 'T0';
   onTestFinished(() => {
@@ -410,10 +423,11 @@ test.each<[string, () => Promise<SabloMaxDevice>]>([
   [
     'what may be marks of an earlier start of the app, behind others that were refused,',
     async () => {
-      sablo.program = { motion: '' };
-      sablo.job.prepare({ kind: 'processing' });
-      sablo.pressButton();
-      const { ext } = await connect(sablo, SabloMaxExt as never);
+      const phoneStorage = new Map<string, unknown>();
+      const { ext: earlier, part } = await connect(sablo, SabloMaxExt as never, phoneStorage);
+      await steps['the engraving'](earlier);
+      part();
+      const { ext } = await connect(sablo, SabloMaxExt as never, phoneStorage);
       await expect(ext.focusCalibration.uploadFocusGcode(10, 0, 3)).rejects.toHaveProperty('code');
       return ext;
     },

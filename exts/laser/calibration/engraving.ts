@@ -45,7 +45,7 @@ export class Engraving {
   private wish = new AbortController();
   /**
    * All tasks that the machine had named by its last rest: marks have no name, and it may go on telling that of a job before
-   * them. Empty until it is seen at rest, as it may have marks of an earlier start of the app.
+   * them. Empty until it is seen at rest.
    */
   private readonly namedBefore = new Set<string | undefined>();
   /** The machine's last one between two steps of its marks. */
@@ -93,6 +93,7 @@ export class Engraving {
         upload.throwIfCancelled();
         this.marks = ext.runs.begin('marks', { second: 'beside' });
         await this.marks.borrow(laserStates(ext).calibrationMarks, true);
+        this.mayBeThere = true;
         await armProgram(ext, upload, { program, path: options.path });
       }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
@@ -131,15 +132,27 @@ export class Engraving {
     const { delivery, deviceInfo } = this.ext;
     // Between two steps of another phone's job.
     if (delivery.isJobAtRest && !this.isUnderWay) return;
+    if (!this.ext.runs.isUnderWay('marks')) this.mayBeThere = false;
     for (const taskId of [...delivery.jobs.named, deviceInfo.taskId]) this.namedBefore.add(taskId);
   }
 
-  /** Another phone's job has begun since the machine was at rest. */
+  /** Another phone's job has begun since the machine was at rest, or before this start of the app. */
   private get isReplaced(): boolean {
     const { ext, namedBefore } = this;
     const { taskAtWork } = ext.delivery;
-    const isNews = taskAtWork !== '' && namedBefore.size > 0 && !namedBefore.has(taskAtWork);
-    return isNews && !isFramingState(ext);
+    const isKnown = namedBefore.size > 0 ? namedBefore.has(taskAtWork) : this.mayBeThere;
+    return taskAtWork !== '' && !isKnown && !isFramingState(ext);
+  }
+
+  /** The machine has got marks, of whatever calibration, and was not seen at rest since. Outlasts the app. */
+  private get mayBeThere(): boolean {
+    return this.ext.storage.get(this.key, false);
+  }
+  private set mayBeThere(mayBe: boolean) {
+    if (mayBe !== this.mayBeThere) this.ext.storage.set(this.key, mayBe);
+  }
+  private get key(): string {
+    return `marks:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
   private async dropWaiting(): Promise<void> {
@@ -307,7 +320,10 @@ export class Engraving {
     this.stopWatching?.();
     this.stopWatching = undefined;
     this.state.value = state;
-    if (!this.isLeft) this.marks?.keep('calibrationMarks');
+    if (this.marks && !this.isLeft) {
+      this.marks.keep('calibrationMarks');
+      this.mayBeThere = false;
+    }
     void this.dropWaiting();
     this.marks = undefined;
     await this.options.onEnd?.();
