@@ -59,7 +59,11 @@ function buildDisplay(
     const { offsetX: x, offsetY: y } = own;
     // Of parts that shared an id, jobs would make all with the settings of one.
     const { updateChildrenID = createNewID } = request;
-    return createDisplayFn(DisplayType.COMPONENT, { ...own, x, y, updateChildrenID });
+    const component = createDisplayFn(DisplayType.COMPONENT, { ...own, x, y, updateChildrenID });
+    // An array has a process of its own, which only its parts are copies of. It is itself a copy of the array.
+    if (component && own.sourceId !== record.sourceId)
+      Object.assign(component, { sourceId: record.sourceId, partsSourceId: own.sourceId });
+    return component;
   }
   const display = createDisplayFn(record.type!, record);
   if (display) placeByRecord(display, record);

@@ -49,7 +49,7 @@ export interface DisplayProcessing {
   processingType: ProcessingType;
   processIgnore: boolean;
   processHead?: string;
-  /** Of a component: tells its undo apart, which has to bring back its parts, too. */
+  /** Of a component: by this an undo finds what its parts had. */
   setBy?: string;
   /** The material, and the model of machine, that its official values are for. */
   plansOf?: string;

@@ -70,6 +70,8 @@ export class KComponent extends ComposedDisplay {
   problems: ComponentProblem[] = [];
   /** The next content gets new ids. */
   updateChildrenID: boolean;
+  /** Of a copy: the process that its own one is a copy of. */
+  partsSourceId?: string;
   getDisplayRenderData?: unknown;
   readonly _triggetRefresh: readonly string[] = ['template', 'props', 'operations'];
 
@@ -368,6 +370,7 @@ export class KComponent extends ComposedDisplay {
         part.rootComponentId = this.id;
       }
       if (!leaf.processId || !settings[leaf.processId]) inheritProcessIds(leaf);
+      if (this.partsSourceId && leaf.processId === this.processId) leaf.sourceId = this.partsSourceId;
       if (leaf.processId) settings[leaf.processId] ??= {};
       keepStrokes(leaf, () => this.getRelativeContainer?.());
       applyChanges(leaf, { viewType, ...settings[leaf.processId ?? ''] });

@@ -48,8 +48,12 @@ export function inheritProcessIds(
   { initProcessId = true, initSourceId = true } = {},
 ): void {
   const root = leaf.getRoot?.() as KComponent | undefined;
-  const itemOf = (part: ComponentPart | null) => part && root?.findTemplateItemById(part.tempId);
-  const item = itemOf(leaf);
+  const item = root?.findTemplateItemById(leaf.tempId);
+  // What an array has copied is no item, but still names the process of its original.
+  const itemOf = (part: ComponentPart | null) =>
+    part &&
+    (root?.findTemplateItemById(part.tempId) ??
+      (root?.getComponentProcessConfig(part.processId ?? '') ? part : undefined));
   let parent = leaf.parent as ComponentPart | null;
   const made = [leaf];
   // Operations may have made whole components, which are no items either.
@@ -58,7 +62,7 @@ export function inheritProcessIds(
     parent = parent.parent as ComponentPart | null;
   }
   const around = itemOf(parent);
-  const processOf = (source: TemplateItem) => {
+  const processOf = (source: Pick<TemplateItem, 'processId'>) => {
     source.processId ||= uuid();
     return source.processId;
   };

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Display } from '@/canvas/displays/display';
 import { CanvasDriver } from '@/canvas/testing/driver';
+import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { photosOf, processingOf } from '@/gcode/job/component-parts';
 import { DataSourceHolder } from './data-source-holder';
 import { fakeExt } from './fake-ext';
@@ -31,6 +32,17 @@ beforeEach(() => {
 });
 afterEach(() => driver.destroy());
 afterAll(() => DataSourceHolder.clear());
+
+const ARRAY = [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }];
+const layOut = () => driver.canvas.batchComponent({ props: {}, operations: ARRAY });
+const copy = () => driver.canvas.importCopyPasteData(driver.canvas.exportSelectedJSON({ texture: true }));
+
+/** Displays that are copied, or made of others, begin with the values of those. */
+const follow = ({ canvas }: CanvasDriver, sourceCanvasId = canvas.id) =>
+  canvas.on('NEW_DISPLAYS_ADDED', (added) => {
+    const displayJSONs = added as unknown as DisplayJSON[];
+    source.setDisplays({ sourceCanvasId, targetCanvasId: canvas.id, displayJSONs });
+  });
 
 const readSelection = () => {
   source.elements = driver.canvas.exportSelectedJSON() as unknown as DisplayJSON[];
@@ -120,6 +132,50 @@ test('what is chosen for a part stays, also when the parts are made anew, copied
   expect(await made()).toEqual([...chosen, ...chosen]);
 });
 
+test.each([
+  ['copied', [copy]],
+  ['laid out in an array', [layOut]],
+  ['copied in its array', [layOut, copy]],
+  ['laid out in an array of arrays', [layOut, layOut]],
+])('a component whose parts are made by steps is made as before when it is %s', async (_, changes) => {
+  driver.canvas.removeSelected();
+  const code = {
+    ...TAG,
+    id: 'code',
+    template: [],
+    operations: [{ key: 'createBasicDisplay', params: PHOTO }],
+  };
+  driver.load([{ ...TAG, template: [...TAG.template, code], operations: ARRAY }]);
+  follow(driver);
+  select();
+  source.setProcessDataValues('processingType', CUT);
+  source.setProcessDataValues('power', 77);
+  let expected = await made();
+  for (const change of changes) {
+    select();
+    change();
+    expected = [...expected, ...expected];
+  }
+  select();
+  expect(await made()).toEqual(expected);
+  expect(source.getProcessDataValues()).toMatchObject({ power: 77 });
+});
+
+test('a copy that is deleted and brought back by an undo is made as it was last', async () => {
+  choose('plate', 'processingType', CUT);
+  follow(driver);
+  select();
+  const { id } = copy()[0]!;
+  driver.canvas.selectSpecDisplays([id]);
+  readSelection();
+  source.setProcessDataValues('processingType', SCORE);
+  const before = await made();
+  driver.canvas.selectSpecDisplays([id]);
+  driver.canvas.removeSelected();
+  driver.canvas.undo();
+  expect(await made()).toEqual(before);
+});
+
 test('an undo for a part holds also when the parts are made anew', async () => {
   choose('plate', 'power', 20);
   const [plate] = source.elements;
@@ -128,6 +184,28 @@ test('an undo for a part holds also when the parts are made anew', async () => {
   source.setDeviceData(plate!.id, before);
   driver.canvas.getViewportDisplayObjects()[0]!.parseJSON({ props: { width: { value: 30 } } });
   expect((await made())[0]).toEqual([FILL, false]);
+});
+
+test('undo and redo, which know only the component, bring back what its parts had', async () => {
+  const setAll = (type: unknown) => {
+    select();
+    source.setProcessDataValues('processingType', type);
+  };
+  const states: { component: DisplayProcessing; parts: unknown }[] = [];
+  for (const edit of [
+    () => setAll(SCORE),
+    () => choose('plate', 'processingType', CUT),
+    () => setAll(CUT),
+    () => choose('name', 'processingType', SCORE),
+    () => setAll(SCORE),
+  ]) {
+    edit();
+    states.push({ component: structuredClone(source.display('tag')), parts: await made() });
+  }
+  for (const at of [3, 2, 1, 0, 1, 2, 3, 4, 3]) {
+    source.setDeviceData('tag', structuredClone(states[at]!.component));
+    expect(await made(), `state ${at}`).toEqual(states[at]!.parts);
+  }
 });
 
 test('the form shows where a part differs from its component, and sets both', () => {
@@ -246,17 +324,6 @@ describe('a photo that is copied together with a shape', () => {
 });
 
 describe('shapes that are laid out in an array', () => {
-  const layOut = () =>
-    driver.canvas.batchComponent({
-      props: {},
-      operations: [{ key: 'linearArray', params: { colNum: 2, rowNum: 1 } }],
-    });
-  const follow = ({ canvas }: CanvasDriver, sourceCanvasId = canvas.id) =>
-    canvas.on('NEW_DISPLAYS_ADDED', (added) => {
-      const displayJSONs = added as unknown as DisplayJSON[];
-      source.setDisplays({ sourceCanvasId, targetCanvasId: canvas.id, displayJSONs });
-    });
-
   beforeEach(() => {
     const { canvas } = driver;
     canvas.removeSelected();
@@ -272,7 +339,7 @@ describe('shapes that are laid out in an array', () => {
     const chosen = await made();
     for (const [step, count] of [
       [layOut, 2],
-      [() => canvas.importCopyPasteData(canvas.exportSelectedJSON({ texture: true })), 4],
+      [copy, 4],
       [layOut, 8],
       [() => canvas.explodeComponent(), 8],
     ] as const) {

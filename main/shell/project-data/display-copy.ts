@@ -26,8 +26,10 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   const formValues = records.formValues(targetCanvasId);
   const typesFor = ({ type }: DisplayJSON) =>
     records.ext.getProcessingTypes({ mode: target.mode, imageType: imageTypeOf(type) });
+  // One that an undo brings back keeps what its parts had last.
+  const fresh = displayJSONs.filter(({ id }) => !target.displays[id]);
   if (source === target) for (const display of displayJSONs) keepMadeOf(display, target.displays);
-  const copiedOwn = displayJSONs.flatMap((display) => copiedParts(display, source.displays));
+  const copiedOwn = fresh.flatMap((display) => copiedParts(display, source.displays));
   for (const display of [...copiedOwn, ...withPhotos(displayJSONs)]) {
     if (target.displays[display.id]) continue;
     const { sourceId = '' } = display;

@@ -85,6 +85,7 @@ export function setProcessDataValues(records: ProjectRecords, key: string, value
   const { elements } = records;
   const { displays } = records.record();
   const isType = TYPE_KEYS.includes(key);
+  records.formerParts.note(elements, displays);
   if (isType) for (const element of elements) dropParts(displays, element);
   for (const id of isType ? elements.map((element) => element.id) : records.selectedIds) {
     const config = editDisplay(records, id, key, value, meant.has(id));

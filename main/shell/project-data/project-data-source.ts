@@ -144,7 +144,13 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
 
   /** What an undo brings back may be from before another machine, mode or material was chosen. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
-    this.parts.keep(this.record().displays, displayId, display);
+    const { displays } = this.record();
+    const parts = this.formerParts.bringBack(displayId, display?.setBy, displays);
+    this.parts.keep(displays, displayId, display);
+    for (const [id, record] of [[displayId, display] as const, ...parts]) this.renew(id, record);
+  }
+
+  private renew(displayId: string, display: DisplayProcessing): void {
     if (!display?.data) return;
     this.completeValues(display);
     renewPlans(this, display);

@@ -4,7 +4,14 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
-import { idsWithOwnParts, isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
+import {
+  FormerParts,
+  idsWithOwnParts,
+  isFilled,
+  keepMadeOf,
+  PartProcesses,
+  withPhotos,
+} from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -51,6 +58,7 @@ export class ProjectRecords extends EventEmitter {
   readonly savedSets: Record<string, SavedParamSet | undefined> = {};
   canvasManager = {} as CanvasManager;
   readonly parts = new PartProcesses();
+  readonly formerParts = new FormerParts();
 
   constructor(public ext: ExtensionValues) {
     super();
@@ -75,6 +83,7 @@ export class ProjectRecords extends EventEmitter {
     this.selection = displays;
     const known = this.record().displays;
     this.parts.note(displays);
+    this.formerParts.noteSelection(displays);
     for (const display of displays) keepMadeOf(display, known);
     const made = new Map(Object.entries(known));
     for (const display of withPhotos(displays)) {
