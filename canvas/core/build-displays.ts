@@ -60,7 +60,7 @@ function buildDisplay(
     // Of parts that shared an id, jobs would make all with the settings of one.
     const { updateChildrenID = createNewID } = request;
     const component = createDisplayFn(DisplayType.COMPONENT, { ...own, x, y, updateChildrenID });
-    // An array has a process of its own, which only its parts are copies of. It is itself a copy of the array.
+    // The original's process is only for the parts to follow: the component itself is a copy of the original.
     if (component && own.sourceId !== record.sourceId)
       Object.assign(component, { sourceId: record.sourceId, partsSourceId: own.sourceId });
     return component;

@@ -161,7 +161,10 @@ test.each([
   expect(source.getProcessDataValues()).toMatchObject({ power: 77 });
 });
 
-test('a copy that is deleted and brought back by an undo is made as it was last', async () => {
+test.each([
+  ['alone', false],
+  ['with its record', true],
+])('a copy that is deleted %s and brought back by an undo is made as it was last', async (_, hasRecord) => {
   choose('plate', 'processingType', CUT);
   follow(driver);
   select();
@@ -172,7 +175,10 @@ test('a copy that is deleted and brought back by an undo is made as it was last'
   const before = await made();
   driver.canvas.selectSpecDisplays([id]);
   driver.canvas.removeSelected();
+  const kept = structuredClone(source.display(id));
+  if (hasRecord) source.deleteDisplays([id]);
   driver.canvas.undo();
+  if (hasRecord) source.setDeviceData(id, kept);
   expect(await made()).toEqual(before);
 });
 
@@ -206,6 +212,46 @@ test('undo and redo, which know only the component, bring back what its parts ha
     source.setDeviceData('tag', structuredClone(states[at]!.component));
     expect(await made(), `state ${at}`).toEqual(states[at]!.parts);
   }
+});
+
+test('undo and redo find all parts as they were, also where one was set alone', async () => {
+  const typesMade = async () => (await made()).map(([type]) => type);
+  const begun = await typesMade();
+  const steps: { id: string; before: DisplayProcessing; after: DisplayProcessing; types: unknown[] }[] = [];
+  for (const [part, type] of [
+    [undefined, SCORE],
+    ['plate', CUT],
+    [undefined, SCORE],
+    ['name', CUT],
+    [undefined, FILL],
+  ] as const) {
+    if (part) choose(part);
+    else select();
+    const { id } = source.elements[0]!;
+    const before = structuredClone(source.display(id));
+    source.setProcessDataValues('processingType', type);
+    steps.push({ id, before, after: structuredClone(source.display(id)), types: await typesMade() });
+  }
+  for (const round of ['first', 'second']) {
+    for (const [at, { id, before }] of [...steps.entries()].reverse()) {
+      source.setDeviceData(id, structuredClone(before));
+      expect(await typesMade(), `${round} undo of ${at}`).toEqual(steps[at - 1]?.types ?? begun);
+    }
+    for (const [at, { id, after, types }] of steps.entries()) {
+      source.setDeviceData(id, structuredClone(after));
+      expect(await typesMade(), `${round} redo of ${at}`).toEqual(types);
+    }
+  }
+});
+
+test('a part that is selected during an undo for its component can still be set', () => {
+  const before = structuredClone(source.display('tag'));
+  source.setProcessDataValues('power', 50);
+  choose('plate');
+  source.setDeviceData('tag', before);
+  expect(source.getProcessDataValues()).toMatchObject({ power: 10 });
+  source.setProcessDataValues('power', 33);
+  expect(source.getProcessDataValues()).toMatchObject({ power: 33 });
 });
 
 test('the form shows where a part differs from its component, and sets both', () => {

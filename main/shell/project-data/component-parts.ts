@@ -1,5 +1,4 @@
-import { uuid } from '@/common/ids';
-import { copyData, pickFields } from '@/common/plain-data';
+import { copyData } from '@/common/plain-data';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { photosOf, processingOf } from '@/gcode/job/component-parts';
 import type { CanvasRecord, DisplayJSON } from './project-types';
@@ -8,7 +7,7 @@ import type { CanvasRecord, DisplayJSON } from './project-types';
 
 type Displays = CanvasRecord['displays'];
 
-const isPhoto = ({ type }: Pick<DisplayJSON, 'type'>) => type === 'BITMAP';
+export const isPhoto = ({ type }: Pick<DisplayJSON, 'type'>) => type === 'BITMAP';
 
 const partsOf = ({ flattenDisplayJSON: parts = [] }: Omit<DisplayJSON, 'id'>) => parts;
 
@@ -24,7 +23,7 @@ const processKeyOf = (part: DisplayJSON, processId = part.processId): string | u
   processId && isPhoto(part) ? photosOf(processId) : processId;
 
 /** The parts of a component by what their records may be kept for: they themselves, or the processes that make them. */
-const partKeysOf = (display: DisplayJSON): [string, DisplayJSON][] => {
+export const partKeysOf = (display: DisplayJSON): [string, DisplayJSON][] => {
   const parts = partsOf(display);
   // Shapes come last, and win: the photos of their process have a record of their own.
   return [...parts.filter(isPhoto), ...parts.filter((part) => !isPhoto(part))].flatMap((part) =>
@@ -87,68 +86,6 @@ export function keepMadeOf(component: DisplayJSON, displays: Displays): void {
   }
   const shape = sources.find((item) => !isPhoto(item));
   if (shape) displays[id] = copyData(displays[shape.id]!);
-}
-
-/** Records of parts. A slider sets them at each of its steps. */
-const MOST_KEPT = 10_000;
-
-const componentOf = ({ id, rootComponentId }: DisplayJSON) => rootComponentId || id;
-
-/** What the parts of components had before they were set: an undo only brings back what the component itself had. */
-export class FormerParts {
-  /** By component, and what it was set by. */
-  private readonly states = new Map<string, { keys: ReadonlySet<string>; parts: Displays }>();
-  /** What the parts of a component may have records under. */
-  private readonly keys = new Map<string, ReadonlySet<string>>();
-
-  noteSelection(selection: readonly DisplayJSON[]): void {
-    const selected = new Map<string, Set<string>>();
-    for (const display of selection) {
-      const id = componentOf(display);
-      const keys = selected.get(id) ?? new Set(this.keys.get(id));
-      const parts = display.rootComponentId ? { ...display, flattenDisplayJSON: [display] } : display;
-      for (const [key] of partKeysOf(parts)) keys.add(key);
-      if (keys.size > 0) selected.set(id, keys);
-    }
-    for (const [id, keys] of selected) this.keys.set(id, keys);
-  }
-
-  /** Before components, or parts of them, are set. */
-  note(selection: readonly DisplayJSON[], displays: Displays): void {
-    for (const id of new Set(selection.map(componentOf))) {
-      if (!displays[id] || !this.keys.has(id)) continue;
-      this.keep(id, displays);
-      displays[id].setBy = uuid();
-    }
-    this.dropOldest();
-  }
-
-  private keep(id: string, displays: Displays): void {
-    const keys = this.keys.get(id)!;
-    const name = `${id} ${displays[id]?.setBy}`;
-    this.states.delete(name);
-    this.states.set(name, { keys, parts: copyData(pickFields(displays, [...keys]) as Displays) });
-  }
-
-  private dropOldest(): void {
-    let room = MOST_KEPT;
-    for (const [name, { parts }] of [...this.states].reverse()) {
-      if (room < 0) this.states.delete(name);
-      room -= 1 + Object.keys(parts).length;
-    }
-  }
-
-  /** Before the component becomes what an undo, or a redo, has for it. Answers the parts that have changed with it. */
-  bringBack(id: string, setBy: string | undefined, displays: Displays): [string, DisplayProcessing][] {
-    const former = this.states.get(`${id} ${setBy}`);
-    const present = displays[id];
-    if (!former || !present || present.setBy === setBy) return [];
-    this.keep(id, displays);
-    for (const key of former.keys) delete displays[key];
-    const parts = copyData(former.parts);
-    Object.assign(displays, parts);
-    return Object.entries(parts);
-  }
 }
 
 /**

@@ -145,9 +145,11 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
   /** What an undo brings back may be from before another machine, mode or material was chosen. */
   setDeviceData(displayId: string, display: DisplayProcessing): void {
     const { displays } = this.record();
-    const parts = this.formerParts.bringBack(displayId, display?.setBy, displays);
+    const parts = this.formerParts.bringBack(displayId, display, displays);
     this.parts.keep(displays, displayId, display);
-    for (const [id, record] of [[displayId, display] as const, ...parts]) this.renew(id, record);
+    for (const [id, record] of [[displayId, display] as const, ...(parts ?? [])]) this.renew(id, record);
+    // A selected part may have had no record of its own then.
+    if (parts) this.elements = [...this.elements];
   }
 
   private renew(displayId: string, display: DisplayProcessing): void {
@@ -160,7 +162,13 @@ export class ProjectDataSource extends ProjectRecords implements ProjectDataSour
   }
 
   deleteDisplays(displayIds: string[]): void {
-    for (const id of displayIds) delete this.record().displays[id];
+    const { displays } = this.record();
+    // An undo makes the parts anew, as copies of others.
+    this.formerParts.note(
+      displayIds.map((id) => ({ id })),
+      displays,
+    );
+    for (const id of displayIds) delete displays[id];
   }
 
   readonly resetData = this.operation(resetData);

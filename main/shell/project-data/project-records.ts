@@ -4,14 +4,7 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType, ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
-import {
-  FormerParts,
-  idsWithOwnParts,
-  isFilled,
-  keepMadeOf,
-  PartProcesses,
-  withPhotos,
-} from './component-parts';
+import { idsWithOwnParts, isFilled, keepMadeOf, PartProcesses, withPhotos } from './component-parts';
 import {
   type CanvasManager,
   canvasById,
@@ -19,6 +12,7 @@ import {
   type EditorCanvas,
   modeDisplayConfig,
 } from './editor-canvas';
+import { FormerParts } from './former-parts';
 import { overlay } from './processing-entry';
 import { processingTypeStyles } from './processing-type-styles';
 import {

@@ -1,0 +1,84 @@
+import { uuid } from '@/common/ids';
+import { pickFields } from '@/common/plain-data';
+import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { isPhoto, partKeysOf } from './component-parts';
+import type { CanvasRecord, DisplayJSON } from './project-types';
+
+type Displays = CanvasRecord['displays'];
+
+/** Characters. Hundreds of parts may have records of their own, and a slider sets them at each of its steps. */
+const MOST_KEPT = 30_000_000;
+
+type PartOrWhole = Pick<DisplayJSON, 'id' | 'rootComponentId'>;
+
+const componentOf = ({ id, rootComponentId }: PartOrWhole) => rootComponentId || id;
+
+const nameOf = (id: string, component?: DisplayProcessing) => `${id} ${component?.setBy}`;
+
+/** What the parts of components had before they were set: an undo only brings back what the component itself had. */
+export class FormerParts {
+  /** By component, and what it was set by. As text they take the least time and room. */
+  private readonly states = new Map<string, string>();
+  /** What the parts of a component may have records under. */
+  private readonly keys = new Map<string, Set<string>>();
+
+  noteSelection(selection: readonly DisplayJSON[]): void {
+    for (const display of selection) {
+      const id = componentOf(display);
+      const keys = this.keys.get(id) ?? new Set();
+      const parts = display.rootComponentId ? { ...display, flattenDisplayJSON: [display] } : display;
+      for (const [key] of partKeysOf(parts)) keys.add(key);
+      if (keys.size > 0) this.keys.set(id, keys);
+    }
+  }
+
+  /** Before components, or parts of them, are set or deleted. */
+  note(selection: readonly PartOrWhole[], displays: Displays): void {
+    for (const id of new Set(selection.map(componentOf))) {
+      if (!displays[id] || !this.keys.has(id)) continue;
+      this.keep(id, displays);
+      displays[id].setBy = uuid();
+    }
+    this.dropOldest();
+  }
+
+  private keep(id: string, displays: Displays): void {
+    const name = nameOf(id, displays[id]);
+    this.states.delete(name);
+    this.states.set(name, JSON.stringify(pickFields(displays, [...this.keys.get(id)!])));
+  }
+
+  private dropOldest(): void {
+    let room = MOST_KEPT;
+    for (const [name, parts] of [...this.states].reverse()) {
+      room -= name.length + parts.length;
+      if (room < 0) this.states.delete(name);
+    }
+  }
+
+  /** Before a display becomes what an undo, or a redo, has for it. Answers the parts that change with it, if any do. */
+  bringBack(
+    id: string,
+    record: DisplayProcessing | undefined,
+    displays: Displays,
+  ): [string, DisplayProcessing][] | undefined {
+    this.noteSingle(id, displays);
+    const former = this.states.get(nameOf(id, record));
+    const present = displays[id];
+    if (!former || !present || present.setBy === record?.setBy) return undefined;
+    this.keep(id, displays);
+    // Without a record of its own a photo would be left out of jobs.
+    for (const key of this.keys.get(id)!) if (displays[key] && !isPhoto(displays[key])) delete displays[key];
+    const parts = JSON.parse(former) as Displays;
+    Object.assign(displays, parts);
+    return Object.entries(parts);
+  }
+
+  /** A part that comes back alone leaves its component with others than those that are kept. */
+  private noteSingle(partId: string, displays: Displays): void {
+    for (const [id, keys] of this.keys) {
+      const component = displays[id];
+      if (component && keys.has(partId) && this.states.has(nameOf(id, component))) component.setBy = uuid();
+    }
+  }
+}
