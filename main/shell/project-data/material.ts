@@ -141,7 +141,7 @@ function returnToPlan(table: TypeTable, type: ProcessingType, entry: ProcessingE
   entry.materialType = MaterialType.OFFICIAL;
 }
 
-/** A machine without the type has nothing that could take their place. */
+/** A machine without the type has nothing that could take their place. Which laser is at work, no plan decides. */
 function withDefaults(
   { defaults }: TypeTable,
   type: ProcessingType,
@@ -149,7 +149,8 @@ function withDefaults(
   names: readonly string[],
 ): ProcessingParams {
   const values = valuesInEffect(entry);
-  return overlay(defaults[type], defaults[type] ? without(values, names) : values);
+  const gone = names.filter((name) => name !== 'laser' && defaults[type]);
+  return overlay(defaults[type], without(values, gone));
 }
 
 /** In the order of preference. */
