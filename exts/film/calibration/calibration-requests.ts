@@ -5,6 +5,7 @@ import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { assertLeftOff } from '../../printer-core/left-off';
 import { FilmDeviceStatus } from '../tables/device-status';
@@ -104,9 +105,10 @@ export class CalibrationRequests {
   private async tellEnd(result: CalibOutcome, isNewer: () => boolean): Promise<void> {
     const { ext } = this;
     const start = Date.now();
+    const tell = () => askByEveryRoad(ext, 'completePrintCalib', { data: { action: 'stop', result } });
     for (let attempt = 1; ; attempt++) {
       try {
-        await askByEveryRoad(ext, 'completePrintCalib', { data: { action: 'stop', result } });
+        await tellUntilAnswered(tell, () => !isNewer());
         // It may have answered a cancel and go on all the same.
         const isOn = async () => !isNewer() && (await calibrationMode(ext).current!()) === true;
         if (result === 'failed')

@@ -141,6 +141,16 @@ it('asks the printer again to stop, and says so when it does not', async () => {
   expect(messages).toContainEqual(['ext:native:toast', { text, type: 'warning' }]);
 });
 
+it('tells a printer again that has lost the cancel, ahead of the end of the first request', async () => {
+  const { calibration, apis } = createCalibratedPrinter();
+  const stop = vi.fn(async () => {}).mockReturnValueOnce(new Promise(() => undefined));
+  apis.completePrintCalib = stop;
+  calibration.completePrintCalib('failed');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(stop).toHaveBeenCalledTimes(2);
+  expect(await calibration.stopped).toBe(true);
+});
+
 it('says that a printer may go on whose link breaks under the cancel', async () => {
   const { calibration, apis, ext } = createCalibratedPrinter();
   apis.completePrintCalib = async () => {

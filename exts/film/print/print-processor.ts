@@ -4,6 +4,7 @@ import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, isRefusal, mayBeRefusal, orderFailure } from '@/ext-framework/core/errors/order-failures';
 import { trackProcessingResult } from '@/ext-framework/core/log/track-usage';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, type Road, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { GivenUpPrints } from '../../printer-core/given-up-prints';
 import type { LastWord, Send } from '../../printer-core/last-word';
@@ -161,7 +162,7 @@ export class FilmPrintProcessor {
       if (before === 'resting' && outcome === 'ignored') askByEveryRoad(ext, name).catch(() => undefined);
       return outcome;
     };
-    const road = await askByEveryRoad(ext, name)
+    const road = await (name === 'pausePrint' ? askByEveryRoad(ext, name) : this.tellToCancel(taskId))
       .catch((error) => {
         if (name === 'pausePrint') throw error;
         hasFailed = true;
@@ -175,6 +176,22 @@ export class FilmPrintProcessor {
       });
     await assertLeftOff(look);
     return road;
+  }
+
+  /** Until it is answered. It names no print: told again, it must not meet the next one. */
+  private tellToCancel(taskId: string): Promise<Road> {
+    const { ext } = this;
+    let isTold = false;
+    let isOver = false;
+    const tell = async () => {
+      const isDue = !isTold || ((await findOutcome(ext, 'cancelPrint', taskId)) === 'ignored' && !isOver);
+      if (!isDue) throw new Error('the printer has left off');
+      isTold = true;
+      return askByEveryRoad(ext, 'cancelPrint');
+    };
+    return tellUntilAnswered(tell).finally(() => {
+      isOver = true;
+    });
   }
 
   // Start and pause name no task: the printer would take them for the one that it is at, whoever's that is.

@@ -3,6 +3,7 @@ import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import { IntervalTimer, singleFlight } from '@/common/timing';
 import { orderFailure } from '@/ext-framework/core/errors/order-failures';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import { askWholeQueue } from '../../printer-core/ask-queue';
 import { filesOf } from '../../printer-core/phone';
@@ -253,7 +254,8 @@ export class FilmTaskController {
     return this.ext.apis!.getDeviceTasks();
   }
   async cancelTask(taskId: string, source?: string): Promise<unknown> {
-    const answer = await askByEveryRoad(this.ext, 'cancelTask', { params: { taskId } }).catch((error) => {
+    const tell = () => askByEveryRoad(this.ext, 'cancelTask', { params: { taskId } });
+    const answer = await tellUntilAnswered(tell).catch((error) => {
       throw orderFailure(error);
     });
     if (source === 'task') this.ext.message.warning('device.pv210.cancel_3');

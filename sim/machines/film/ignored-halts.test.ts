@@ -101,6 +101,20 @@ test.each<[string, string, Run, Run]>([
 });
 
 test.each([
+  ['at work', true, 'POST /processing/stop'],
+  ['that waits', false, 'GET /task/cancel'],
+])('so is the cancel of a print %s', async (_, isBegun, path) => {
+  const { ext } = await startPrint(isBegun);
+  const { [path]: carryOut } = calls;
+  calls[path] = () => {
+    calls[path] = carryOut!;
+    return new Promise(() => undefined);
+  };
+  await cancel(ext);
+  expect(machine.ways.phase!()).toBe('idle');
+});
+
+test.each([
   ['PRINTING', 'START_PROCESS', 'POST /processing/pause', pause, ['PAUSED']],
   ['PRINTING', 'START_PROCESS', 'POST /processing/stop', cancel, []],
   ['PAUSED', 'PAUSE_PROCESS', 'POST /processing/stop', cancel, []],
