@@ -62,6 +62,17 @@ test('a moment of idleness that was over before the phone woke ends no job', asy
   expect(shown).not.toHaveBeenCalledWith('IDLE');
 });
 
+test('a stop of the vibration that the machine has lost is told again', async () => {
+  const stop = vi.fn(async () => ({})).mockReturnValueOnce(new Promise(() => undefined));
+  const { ext } = create({ stopCalibrationVibration: stop });
+  const ended = expect(ext.startCalibrationVibration('vertical')).rejects.toThrow('aborted');
+  await vi.advanceTimersByTimeAsync(30_000);
+  void ext.stopCalibrationVibration('vertical');
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(stop).toHaveBeenCalledTimes(2);
+  await ended;
+});
+
 test('a head reaches as deep as it is calibrated, whatever head another machine has', async () => {
   const createWith = (sn: string, maxZVDistance: number) => {
     const { ext } = create({ downLoadConfig: () => ({ maxZVDistance }) });

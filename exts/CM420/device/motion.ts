@@ -6,6 +6,7 @@ import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { maxZDistance } from '../calibration/head-calibration';
 import { processableArea } from '../camera/geometry';
@@ -208,8 +209,10 @@ export class Motion {
   /** One that is stopped may report nothing. The next one may have begun by the time of the answer. */
   async stopCalibrationVibration(type: VibrationType): Promise<void> {
     const stopped = [...this.vibrationWaits];
+    const isSame = () => [...this.vibrationWaits].every((wait) => stopped.includes(wait));
     const data = { action: 'stop', type };
-    await this.vibrations.cancel(() => askByEveryRoad(this.ext, 'stopCalibrationVibration', { data }));
+    const tell = () => askByEveryRoad(this.ext, 'stopCalibrationVibration', { data });
+    await this.vibrations.cancel(() => tellUntilAnswered(tell, isSame));
     for (const wait of stopped) wait.abort();
   }
   async startGyroCalibration(): Promise<void> {
