@@ -2,6 +2,7 @@ import { isRecord, type PlainRecord } from '@/common/records';
 import { startLimit } from '@/common/timing';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { readSwitch } from '../checks/developer-switches';
 import { type DoorStatus, type Peripherals, readDoors } from '../checks/peripherals';
@@ -91,8 +92,12 @@ export class HeadCooling extends HeadHeat {
   }
 
   async stopCooling(): Promise<{ ok: boolean }> {
+    const { endLimit } = this;
+    const tell = () => askByEveryRoad(this.ext, 'stopHeadCooling', { data: {} });
+    // The next cooling has a limit of its own.
+    const isSame = () => endLimit === this.endLimit;
     try {
-      await this.orders.cancel(() => askByEveryRoad(this.ext, 'stopHeadCooling', { data: {} }));
+      await this.orders.cancel(() => tellUntilAnswered(tell, isSame));
     } catch (error) {
       this.log.write('stopCooling.failed', error);
       return { ok: false };

@@ -103,6 +103,17 @@ test('the alarm of a job that has ended does not go on with the next one, which 
   expect(await headTemp.continueProcess()).toEqual({ accepted: true });
 });
 
+test('a stop of the cooling that the printer has lost is told again', async () => {
+  const { ext, headTemp, doors } = createHotPrinter();
+  doors.lid = true;
+  expect(await headTemp.startCooling()).toEqual({ ok: true });
+  await vi.advanceTimersByTimeAsync(20_000);
+  const stop = vi.spyOn(ext.apis!, 'stopHeadCooling').mockReturnValueOnce(new Promise(() => undefined));
+  void headTemp.stopCooling();
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(stop).toHaveBeenCalledTimes(2);
+});
+
 test('a lost link makes the alarm forgotten, not the heat', async () => {
   const { ext, headTemp, work, alarm } = createHotPrinter();
   work('START_PROCESS');
