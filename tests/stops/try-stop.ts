@@ -9,7 +9,7 @@ import type { Bench, Line, Work } from './line';
  * What becomes of the request at which the user stops the work. At "the machine is at it" he does so a moment behind its
  * answer, and at "the phone is at it" while the phone's kits or files are at work, which hear of no stop.
  * At "stopped late" the machine answers that stop at once, and obeys it seconds later. At "the machine rests" it is between two
- * steps, and knows of nothing to stop.
+ * steps, and knows of nothing to stop. At "stop lost" it has long been at it, and never hears the first stop.
  */
 export const fates = [
   'answered late',
@@ -20,10 +20,11 @@ export const fates = [
   'begun late',
   'stopped late',
   'the machine rests',
+  'stop lost',
 ] as const;
 export type Fate = (typeof fates)[number];
 /** Whether the machine has left off may stay open then, and is told so. */
-const MAY_FAIL: readonly Fate[] = ['answer lost', 'stopped late', 'the machine rests'];
+const MAY_FAIL: readonly Fate[] = ['answer lost', 'stopped late', 'the machine rests', 'stop lost'];
 
 /** On the machine's clock. No request is held longer: its stop may wait for it. */
 const HELD_MS = 3000;
@@ -31,6 +32,10 @@ const HELD_MS = 3000;
 const LATE_MS = 4500;
 /** From the answer until the user stops what the machine is at. */
 const MOMENT_MS = 1000;
+/** By then an order counts as begun: it is no longer stopped for being late. */
+const LONG_MS = 20_000;
+/** A request fails that has no answer by then. */
+const ANSWER_MS = 5000;
 /** So long a kit is at it behind the stop. */
 const KIT_MS = 2000;
 /** Whoever has not ended by then never will. */
@@ -153,6 +158,7 @@ export async function tryStop<E extends DeviceExtBase>(
   let request: string | undefined;
   let stopped: Promise<string> | undefined;
   let isStopped = false;
+  let isLost = false;
   let lastSent = 0;
 
   const stopAt = (name: string) => {
@@ -187,6 +193,11 @@ export async function tryStop<E extends DeviceExtBase>(
       void sleep(LATE_MS).then(() => send().catch(() => undefined));
       return {};
     }
+    if (fate === 'stop lost' && isStop && request && !isLost) {
+      isLost = true;
+      await sleep(ANSWER_MS);
+      throw new Error('timeout');
+    }
     if (isPhoneAtIt || (isBegunLate && !isOrder) || ++count !== at) return send();
     if (isBegunLate) {
       lastSent += LATE_MS;
@@ -194,10 +205,10 @@ export async function tryStop<E extends DeviceExtBase>(
       stopped = sleep(MOMENT_MS).then(() => stopAt(entry.name));
       return {};
     }
-    if (['the machine is at it', 'stopped late', 'the machine rests'].includes(fate)) {
+    if (['the machine is at it', 'stopped late', 'the machine rests', 'stop lost'].includes(fate)) {
       const answer = await send();
       // The work may be over by then.
-      stopped = sleep(MOMENT_MS).then(() => {
+      stopped = sleep(fate === 'stop lost' ? LONG_MS : MOMENT_MS).then(() => {
         if (fate === 'the machine rests') void restBetweenSteps(bench.machine);
         return stopAt(entry.name);
       });
@@ -226,7 +237,7 @@ export async function tryStop<E extends DeviceExtBase>(
     if (!stopped) return { faults: end && end !== 'done' ? [`the work fails: ${end}`] : [] };
     const told = await within(stopped, PATIENCE_MS);
     if (STOP_ANEW) return { request, faults: await tryAnew(line, work, bench, { fate, stopsSent }) };
-    const quietMs = isBegunLate ? SOON_MS : QUIET_MS;
+    const quietMs = isBegunLate ? SOON_MS : isLost ? REPEATED_MS : QUIET_MS;
     while (Date.now() - lastSent < quietMs) await sleep(quietMs / 4);
     const isTidying = isBegunLate && request && work.tidying?.includes(request);
     const activity = isTidying ? undefined : line.activityOf(bench.machine, stop);
@@ -240,7 +251,7 @@ export async function tryStop<E extends DeviceExtBase>(
         : []),
       ...(end === undefined ? ['the work has no end'] : []),
       ...behind.map((name) => `${name} is sent behind the stop`),
-      ...(activity && (told === 'done' || isTooEarly)
+      ...(activity && (told === 'done' || isTooEarly || isLost)
         ? [`${activity}, though the stop was told as ${told}`]
         : []),
       ...(bench.ext.runs.isUnderWay() ? ['the app still counts it as under way'] : []),
