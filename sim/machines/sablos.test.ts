@@ -111,6 +111,21 @@ test('a job goes on undisturbed and in sight though its machine tells once to be
   expect([machine.job.phase, ...new Set(shown)]).toEqual(['running', 'START_PROCESS']);
 });
 
+test('a job whose machine tells no step of it is in sight, and can be cancelled', async () => {
+  const machine = machineOf('QB7');
+  machine.program = { motion: '' };
+  machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+  machine.job.start();
+  machine.distort = (name, answer) =>
+    name.endsWith('/runtime-infos') ? { curMode: { mode: 'Work', subMode: '' } } : answer;
+  onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+  const { ext } = await connect();
+  expect(ext.processManager.state.stage).toBe('START_PROCESS');
+  machine.distort = undefined;
+  await ext.processManager.cancelProcessing();
+  expect(machine.job.phase).toBe('idle');
+});
+
 test('a job that goes on behind an alarm is shown again, and while its machine keeps silent', async () => {
   const { ext, machine } = await connect();
   await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', autoStart: true });

@@ -109,7 +109,9 @@ export class Lr310DeviceEvents extends ExtEvents<Lr310Ext> {
         this.log(`${phase}: processing status skipped (status changed while querying)`, { before, now });
         return;
       }
-      const status = toState(mode);
+      const isUnseen = [undefined, 'IDLE', 'DISCONNECT'].includes(before);
+      // At work without a step: whoever connects meanwhile could not see its job, nor stop it.
+      const status = toState(mode) || (isUnseen && 'START_PROCESS');
       if (!status) return;
       this.log(`${phase}: processing status`, { mode, status, before });
       ext.updateCurrentStatus(status);
