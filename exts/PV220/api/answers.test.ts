@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { readBaseConfig, readInterrupted, readNumbers } from './answers';
+import { inkSlotIssue } from '../checks/ink-slots';
+import { readBaseConfig, readInkTanks, readInterrupted, readNumbers } from './answers';
 import { readTaskList, type UvReportedTask } from './task-answers';
 
 const task = (id: string, index: number, fields: Partial<UvReportedTask> = {}): UvReportedTask => ({
@@ -71,6 +72,10 @@ test('numbers that are told as texts are the same', () => {
   expect(readBaseConfig({ printHeadOverheatThreshold: '45' })).toMatchObject({
     printHeadOverheatThreshold: 45,
   });
+  const tank = { serial: 'PVINK0UC1', exist: true, level: '1' as never };
+  const { inkRoad1 } = readInkTanks({ inkRoad1: [tank, { ...tank, serial: '000000012' }] });
+  expect(inkRoad1!.map((told) => inkSlotIssue(told, 'C', 'U'))).toEqual(['insufficient', 'mismatch']);
+  expect(inkRoad1![1]!.color).toBe('1');
 });
 
 test('a print that a power loss has cut off goes on from where the printer says, or not at all', () => {

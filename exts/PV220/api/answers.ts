@@ -81,10 +81,12 @@ export function readInkTanks(answer: InkAnswer): InkAnswer {
   const roads = Object.fromEntries(
     (['inkRoad1', 'inkRoad2'] as const).flatMap((road) => {
       const tanks = answer[road];
-      return isTankList(tanks) ? [[road, tanks.map((tank) => withInk(tank, {}))]] : [];
+      // A serial number may be all digits, and tells the ink by their places.
+      const read = (tank: InkTank) => withInk({ ...readNumbers(tank), serial: tank.serial }, {});
+      return isTankList(tanks) ? [[road, tanks.map(read)]] : [];
     }),
   );
-  return { ...answer, ...roads };
+  return { ...readNumbers(answer), ...roads };
 }
 
 /** How far the burning of an accessory's firmware has come. */
