@@ -1116,3 +1116,33 @@ test.each([1500, 9000])('a frame that begins %i ms late ends without its user', 
   await vi.waitFor(() => expect(takesUp).toHaveBeenCalled());
   expect(machine.job.phase).toBe('idle');
 });
+
+async function cutOffJob() {
+  const { ext, machine, attach, lose } = await connect(machineOf('LR320'), SabloMaxExt);
+  machine.job.prepare({ kind: 'processing', taskId: 'LR320_1_2000' });
+  machine.program = { motion: 'G1X1Y1\n' };
+  machine.job.start();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  machine.setSwitches({ power: false });
+  lose();
+  machine.setSwitches({ power: true });
+  await attach();
+  return { ext, machine, goOn: () => ext.apis!.setPowerResume!({ params: { action: 'start' } }) };
+}
+
+test('a job that a loss of power has cut off goes on, also for who has cancelled it right before', async () => {
+  const { ext, machine, goOn } = await cutOffJob();
+  await ext.processManager.cancel();
+  await goOn();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('PAUSE_PROCESS'));
+  await sleep(1000);
+  expect(machine.job.phase).toBe('paused');
+});
+
+test('it does not for who cancels while the machine is still asked for its last job', async () => {
+  const { ext, machine, goOn } = await cutOffJob();
+  const going = expect(goOn()).rejects.toThrow();
+  await ext.processManager.cancel();
+  await going;
+  expect(machine.job.phase).toBe('idle');
+});

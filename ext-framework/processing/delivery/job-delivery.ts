@@ -359,6 +359,11 @@ export class JobDelivery {
     this.line.tasks.unwanted.noteRestart();
   }
 
+  /** What a loss of power has cut off is to go on: the user wants it again, if he has cancelled it since. */
+  noteResume(): void {
+    this.line.tasks.noteStop();
+  }
+
   /** What the machine does not have yet does not reach it any more. */
   abandon(): void {
     this.ext.orders.withdraw('job');

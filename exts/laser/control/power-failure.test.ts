@@ -9,8 +9,12 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** A laser whose job a loss of power has broken off, and the questions that stand on the page. */
-async function interrupt(currentStatus?: ReportedState, stored = new Map<string, unknown>()) {
-  const machine = { isInterrupted: true as boolean | undefined, isRefusing: false };
+async function interrupt(
+  currentStatus?: ReportedState,
+  stored = new Map<string, unknown>(),
+  taskId?: string,
+) {
+  const machine = { isInterrupted: true as boolean | undefined, isRefusing: false, taskId };
   const shown: TipDialogOptions[] = [];
   const warning = (options: TipDialogOptions) => {
     shown.push(options);
@@ -21,6 +25,7 @@ async function interrupt(currentStatus?: ReportedState, stored = new Map<string,
     machine.isInterrupted = false;
   });
   const apis = {
+    getConfigs: () => ({ taskId: machine.taskId }),
     getPowerResume: () => ({ status: machine.isInterrupted }),
     setPowerResume: (): unknown => ext.powerFailure.answer(setPowerResume),
   };
@@ -34,8 +39,9 @@ async function interrupt(currentStatus?: ReportedState, stored = new Map<string,
   ext.updateDeviceInfo({ currentStatus });
   ext.walkBorderParams = { power: 1, speed: 1, mode: 'rect' };
   const toast = vi.spyOn(ext.message, 'error').mockReturnValue(undefined as never);
+  const goOn = () => ext.powerFailure.goOn((check) => check().then(setPowerResume));
   await ext.onConnected();
-  return { ext, machine, shown, setPowerResume, toast };
+  return { ext, machine, shown, setPowerResume, goOn, toast };
 }
 
 it('one question stands for a machine, however often it connects, and goes with it', async () => {
@@ -72,30 +78,30 @@ it('a refused answer is told, and the question comes back', async () => {
 });
 
 it('it goes when the machine works on another job by now, which the interrupted one must not replace', async () => {
-  const { ext, shown, setPowerResume } = await interrupt();
+  const { ext, shown, setPowerResume, goOn } = await interrupt();
   ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
   expect(shown).toHaveLength(0);
   ext.onDisconnect();
   ext.updateDeviceInfo({ currentStatus: 'DISCONNECT' });
-  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
+  await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_DISCONNECTED' });
   ext.connected = true;
   ext.updateDeviceInfo({ currentStatus: 'PAUSE_PROCESS' });
   await ext.onConnected();
   expect(shown).toHaveLength(0);
-  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   expect(setPowerResume).not.toHaveBeenCalled();
 });
 
 it('it goes while another job waits for its button, whose material the interrupted one would burn', async () => {
   const stored = new Map<string, unknown>();
-  const { ext, shown, setPowerResume } = await interrupt('IDLE', stored);
+  const { ext, shown, goOn } = await interrupt('IDLE', stored);
   ext.emit('WORK_PREPARED', { info: 'framing' });
   expect(shown).toHaveLength(1);
   ext.emit('WORK_PREPARED');
   ext.updateDeviceInfo({ currentStatus: 'BEFORE_START' });
   await ext.onConnected();
   expect(shown).toHaveLength(0);
-  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+  await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
   // After a new start of the app.
   expect((await interrupt('BEFORE_START', new Map(stored))).shown).toHaveLength(0);
   expect((await interrupt('IDLE', new Map(stored))).shown).toHaveLength(1);
@@ -114,7 +120,7 @@ it.each(['START_PROCESS', 'PAUSE_PROCESS'] as const)(
 
 it('it does not come again once another job has ended, nor after a new start of the app', async () => {
   const stored = new Map<string, unknown>();
-  const { ext, machine, shown, setPowerResume } = await interrupt('IDLE', stored);
+  const { ext, machine, shown, setPowerResume, goOn } = await interrupt('IDLE', stored);
   const end = async () => {
     ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
     ext.updateDeviceInfo({ currentStatus: 'IDLE' });
@@ -124,9 +130,7 @@ it('it does not come again once another job has ended, nor after a new start of 
   await end();
   expect(shown).toHaveLength(0);
   // The native screens have a question of their own.
-  await expect(ext.powerFailure.goOn(setPowerResume)).rejects.toMatchObject({
-    code: 'COMMON_OPERATION_FAIL',
-  });
+  await expect(goOn()).rejects.toMatchObject({ code: 'COMMON_OPERATION_FAIL' });
   expect(setPowerResume).not.toHaveBeenCalled();
   // An answer that says nothing.
   machine.isInterrupted = undefined;
@@ -140,6 +144,73 @@ it('it does not come again once another job has ended, nor after a new start of 
   ext.updateDeviceInfo({ currentStatus: 'IDLE' });
   await ext.onConnected();
   expect(shown).toHaveLength(1);
+});
+
+it('it comes again behind a job that was taken back, though the machine still names that', async () => {
+  const { ext, machine, shown } = await interrupt('IDLE', undefined, 'LR320_1_2000');
+  machine.taskId = 'LR320_1_3000';
+  ext.emit('WORK_PREPARED');
+  ext.updateDeviceInfo({ currentStatus: 'BEFORE_START' });
+  expect(shown).toHaveLength(0);
+  ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(shown).toHaveLength(1);
+});
+
+it('it does not come behind a newer job that another phone has sent while this one was away', async () => {
+  const stored = new Map<string, unknown>();
+  expect((await interrupt('IDLE', stored, 'LR320_1_2000')).shown).toHaveLength(1);
+  expect((await interrupt('IDLE', stored, 'LR320_1_2000')).shown).toHaveLength(1);
+  const { ext, machine, shown, goOn } = await interrupt('IDLE', stored, 'LR320_1_3000');
+  expect(shown).toHaveLength(0);
+  await expect(goOn()).rejects.toHaveProperty('code');
+  // Somebody has answered, and the next job is broken off.
+  machine.isInterrupted = false;
+  await ext.onConnected();
+  machine.isInterrupted = true;
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+});
+
+it('nor behind one that came after a job of this phone which went on without it', async () => {
+  for (const [since, questions] of [
+    ['LR320_1_2000', 1],
+    // Some machine may have kept the name of a job before.
+    ['LR320_1_1000', 1],
+    ['LR320_1_3000', 0],
+  ] as const) {
+    const stored = new Map<string, unknown>();
+    const { ext, machine } = await interrupt('IDLE', stored);
+    machine.isInterrupted = false;
+    await ext.onConnected();
+    ext.delivery.takeUp('LR320_1_2000');
+    ext.realtimeTaskId = 'LR320_1_2000';
+    ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+    expect((await interrupt('IDLE', new Map(stored), since)).shown, since).toHaveLength(questions);
+    ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+    expect((await interrupt('IDLE', stored, since)).shown).toHaveLength(1);
+  }
+});
+
+it('whoever answers it behind a sleep does not burn into a job that this phone has not heard of', async () => {
+  const { machine, shown, setPowerResume, goOn } = await interrupt('IDLE', undefined, 'LR320_1_2000');
+  expect(shown).toHaveLength(1);
+  // By the clock of another phone.
+  machine.taskId = 'LR320_2_1000';
+  await expect(goOn()).rejects.toHaveProperty('code');
+  expect(setPowerResume).not.toHaveBeenCalled();
+  expect(shown).toHaveLength(0);
+});
+
+it('it comes through the cloud alone, too, which carries no settings', async () => {
+  const { ext, shown, setPowerResume, goOn } = await interrupt('IDLE');
+  ext.powerFailure.withdraw();
+  ext.connector = { isCloudConnected: true, isLocalConnected: false } as never;
+  ext.apis!.getConfigs = () => Promise.reject(new Error('cloud only'));
+  await ext.onConnected();
+  expect(shown).toHaveLength(1);
+  await goOn();
+  expect(setPowerResume).toHaveBeenCalled();
 });
 
 it.each([

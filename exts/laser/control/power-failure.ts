@@ -1,6 +1,8 @@
 import { failureText } from '@/common/failure-text';
 import { askPatiently, sleep } from '@/common/timing';
 import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
+import type { LaserInfo } from '@/ext-framework/contract/laser-info';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
@@ -17,11 +19,15 @@ type NextJob = 'none' | 'waits' | 'begun' | 'ended';
 
 const seenEnds: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 
+/** With it ends the name that an app gives a task. That of others says nothing. */
+const madeAt = (taskId: string) => Number(taskId.split('_').at(-1));
+
 type FailureExt = Pick<
   SabloMaxDevice,
   | 'apis'
   | 'appContext'
   | 'connected'
+  | 'connector'
   | 'delivery'
   | 'device'
   | 'deviceInfo'
@@ -54,15 +60,19 @@ export class PowerFailure {
     const { currentStatus = '' } = this.ext.deviceInfo;
     this.followEnd(currentStatus);
     if (this.isAtWork) this.isGivenUp = false;
+    if (!this.isKnown && seenEnds.includes(currentStatus)) this.task = '';
     if (currentStatus === 'START_PROCESS') {
+      const { taskId, taskThere } = this.ext.delivery.jobs;
+      this.task = taskId === taskThere ? taskThere : '';
       // Else the next loss of power breaks off this one.
       this.next = this.isKnown ? 'begun' : 'none';
       this.withdraw();
     } else if (seenEnds.includes(currentStatus) && this.next === 'begun') this.next = 'ended';
     // A new start of the app takes the machine for idle until it is asked.
     else if (this.isKnown && this.isAtEnd && this.next === 'waits') {
-      // It was taken back.
+      // It was taken back, but the machine may go on naming it.
       this.next = 'none';
+      this.task = '';
       void this.askAnew();
     }
   }
@@ -105,6 +115,17 @@ export class PowerFailure {
     return `oldPowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
+  /** The one that was broken off, or this phone's own, as long as nobody has heard of its end. Outlasts the app. */
+  private get task(): string {
+    return this.ext.storage.get(this.taskKey, '') ?? '';
+  }
+  private set task(taskId: string) {
+    if (taskId !== this.task) this.ext.storage.set(this.taskKey, taskId);
+  }
+  private get taskKey(): string {
+    return `powerFailureTask:${this.ext.deviceInfo.snCode ?? ''}`;
+  }
+
   private get isAtWork(): boolean {
     return begunStages.includes(this.ext.deviceInfo.currentStatus ?? '');
   }
@@ -129,9 +150,25 @@ export class PowerFailure {
     const isInterrupted = state?.status === true;
     if (isInterrupted && !this.isKnown) this.ext.delivery.noteRestart();
     this.isKnown = isInterrupted;
-    if (state?.status === false) this.next = 'none';
+    if (isInterrupted) await this.lookForNewer();
+    if (state?.status === false) {
+      this.next = 'none';
+      if (this.isAtEnd) this.task = '';
+    }
     if (this.next !== 'ended') this.next = this.findNext(isInterrupted);
     return isInterrupted;
+  }
+
+  /** Another phone may have sent one while nobody listened here. */
+  private async lookForNewer(
+    isNewer = (taskId: string, before: string) => madeAt(taskId) > madeAt(before),
+  ): Promise<void> {
+    // The cloud may still name an old one.
+    if (isCloudOnlyLink(this.ext)) return;
+    const { taskId } = (await this.ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
+    if (!taskId) return;
+    if (this.next === 'none' && isNewer(taskId, this.task || taskId)) this.next = 'ended';
+    this.task = taskId;
   }
 
   private findNext(isInterrupted: boolean): NextJob {
@@ -197,6 +234,7 @@ export class PowerFailure {
       // When it goes on, its own start may have been told already.
       this.isKnown = false;
       this.next = 'none';
+      this.task = '';
       return answer;
     } catch (error) {
       if (wasAsked && this.ext.connected) this.offer();
@@ -210,18 +248,21 @@ export class PowerFailure {
     return answer;
   }
 
-  /** Takes the interrupted job up again. */
-  goOn<T>(send: () => Promise<T>): Promise<T> {
-    return this.answer(async () => {
-      const { connected, deviceInfo } = this.ext;
-      // By now the machine may be at another job.
-      if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
-      // It would end the other one.
-      if (this.hasNext) raiseCommonError(CommonError.BUSY);
-      // Or burn into what that has made: the native question may still be on the screen.
-      if (this.next === 'ended') raiseCommonError(CommonError.OPERATION_FAIL);
-      return send();
-    });
+  /** Takes the interrupted job up again. The check belongs to its start: a cancel ends both. */
+  goOn<T>(start: (check: () => Promise<void>) => Promise<T>): Promise<T> {
+    return this.answer(() => start(() => this.assertCanGoOn()));
+  }
+
+  private async assertCanGoOn(): Promise<void> {
+    const { connected, deviceInfo } = this.ext;
+    // By now the machine may be at another job.
+    if (!connected || deviceInfo.currentStatus === 'DISCONNECT') raiseCommonError(CommonError.DISCONNECTED);
+    // The question may have stood there through a sleep of the phone, in which nothing was heard. Clocks of phones differ.
+    await this.lookForNewer((taskId, before) => taskId !== before);
+    // It would end the other one.
+    if (this.hasNext) raiseCommonError(CommonError.BUSY);
+    // Or burn into what that has made: the native question may still be on the screen.
+    if (this.next === 'ended') raiseCommonError(CommonError.OPERATION_FAIL);
   }
 
   /** There is nothing to answer any more, or nobody who would hear it. */

@@ -238,7 +238,11 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
       // An interrupted job goes on with it, whichever the phone has shown last.
       setPowerResume: async (send, { delivery }, request) => {
         if (request?.params?.action !== 'start') return this.powerFailure.giveUp(() => send!(request));
-        const answer = await this.powerFailure.goOn(() => delivery.start(() => send!(request), ''));
+        const resume = () => {
+          delivery.noteResume();
+          return send!(request);
+        };
+        const answer = await this.powerFailure.goOn((check) => delivery.start(resume, '', check));
         void this.accessories?.purifier.jobGear.followResumedJob();
         return answer;
       },
