@@ -174,18 +174,23 @@ test('so it has to though an answer got lost, or another phone has made a whole 
   expect(await jobHeight.isWrongFor()).toBe(true);
 });
 
-test('a focus that was broken off need not be done again where the head has not moved or has arrived unheard', async () => {
-  const { ext, jobHeight, moveTo } = startApp(13);
-  const noteBrokenOff = jobHeight.watchFocus(20);
-  await ext.control.queryZForVerify();
-  noteBrokenOff();
-  const wrong: number[] = [];
-  for (const z of [13, 16, 20, 40]) {
-    moveTo(z);
-    if (await jobHeight.isWrongFor()) wrong.push(z);
-  }
-  expect(wrong).toEqual([16, 40]);
-});
+test.each(['was broken off', 'goes on without the app'])(
+  'a focus that %s need not be done again where the head has not moved or has arrived unheard',
+  async (end) => {
+    const phone = createPhone();
+    let { ext, jobHeight, moveTo } = startApp(13, phone);
+    const noteBrokenOff = jobHeight.watchFocus(20);
+    await ext.control.queryZForVerify();
+    if (end === 'was broken off') noteBrokenOff();
+    else ({ jobHeight, moveTo } = startApp(13, phone));
+    const wrong: number[] = [];
+    for (const z of [13, 16, 20, 40]) {
+      moveTo(z);
+      if (await jobHeight.isWrongFor()) wrong.push(z);
+    }
+    expect(wrong).toEqual([16, 40]);
+  },
+);
 
 test.each([
   ['', false],

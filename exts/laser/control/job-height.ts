@@ -84,22 +84,31 @@ export class JobHeight {
   }
 
   /**
-   * Belongs ahead of a focus. The result is for one that is broken off, which leaves the head anywhere. Behind a lost link
-   * it may have reached its goal all the same.
+   * Belongs ahead of a focus. The result is for one that is broken off, which leaves the head anywhere, or refused. Behind a
+   * lost link it may have reached its goal all the same.
    */
-  watchFocus(goal?: number): () => void {
+  watchFocus(goal?: number): (end?: { isRefused?: boolean }) => void {
     const { config, control, deviceInfo } = this.ext;
+    const { last } = this;
     const { thickness = Number.NaN } = deviceInfo;
-    let start = this.last?.start ?? config.PLANE_LOW_LIMIT + thickness;
+    let start = last?.start ?? config.PLANE_LOW_LIMIT + thickness;
+    const note = () => {
+      this.last = { start, lowest: 0, highest: AXIS_END, goal };
+    };
+    // The app may be closed on the way. Without a goal nobody could tell then whether the head has arrived.
+    const noteGoal = () => goal !== undefined && note();
     // A new start of the app knows no height. The head answers before it moves.
     if (Number.isNaN(start)) {
       start = NOWHERE;
-      void control.queryZForVerify().then((z = NOWHERE) => {
+      void control.queryZForVerify().then((z) => {
+        if (z === undefined) return;
         start = z;
+        noteGoal();
       });
-    }
-    return () => {
-      this.last = { start, lowest: 0, highest: AXIS_END, goal };
+    } else noteGoal();
+    return ({ isRefused = false } = {}) => {
+      if (isRefused) this.last = last;
+      else note();
     };
   }
 

@@ -14,6 +14,7 @@ import type { LaserWith } from '../device/laser-with';
 import { fieldsOf, numberOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
+import type { JobHeight } from './job-height';
 
 /** So far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
@@ -227,14 +228,15 @@ export class ZAxis {
     this.ext.on('disconnect', this.abandon!);
     const assertWanted = this.watchStop();
     let isUnanswered = false;
-    let noteBrokenOff: (() => void) | undefined;
+    let isRefused = false;
+    let noteEnd: ReturnType<JobHeight['watchFocus']> | undefined;
     const send = (order: DeviceRequest) => {
-      noteBrokenOff = this.ext.jobHeight.watchFocus(target);
+      noteEnd = this.ext.jobHeight.watchFocus(target);
       return this.moves
         .send(() => this.ext.apis!.focusControl!(order))
         .catch((error) => {
           isUnanswered = !isNotTaken(error);
-          if (!isUnanswered) noteBrokenOff = undefined;
+          isRefused = !isUnanswered;
           throw error;
         });
     };
@@ -244,7 +246,7 @@ export class ZAxis {
       assertWanted();
       await move({ abandoned, run, send });
     } catch (error) {
-      noteBrokenOff?.();
+      noteEnd?.({ isRefused });
       // The head may be on its way all the same, and no cancel would reach what has failed.
       if (isUnanswered && this.ext.connected) {
         await this.stopZ().catch((failure) => this.logger.error('stopZ', failure));
