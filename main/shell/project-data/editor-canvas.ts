@@ -18,7 +18,8 @@ export interface EditorCanvas {
     config: Partial<ProcessingTypeStyle> & { updateCanvasDisplay: boolean; enableFill: boolean },
   ): void;
   updateMultiDisplayConfig(configs: DisplayConfig[]): void;
-  updateSelectedAttributes(style: ProcessingTypeStyle): void;
+  /** Of the selected displays, or of some others. */
+  updateSelectedAttributes(style: ProcessingTypeStyle, ids?: readonly string[]): void;
   clearSelected(): void;
 }
 

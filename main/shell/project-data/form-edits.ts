@@ -92,11 +92,23 @@ export function setProcessDataValues(records: ProjectRecords, key: string, value
     if (config) configs.push(config);
     if (SPEED_KEYS.includes(key)) limitSpeed(records, formValues, records.display(id));
   }
-  if (key === 'processingType') updateSelectedAttributes(records, value as ProcessingType);
+  if (key === 'processingType') showType(records, value as ProcessingType);
   if (configs.length) records.canvas?.updateMultiDisplayConfig(configs);
 }
 
-export function updateSelectedAttributes({ canvas }: ProjectRecords, type: ProcessingType): void {
+/** Shapes that can't be made like a photo stay as they are: they would look engraved, and be cut. */
+function showType(records: ProjectRecords, type: ProcessingType): void {
+  const ids = records.elements.map(({ id }) => id);
+  const changed = ids.filter((id) => records.display(id).processingType === type);
+  if (changed.length === ids.length) updateSelectedAttributes(records, type);
+  else if (changed.length > 0) updateSelectedAttributes(records, type, changed);
+}
+
+export function updateSelectedAttributes(
+  { canvas }: ProjectRecords,
+  type: ProcessingType,
+  ids?: readonly string[],
+): void {
   const style = processingTypeStyles[type];
-  if (style) canvas?.updateSelectedAttributes(style);
+  if (style) canvas?.updateSelectedAttributes(style, ids);
 }

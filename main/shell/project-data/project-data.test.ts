@@ -499,6 +499,17 @@ describe('the material', () => {
     });
   });
 
+  it('has its late plans for the laser that was chosen meanwhile', () => {
+    const plans = ['red', 'blue'].map((laser, at) => ({ planType: 'official', laser, power: 20 + at }));
+    const material = { ...wood, processingData: { VECTOR_ENGRAVING: plans } };
+    source.setMaterial(material);
+    DataSourceHolder.update(fakeExt({ id: 'Strong' }));
+    source.batchUpdateOfficialMaterial([withoutPlans]);
+    source.batchUpdateLaser('red');
+    source.batchUpdateOfficialMaterial([material]);
+    expect(entry().parameter.official).toMatchObject({ laser: 'red', power: 20 });
+  });
+
   it.each([
     ['a copy of the project, made for this machine, is opened', 'Strong'],
     ['the project begins afresh', undefined],
@@ -673,6 +684,16 @@ describe('the parameter form', () => {
     source.setProcessDataValues('processingType', 'VECTOR_CUTTING');
     const types = ['line', 'area', 'photo'].map((id) => source.display(id).processingType);
     expect(types).toEqual(['VECTOR_CUTTING', 'VECTOR_CUTTING', 'BITMAP_ENGRAVING']);
+  });
+
+  it('shows no shape as engraved that is still cut, as the type was one for photos', () => {
+    const canvas = fakeCanvas();
+    start(fakeExt(), { canvas, canvasList: new Map() });
+    source.setProcessDataValues('processingType', 'VECTOR_CUTTING');
+    source.setProcessDataValues('processingType', 'BITMAP_ENGRAVING');
+    expect(source.display('line').processingType).toBe('VECTOR_CUTTING');
+    const engraved = expect.objectContaining({ isFill: true });
+    expect(canvas.updateSelectedAttributes).toHaveBeenLastCalledWith(engraved, ['photo']);
   });
 
   it('gives shapes the only type of a machine that prints them like photos', () => {
