@@ -37,6 +37,8 @@ export interface GenerateContext {
   type: string;
   canvasData: CanvasElement[];
   deviceData: CanvasDeviceData;
+  /** Their tags in the order of processing; by default that of the canvas data. */
+  layerOrder?: string[];
   processingOptions?: ProcessingOptions;
   /** The order that the program is made for. */
   ordered?: AbortSignal;

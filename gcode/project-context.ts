@@ -2,6 +2,7 @@ import type { GenerateContext } from './context';
 import { DEFAULT_ELEMENT_PARAMETERS, DEFAULT_MODE_SETTINGS } from './default-parameters';
 import { GeneratorLogger } from './generator-logger';
 import { isNamed, processingOf } from './job/component-parts';
+import { firstSeenLayers } from './job/data-parser';
 import { GcodeFileLayout } from './job/file-layout';
 import type { GeneratorPlatform } from './job/generator-data-parser';
 import { type FileReading, readFileContent } from './job/read-file-content';
@@ -48,6 +49,8 @@ export async function prepareVyxContext(
     deviceType: options.deviceType ?? extId ?? 'SabloMax',
     type: options.type ?? 'process',
     canvasData,
+    // A part of the design is processed in the order of the whole: its cuts may have to come last.
+    layerOrder: firstSeenLayers(all),
     deviceData: completeDeviceData(canvasData, deviceData),
   };
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import { createDesign, FakePlatform } from './job/fake-platform';
+import type { ProcessElement } from './job/types';
 import { GcodeGeneratorService } from './service';
 
 const asStored = (map: Map<string, unknown>) => ({ dataType: 'Map', value: [...map] });
@@ -51,6 +52,30 @@ test.each([
   const { elements } = platform.jobJson();
   expect(elements).toMatchObject([{ id: 'b' }]);
   expect(JSON.stringify(elements)).toContain('"power":20');
+});
+
+test('some shapes alone are burnt in the order of layers that the whole design has', async () => {
+  const platform = new FakePlatform();
+  const shape = (id: string, layerTag: string, processingType: string) => ({
+    ...{ element: { id, layerTag }, processingType, params: { power: 1 } },
+  });
+  const shapes = [
+    shape('border', 'marks', 'VECTOR_ENGRAVING'),
+    shape('outline', 'cuts', 'VECTOR_CUTTING'),
+    shape('name', 'marks', 'VECTOR_ENGRAVING'),
+  ];
+  const { canvasData, deviceData } = createDesign(shapes, { processPath: 'layer' });
+  const device = { data: { one: { ...deviceData, displays: asStored(deviceData.displays) } } };
+  platform.projectCanvas = canvasData;
+  platform.files.set('design.vyx', JSON.stringify({ canvasId: 'one', device }));
+  await new GcodeGeneratorService(platform).generateGcodeByVyx('/data/design.vyx', {
+    ...{ deviceType: 'LR380', type: 'process', elementIds: ['outline', 'name'] },
+  });
+  const layers = platform.jobJson().elements.map(({ id, layer_id }: ProcessElement) => [id, layer_id]);
+  expect(layers).toEqual([
+    ['outline', 2],
+    ['name', 1],
+  ]);
 });
 
 test('a job does not wait long for a phone that does not tell whether its project was saved', async () => {

@@ -289,7 +289,7 @@ function assertAxes({ transform = [] }: ProcessParams): void {
   if (lost) throw new Error(`The job does not say how far the axis ${lost.targetKey} goes.`);
 }
 
-function firstSeenLayers(canvasData: readonly CanvasElement[]): string[] {
+export function firstSeenLayers(canvasData: readonly CanvasElement[]): string[] {
   const tags = new Set(canvasData.map(({ layerTag }) => layerTag));
   return [...tags].filter((tag) => tag !== undefined);
 }

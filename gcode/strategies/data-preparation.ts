@@ -30,8 +30,10 @@ export class DataPreStrategy<G extends GcodeGenerator = GcodeGenerator> {
   }
 
   createDataParser(): void {
-    const { platform, canvasInfo } = this.generator;
-    this.generator.dataParser = new GeneratorDataParser(platform, canvasInfo.maskInfo);
+    const { platform, canvasInfo, ctx } = this.generator;
+    const dataParser = new GeneratorDataParser(platform, canvasInfo.maskInfo);
+    dataParser.layerOrder = ctx.layerOrder ?? [];
+    this.generator.dataParser = dataParser;
   }
 
   parseData(): void {
