@@ -229,6 +229,14 @@ test.each([
   expect(image).toMatch(/ d="M5,20.055\d*L35,20.055\d*L35,19.945\d*L5,19.945\d*Z"/);
 });
 
+test('a single-line letter that is engraved as an area keeps the strokes at its edges', async () => {
+  const letter = { x: 5, y: 20, width: 30, height: 40, path: 'M5,20L5,60L35,60L5,60Z' };
+  const { elements } = await manifestOf([fill('a', letter)]);
+  expect(elements).toMatchObject([
+    { x: 4.95, y: 19.95, cWidth: expect.closeTo(30.1), cHeight: expect.closeTo(40.1) },
+  ]);
+});
+
 test('pixels that the canvas kept in memory are converted from a file like exported ones', async () => {
   const pixels = new Uint8ClampedArray(4);
   const { platform } = await manifestOf([photo('a', { extraPath: undefined, imgData: pixels })]);

@@ -31,17 +31,21 @@ export class VectorProcessor {
     const parameters = { ...known };
     const { density: wanted, densityY } = densitiesOf(parameters);
     const gap = 10 / wanted;
-    const box = boxOfRect(Bounds.around(elements.map((element) => withSides(element, gap))).rect);
+    const boxes: Box[] = [];
     const paths: string[] = [];
     const markup: string[] = [];
     for (const element of elements) {
       await pause();
       if (this.job.files.isStopped()) return;
+      const drawn = pathDataOf(element);
       // A little wider, or it could lie just between two of them.
-      const path = withWidth(pathDataOf(element), 1.1 * gap, element.charJSONs);
+      const path = withWidth(drawn, 1.1 * gap, element.charJSONs);
+      const hasBareLines = path !== drawn && path.lastIndexOf('M') > 0;
+      boxes.push(withSides(element, gap, hasBareLines));
       paths.push(path);
       markup.push(fillPathSvg(path, element.fillRule ?? 'nonzero'));
     }
+    const box = boxOfRect(Bounds.around(boxes).rect);
     const { density, gapNum } = fillGapDensity(wanted, this.raiseFillDensity);
     let rendered = { density, densityY: densityY * gapNum };
     if (this.raiseFillDensity) {
@@ -89,13 +93,16 @@ export class VectorProcessor {
 /** In mm. What was turned or mirrored is hardly ever quite level or upright. */
 const NO_LENGTH = 1e-3;
 
-/** The image of a level or upright line needs both of them. It lies around the line, but not beside the bed. */
-function withSides({ x, y, width, height }: Box, least: number): Box {
+/**
+ * The image of a level or upright line needs both of them, and one of several bare lines would lose those at its edges. It
+ * lies around them, but not beside the bed.
+ */
+function withSides({ x, y, width, height }: Box, least: number, hasBareLines: boolean): Box {
   const side = (at: number, length: number): [start: number, length: number] => {
     // What a damaged design lacks is refused later.
-    if (!Number.isFinite(length) || Math.abs(length) > NO_LENGTH) return [at, length];
+    if (!Number.isFinite(length) || (!hasBareLines && Math.abs(length) > NO_LENGTH)) return [at, length];
     const start = at < 0 ? at - least / 2 : Math.max(0, at - least / 2);
-    return [start, at + least / 2 - start];
+    return [start, at + length + least / 2 - start];
   };
   const [left, across] = side(x, width);
   const [top, down] = side(y, height);
