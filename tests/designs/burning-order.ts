@@ -59,10 +59,19 @@ export function orderFaults(pens: readonly LaserPen[], design: LaserDesign, { bu
 /** In mm: how far above its zero the head stands when it burns the bare bed. */
 const BED_LEVEL: Record<string, number> = { LR360: 12, LR390: 6, 'LR390-CLASS-4': 6 };
 
+/** How far the head goes down for each step of a relief, in mm; 0 for the first one, and for all else. */
+function stepsOf(pen: LaserPen, { mode }: LaserDesign): number[] {
+  const { sliceNumber, zAxisMove, zLayers, zDecline } = valuesOf(pen) as Record<string, number>;
+  const isRelief = mode === 'RELIEF_PROCESS' && pen.draws !== 'line';
+  const count = isRelief && zAxisMove ? Math.floor((sliceNumber! - 1) / zLayers!) : 0;
+  return Array.from({ length: count + 1 }, (_, step) => step * (zDecline ?? 0));
+}
+
 /** Whether the head follows the material's heights. It stays at the last one. */
 function levelFaults(pens: readonly LaserPen[], design: LaserDesign, { burnt }: LaserJob): string[] {
   const level = BED_LEVEL[design.laser] ?? 8;
   return pens.flatMap((pen) => {
+    const steps = stepsOf(pen, design);
     const places = design.shapes.flatMap((shape) => {
       const { left, top, right, bottom } = boxAround(outlinesOf(shape).flat());
       const isAt = ([x, y]: Point) => x > left - 1 && x < right + 1 && y > top - 1 && y < bottom + 1;
@@ -72,7 +81,9 @@ function levelFaults(pens: readonly LaserPen[], design: LaserDesign, { burnt }: 
       ({ power, feed, start, to }) =>
         power &&
         feed === pen.speed * 60 &&
-        !places.some(({ isAt, height }) => Math.abs(height - to.Z) < 1e-6 && isAt(start)),
+        !places.some(
+          ({ isAt, height }) => isAt(start) && steps.some((step) => Math.abs(height - step - to.Z) < 1e-6),
+        ),
     );
     return wrong ? [`${pen.type} is burnt at the height ${wrong.to.Z} at ${wrong.start}`] : [];
   });
@@ -80,7 +91,7 @@ function levelFaults(pens: readonly LaserPen[], design: LaserDesign, { burnt }: 
 
 /** How far down the head goes for the layers of a relief, and whether it comes back. */
 export function heightFaults(pens: readonly LaserPen[], design: LaserDesign, job: LaserJob): string[] {
-  const { mode, mask, shapes } = design;
+  const { mask, shapes } = design;
   const { burnt } = job;
   if (shapes.some(({ materialHeight }) => materialHeight !== undefined))
     return levelFaults(pens, design, job);
@@ -88,9 +99,7 @@ export function heightFaults(pens: readonly LaserPen[], design: LaserDesign, job
   const faults = Math.abs(end) > 1e-6 ? [`The head stays at the height ${end}`] : [];
   if (mask) return faults;
   for (const pen of pens) {
-    const { sliceNumber, zAxisMove, zLayers, zDecline } = valuesOf(pen) as Record<string, number>;
-    const isRelief = mode === 'RELIEF_PROCESS' && pen.draws !== 'line';
-    const wanted = isRelief && zAxisMove ? zDecline! * Math.floor((sliceNumber! - 1) / zLayers!) : 0;
+    const wanted = stepsOf(pen, design).at(-1)!;
     const lines = burnt.filter(({ power, feed }) => power && feed === pen.speed * 60);
     const depth = lines.reduce((deepest, { to }) => Math.max(deepest, -to.Z), Number.NEGATIVE_INFINITY);
     if (lines.length && Math.abs(depth - wanted) > 1e-6)

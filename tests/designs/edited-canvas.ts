@@ -20,12 +20,24 @@ const STEPS = 30;
 /** It would write in a font that is not there. */
 const LEFT_OUT = ['write a text'];
 
+/** A canvas with a few shapes. */
+export function startEditing(): CanvasDriver {
+  const driver = new CanvasDriver();
+  driver.canvas.updateDisplayConfig(layered(LAYERS[0]!));
+  driver.load(START);
+  return driver;
+}
+
+/** Whatever the user was at is done, and he may select. */
+export function finishEditing(driver: CanvasDriver): void {
+  driver.canvas.finishBatchCreate(true);
+  driver.canvas.finishCurMode();
+  driver.tool('SELECT').frame();
+}
+
 /** A canvas on which somebody has done anything that users can do, and what they did. */
 export function editAtRandom(seed: number): { driver: CanvasDriver; done: string[] } {
-  const driver = new CanvasDriver();
-  const { canvas } = driver;
-  canvas.updateDisplayConfig(layered(LAYERS[0]!));
-  driver.load(START);
+  const driver = startEditing();
   const roll = diceOf(seed);
   const steps = Object.entries(createSteps(driver, roll)).filter(([name]) => !LEFT_OUT.includes(name));
   const done = Array.from({ length: STEPS }, () => {
@@ -34,9 +46,7 @@ export function editAtRandom(seed: number): { driver: CanvasDriver; done: string
     driver.frame();
     return name;
   });
-  canvas.finishBatchCreate(true);
-  canvas.finishCurMode();
-  driver.tool('SELECT').frame();
+  finishEditing(driver);
   return { driver, done };
 }
 

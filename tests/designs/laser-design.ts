@@ -62,7 +62,8 @@ export function randomLaserDesign(seed: number): LaserDesign {
   const isOnPage = roll(3) === 0;
   const isPart = !isOnPage && laser !== 'FennowMax' && roll(4) === 0;
   const chosen = isPart ? choosePart(roll, drawing.shapes) : undefined;
-  const hasHeights = !isOnPage && laser !== 'FennowMax' && mode === 'LASER_PLANE' && roll(4) === 0;
+  const isOnBed = mode === 'LASER_PLANE' || mode === 'RELIEF_PROCESS';
+  const hasHeights = !isOnPage && laser !== 'FennowMax' && isOnBed && roll(4) === 0;
   for (const shape of hasHeights ? drawing.shapes : []) {
     const height = [0, 3, 3, 12.5][roll(4)];
     if (shape.leftOut !== 'ignored') shape.materialHeight = height;

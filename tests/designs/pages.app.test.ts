@@ -6,7 +6,7 @@ import { canvasPrintDifferences } from './canvas-print';
 import { loadFonts } from './draw-design';
 import { ownLayers } from './own-layers';
 import { photoDifferences } from './photo-differences';
-import { randomPrintDesign } from './print-design';
+import { randomPrintDesign, showIgnored } from './print-design';
 import { printDifferences, readPrint } from './print-differences';
 import { openProject, PROJECT } from './project-file';
 import { seeds } from './seeds';
@@ -40,8 +40,7 @@ test.each(prints)('design $seed is printed by a $model as it is drawn', async ({
   connected = '';
   const design = randomPrintDesign(seed, mode === 'DTG_PRINT');
   // A film is printed as a whole.
-  if (model !== 'PV220')
-    for (const shape of design.shapes) if (shape.leftOut === 'ignored') delete shape.leftOut;
+  if (model !== 'PV220') showIgnored(design);
   await openProject(phone.files, { mode, ...design }, ({ customize }) => ({
     materialType: 'customize',
     parameter: { customize: { ...customize, customLayered: { inkLayers } } },

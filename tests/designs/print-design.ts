@@ -34,6 +34,13 @@ export const OWN_LAYERS: Record<string, { until: number; isAcross: boolean }> = 
 /** In mm: its plate holds a garment at the edges. Nothing may lie there. */
 export const GARMENT_MARGIN = 15;
 
+/** For what prints all that shows, also what is switched off for jobs. */
+export function showIgnored({ shapes, steps }: PrintDesign): void {
+  const hidden = steps.flatMap(({ kind, ids }) => (kind === 'hide' ? ids : []));
+  for (const shape of shapes)
+    if (shape.leftOut === 'ignored') shape.leftOut = hidden.includes(shape.id) ? 'hidden' : undefined;
+}
+
 /** The same design for the same seed. */
 export function randomPrintDesign(seed: number, isGarment = false): PrintDesign {
   const roll = diceOf(seed);

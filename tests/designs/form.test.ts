@@ -1,0 +1,82 @@
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
+import { CanvasDriver } from '@/canvas/testing/driver';
+import { createTestFonts } from '@/canvas/testing/fonts';
+import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
+import { useFakePage } from '@/exts/laser/fake-laser';
+import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
+import type { ProjectDataSource } from '@/main/shell/project-data/project-data-source';
+import { startTestPlatform } from '@/sim/phone/kit/test-platform';
+import { connectLaser } from './connect-laser';
+import { readForJob, startEditing } from './edited-canvas';
+import { displaysOn, editInForm, openForm } from './form-edits';
+import { seeds } from './seeds';
+
+useFakePage();
+beforeEach(() => {
+  vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
+});
+await loadPathGeometryKit();
+const fonts = createTestFonts();
+fonts.install();
+fonts.letGo();
+await fonts.load('HELO ');
+const phone = await startTestPlatform();
+afterAll(() => phone.close());
+afterAll(() => DataSourceHolder.clear());
+
+const SHOWN = ['processingType', 'power', 'speed', 'repeat'];
+
+/** How each shape is burnt, photos aside. Parts of a component go by its id. */
+async function burntAs(laser: SabloMaxDevice, driver: CanvasDriver): Promise<[id: string, how: string][]> {
+  laser.getCanvasData = async () => (await readForJob(driver, { excludeOutSide: false })) as never;
+  await laser.processing.parseData({ isWalkBorder: false });
+  return laser.dataParser!.elementsData.flatMap(({ processingParams: params, elementConfig }) =>
+    elementConfig.map(({ id, rootComponentId }): [string, string] => [
+      String(rootComponentId || id),
+      SHOWN.map((name) => params[name]).join(' '),
+    ]),
+  );
+}
+
+/** For what the form shows one value of each. */
+function shownAs(form: ProjectDataSource, driver: CanvasDriver): Map<string, string> {
+  const shown = displaysOn(driver).map((display): [string, string | undefined] => {
+    form.elements = [display];
+    const values = form.getProcessDataValues();
+    const isClear = SHOWN.every((name) => values[name] != null);
+    return [display.id, isClear ? SHOWN.map((name) => values[name]).join(' ') : undefined];
+  });
+  return new Map(shown.filter((entry): entry is [string, string] => entry[1] !== undefined));
+}
+
+test.each(seeds(12))('what user %i sees in the form is burnt, also when he opens it again', async (seed) => {
+  const laser = connectLaser(phone, { laser: ['SabloMax', 'LR360', 'LR390'][seed % 3]! });
+  const driver = startEditing();
+  const form = openForm(laser, driver);
+  form.elements = displaysOn(driver);
+  const done = editInForm(seed, driver, form).join(', ');
+
+  const burnt = await burntAs(laser, driver);
+  const stored = structuredClone(form.projectData.get(driver.canvas.id)!);
+  const shown = shownAs(form, driver);
+  expect(
+    burnt.filter(([id, how]) => shown.has(id) && shown.get(id) !== how),
+    done,
+  ).toEqual([]);
+
+  const again = new CanvasDriver();
+  again.canvas.importCanvasProjectJSON(structuredClone(driver.canvas.exportCanvasProjectJSON()), {
+    fromProjectInit: true,
+  });
+  const { id } = again.canvas;
+  openForm(laser, again).setProjectData(
+    new Map([[id, stored]]),
+    [{ id, displays: displaysOn(again) }],
+    [],
+    laser.id,
+  );
+  expect((await burntAs(laser, again)).sort(), done).toEqual(burnt.sort());
+  driver.destroy();
+  again.destroy();
+});
