@@ -8,18 +8,19 @@ import {
 } from '../../contract/device-api';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
+import { isHeadWork } from './turns';
 
-type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob'>;
+type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob' | 'formatMsg'>;
 
-/** What moves the head. */
-const headWork: readonly unknown[] = ['move', 'care'];
+const LAPSED = 'device.message.order_lapsed_asleep';
 
 /** By the time the phone wakes somebody may have a hand in the machine. */
-function assertMoveWanted({ orders, turns }: OrderingExt): void {
+function assertMoveWanted(ext: OrderingExt): void {
+  const { orders, turns } = ext;
   const wasOpen = orders.isOpen;
   noticeSleep();
   const hasLapsed = wasOpen && !orders.isOpen;
-  if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed();
+  if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed(() => ext.formatMsg(LAPSED));
 }
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */
@@ -33,11 +34,12 @@ export function takeTurns(ext: OrderingExt, apis: DeviceApis, table: readonly Ap
       const activity = activityOf({ does }, request);
       // "info" only asks for the address.
       if (!activity || activity === 'heat' || request.method === 'info') return send(request);
-      if (activity === 'move') assertMoveWanted(ext);
+      if (isHeadWork(activity)) assertMoveWanted(ext);
       // Another phone may have begun a job since this was checked, also between two steps of a run.
-      if (headWork.includes(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
-      if (ext.turns.isAt(activity)) return send(request);
-      const turn = ext.turns.begin(activity);
+      if (isHeadWork(activity) && ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
+      const turn = ext.turns.isAt(activity) ? undefined : ext.turns.begin(activity);
+      ext.turns.noteOrder(activity);
+      if (!turn) return send(request);
       // A request that is lost with its link may have no end.
       ext.once('disconnect', turn.end);
       try {

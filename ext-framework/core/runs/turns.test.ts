@@ -62,9 +62,10 @@ test('a move that waits does not begin once the machine was off for a moment, th
 });
 
 test.each([
-  ['a set of moves ends', MOVE, 1],
-  ['a calibration goes on', ['make', MOVE], 2],
-] as const)('behind a sleep of the phone %s', async (_, does, expected) => {
+  ['a set of moves ends', MOVE, 1, 1],
+  ['a calibration goes on', ['make', MOVE], 1, 2],
+  ['a calibration that has ordered nothing yet ends', ['make', MOVE], 0, 0],
+] as const)('behind a sleep of the phone %s', async (_, does, movesBefore, expected) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const goTo = vi.fn(async () => 'done');
@@ -73,15 +74,31 @@ test.each([
   const moves = ext.runs.during(
     'moves',
     async () => {
-      await apis.goTo();
-      sleepPhone(20);
-      await apis.goTo();
+      for (const move of [0, 1]) {
+        if (move === movesBefore) sleepPhone(20);
+        await apis.goTo();
+      }
     },
     { does },
   );
   await moves.catch(({ message }) => expect(message).toBe('asleep'));
   expect(goTo).toHaveBeenCalledTimes(expected);
   await ext.runs.move(() => apis.goTo());
+});
+
+test('nor do moves go on when the user has ordered others since the phone woke', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ext, apis } = await connect(async () => 'done');
+  ext.orders.letLapse(() => 'asleep');
+  let next: Promise<unknown> | undefined;
+  const moves = ext.runs.move(async () => {
+    sleepPhone(20);
+    next = ext.runs.move(() => apis.goTo());
+    await apis.goTo();
+  });
+  await expect(moves).rejects.toThrow('asleep');
+  expect(await next).toBe('done');
 });
 
 test('the first move of a job is not made when an answer wakes the phone ahead of its timers', async () => {

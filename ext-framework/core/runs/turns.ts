@@ -13,6 +13,9 @@ const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'be
   reset: {},
 };
 
+/** What moves the head. */
+export const isHeadWork = (activity: Activity): boolean => activity === 'move' || activity === 'care';
+
 export interface TurnOptions {
   /** What it is a part of: nothing refuses it then. */
   within?: Turn;
@@ -42,6 +45,8 @@ export class Turn implements Work {
   readonly over: Promise<unknown>;
   /** Something else comes first. */
   isWaiting = false;
+  /** The machine has got an order of it. */
+  hasBegun = false;
   private isOld: boolean;
   private settle!: (end: Promise<unknown>) => void;
   private readonly parts: Promise<unknown>[] = [];
@@ -61,6 +66,10 @@ export class Turn implements Work {
   get hasSlept(): boolean {
     this.place.look();
     return this.isOld;
+  }
+  /** The same, and the machine has had no order of it yet. */
+  get hasLapsed(): boolean {
+    return !this.hasBegun && this.hasSlept;
   }
   noteSleep(): void {
     this.isOld = true;
@@ -121,12 +130,18 @@ export class Turns {
   }
 
   /**
-   * The phone has slept over moves that somebody has ordered. What is left of them would come as a surprise, unless it is a
-   * part of something greater, such as a calibration.
+   * The phone has slept over what somebody has ordered of the head, and the rest of it would come as a surprise. Something
+   * greater than moves, such as a calibration, goes on once it has begun.
    */
   get haveMovesLapsed(): boolean {
-    const moves = [...this.underWay].filter(({ does }) => does.includes('move'));
-    return moves.length > 0 && moves.every(({ does, hasSlept }) => hasSlept && does.length === 1);
+    const works = [...this.underWay].filter((turn) => !turn.isWaiting && turn.does.some(isHeadWork));
+    const isMove = ({ does }: Turn) => does.every((activity) => activity === 'move');
+    return works.length > 0 && works.every((turn) => turn.hasLapsed || (isMove(turn) && turn.hasSlept));
+  }
+
+  /** Belongs right ahead of an order: what that is a part of has begun. */
+  noteOrder(activity: Activity): void {
+    for (const turn of this.underWay) turn.hasBegun ||= !turn.isWaiting && turn.does.includes(activity);
   }
 
   private noteSleep(): void {

@@ -47,9 +47,11 @@ export async function refusalToStart<Ext extends UvPrinter>(
   checks: readonly Check<Ext>[],
 ): Promise<string | undefined> {
   const isCancelled = ext.runs.watchCancel(kind);
-  const refusal = await firstRefusal(ext, checks);
+  const watch = watchForSleep();
+  const refusal = await firstRefusal(ext, checks).finally(watch.end);
   if (isCancelled()) return CANCELLED;
-  return refusal ?? (isTaken(ext) ? DEVICE_BUSY : undefined);
+  // By the time the phone wakes somebody may have a hand in the printer.
+  return refusal ?? (watch.hasSlept || isTaken(ext) ? DEVICE_BUSY : undefined);
 }
 
 export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);

@@ -1,3 +1,4 @@
+import { watchForSleep } from '@/common/sleep-watch';
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
@@ -5,6 +6,7 @@ import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { isAtPrint } from '../checks/busy';
 import { watchDoors } from '../checks/height-rules';
+import { PHONE_SLEPT } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -84,11 +86,11 @@ export class CaptureService {
     const { ext } = this;
     if (ext.runs.isUnderWay(TAG)) throw new CaptureFailure(code.userCancelled);
     const isCancelled = ext.runs.watchCancel(TAG);
-    await assertReady(ext, isCancelled);
-    const wantedMode = await resolvePlateAndScanMode(ext, options);
-    await assertSafeToScan(ext);
-    const scanMode = assertBoard(wantedMode);
+    const watch = watchForSleep();
+    const scanMode = await this.checkPlate(options, isCancelled).finally(watch.end);
     if (isCancelled()) throw new CaptureFailure(code.userCancelled);
+    // By the time the phone wakes somebody may have a hand in the printer.
+    if (watch.hasSlept) throw new CaptureFailure(code.deviceUnavailable, { i18nKey: PHONE_SLEPT });
     assertFree(ext);
     const session = runAlone(ext, TAG, (signal) => this.takePicture(scanMode, options, signal));
     this.session = session;
@@ -100,6 +102,15 @@ export class CaptureService {
     this.shownPicture = await showBehindDesign(ext, picture, scanMode);
     URL.revokeObjectURL(former);
     return { success: true, code: code.success, blob: picture };
+  }
+
+  /** Answers how it is scanned. */
+  private async checkPlate(options: CaptureOptions, isCancelled: () => boolean): Promise<BoardScanMode> {
+    const { ext } = this;
+    await assertReady(ext, isCancelled);
+    const wantedMode = await resolvePlateAndScanMode(ext, options);
+    await assertSafeToScan(ext);
+    return assertBoard(wantedMode);
   }
 
   private async takePicture(

@@ -1,6 +1,7 @@
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
+import { PHONE_SLEPT } from '../checks/sleeping';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
@@ -55,7 +56,7 @@ export class HeadWakeService {
   private async switchHeads(
     head: HeadSelector,
     switchStatus: MoisturizingSwitch,
-    { signal }: MachineRun,
+    { signal, turn }: MachineRun,
   ): Promise<HeadWakeResult> {
     const { ext } = this;
     const roads = headsOf(ext.deviceInfo.sku).filter((road) => !head || road === head);
@@ -70,7 +71,8 @@ export class HeadWakeService {
       return { success: true };
     } catch (error) {
       ext.logError(`${TAG} failed`, error);
-      return this.fail(ext.isDeviceDisconnected() ? LINK_LOST_KEY : failureKeys[switchStatus]);
+      if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
+      return this.fail(turn?.hasLapsed ? PHONE_SLEPT : failureKeys[switchStatus]);
     }
   }
 

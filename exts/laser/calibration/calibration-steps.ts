@@ -68,11 +68,11 @@ export class CalibrationSteps {
 
   /** Changes something and then shows where the blue light is. */
   changeAndPark(change: (signal: AbortSignal) => Promise<unknown>, height: number): Promise<void> {
-    const { control } = this.ext;
+    const { control, runs } = this.ext;
     return this.run(async ({ signal }) => {
-      await change(signal);
+      await runs.aheadOfMove(() => change(signal));
       signal.throwIfAborted();
-      await control.resetZ(height, MOVE_MS);
+      await runs.aheadOfMove(() => control.resetZ(height, MOVE_MS));
       signal.throwIfAborted();
       await this.showBlueLight(signal);
     });

@@ -197,6 +197,29 @@ test.each([
   expect(moves).toEqual([]);
 });
 
+test.each([
+  ['a photo of the plate', (ext: Phone['ext']) => ext.setBackgroundImg()],
+  ['a way aside', (ext: Phone['ext']) => ext.initCalibration.parkPrintHead()],
+  ['a calibration', (ext: Phone['ext']) => ext.printCali.start()],
+  ['a cleaning', (ext: Phone['ext']) => ext.cleanPrintHead({ action: 'standard', head: 0 })],
+  ['a waking head', (ext: Phone['ext']) => ext.wakePrintHead({ head: 1 })],
+  ['a white ink cycle', (ext: Phone['ext']) => ext.inkGuide.startWhiteInkCycle(false)],
+  ['an inspection', (ext: Phone['ext']) => ext.nozzleInspection({ head: 1, plate: 'big' })],
+])('nor does %s behind a sleep while the printer was asked whether it can begin', async (_, order) => {
+  const { ext } = await connectSleeper();
+  turn({ plate: 1, frontDoorOpen: true, rearDoorOpen: true, headTemp: 32 });
+  const moves = followHead();
+  const { getPeripheralStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
+    const answer = await ask(request as never);
+    sleepPhone(45);
+    return answer as never;
+  });
+  await order(ext).catch(() => undefined);
+  await after(1000);
+  expect(moves).toEqual([]);
+});
+
 test.each([3, 7])(
   'a scan goes no further when the lid was opened while the phone slept behind its move %i',
   async (at) => {
