@@ -459,6 +459,18 @@ test('an earlier job that is brought back is checked by its own design, and none
   await expect(a.send()).rejects.toThrow(NOTHING);
 });
 
+test('of an earlier job that a full phone has brought back in part no machine gets anything', async () => {
+  const { a, b, phone } = createMachines();
+  await a.prepare('first job');
+  await a.send();
+  const brought = a.programs.bringBack('task/SabloMax_A_1/', async () => {
+    await phone.fs.copy(`/data/task/SabloMax_A_1/${program}`, `/data/task/${program}`);
+    throw new Error('no space left');
+  });
+  await expect(brought).rejects.toThrow('no space left');
+  for (const machine of [b, a]) await expect(machine.send()).rejects.toThrow(NOTHING);
+});
+
 test('a job keeps its design when other frames and jobs are made', async () => {
   const { a } = createMachines();
   const mode = () => a.programs.design?.processMode;

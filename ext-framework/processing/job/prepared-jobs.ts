@@ -111,9 +111,7 @@ export class PreparedJobs {
     return prepareExclusively(async () => {
       const { design } = await this.open(folder);
       await this.clear(JOB_FILES);
-      await copy();
-      const job = await this.store(JOB_FILES, await this.makeRoom(), design);
-      await this.fixed.note(JOB_FILES, { job: job.folder, making: [] });
+      const { job } = await this.keep(JOB_FILES, copy(), () => design);
       this.prepared = job;
     });
   }
@@ -122,6 +120,11 @@ export class PreparedJobs {
   forget(): void {
     // What the phone does not remove is not sent either.
     prepareExclusively(() => this.clear(JOB_FILES, [])).catch(() => undefined);
+  }
+
+  private get parsedDesign(): JobDesign | undefined {
+    const { dataParser } = this.ext;
+    return dataParser && designOf(dataParser);
   }
 
   private async clear(names: readonly string[], making = names): Promise<void> {
@@ -134,14 +137,14 @@ export class PreparedJobs {
     if (!isKept && names.includes(program)) await this.makeRoom();
   }
 
-  private async keep<T>(names: readonly string[], making: Promise<T>) {
+  /** What could not be made or kept whole is removed: it would pass for a program of the native side. */
+  private async keep<T>(names: readonly string[], making: Promise<T>, findDesign = () => this.parsedDesign) {
     try {
       const result = await making;
-      const { dataParser } = this.ext;
-      const folder = await this.makeRoom();
-      const job = await this.store(names, folder, dataParser && designOf(dataParser));
+      const design = findDesign();
+      const job = await this.store(names, await this.makeRoom(), design);
       // Until then a new start of the app knows of no job.
-      await this.fixed.note(names, { job: folder, making: [] });
+      await this.fixed.note(names, { job: job.folder, making: [] });
       return { result, job };
     } catch (error) {
       await this.fixed.clear(names);
