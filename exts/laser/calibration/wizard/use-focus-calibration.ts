@@ -32,6 +32,7 @@ export function useFocusCalibration(ext: SabloMaxDevice, close: () => void) {
     name: 'focus calibration',
     engraving,
     isFraming: () => isFraming.value,
+    movesHead: () => ['RESET', 'PREPARATIONS'].includes(page.value.step),
     hasLeft: () => hasLeft,
     begin: () => {
       index.value = 0;

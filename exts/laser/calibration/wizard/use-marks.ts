@@ -13,6 +13,8 @@ interface MarksOptions {
   engraving: Engraving;
   /** Beside its marks the machine may be at something else for the wizard. */
   isFraming?(): boolean;
+  /** The page has the user clear the bed, and then the head go down to it. */
+  movesHead?(): boolean;
   hasLeft(): boolean;
   /** Shows the first page. */
   begin(): void;
@@ -21,7 +23,7 @@ interface MarksOptions {
 /** What the wizards have in common that engrave marks. */
 export function useMarks(
   ext: SabloMaxDevice,
-  { name, engraving, isFraming = () => false, hasLeft, begin }: MarksOptions,
+  { name, engraving, isFraming = () => false, movesHead = () => false, hasLeft, begin }: MarksOptions,
 ) {
   engraving.forget();
   engraving.takeUp();
@@ -57,7 +59,9 @@ export function useMarks(
   }
 
   const textsOf = (texts: readonly string[]) =>
-    bedTexts(ext, texts, isBusy.value || engraving.isUnderWay || isFraming());
+    isBusy.value && movesHead()
+      ? ['device.task.working']
+      : bedTexts(ext, texts, isBusy.value || engraving.isUnderWay || isFraming());
 
   return { isLeftOver, isBusy, hasProgram, work, textsOf };
 }

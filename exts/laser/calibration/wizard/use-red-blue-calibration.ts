@@ -29,6 +29,7 @@ export function useRedBlueCalibration(
   const { isLeftOver, isBusy, hasProgram, work, textsOf } = useMarks(ext, {
     name: 'red blue calibration',
     engraving,
+    movesHead: () => ['prepare', 'measure'].includes(page.value),
     hasLeft: () => hasLeft,
     begin: () => goTo(firstPage),
   });

@@ -237,6 +237,24 @@ test('marks that were left to the machine can be stopped, and their end is none 
   page.unmount();
 });
 
+test('nobody is told to clear the bed while the head goes down to it', async () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  let arrive = (_: boolean) => {};
+  vi.spyOn(ext.focusCalibration, 'reset').mockReturnValue(
+    new Promise((resolve) => {
+      arrive = resolve;
+    }),
+  );
+  const page = mountForTest(FocusSteps, { ext });
+  const hasClearing = () => document.body.textContent.includes('completing_above_two');
+  expect(hasClearing()).toBe(true);
+  byId('focus-home').click();
+  await vi.waitFor(() => expect(hasClearing()).toBe(false));
+  arrive(true);
+  await vi.waitFor(() => expect(hasClearing()).toBe(true));
+  page.unmount();
+});
+
 function openFocusWizard(ext: Parameters<typeof useFocusCalibration>[0]) {
   let wizard!: ReturnType<typeof useFocusCalibration>;
   const page = mountForTest({
