@@ -23,6 +23,8 @@ export const Cm420WorkState = {
 export type Cm420WorkState = ValueOf<typeof Cm420WorkState>;
 
 export const idleStates: readonly string[] = ['Idle', 'Sleep'];
+/** Its head may move, whichever phone has ordered it. */
+export const headStates: readonly string[] = ['Measure', 'Calibration'];
 /** The machine has a task, begun or not. */
 export const taskStates: readonly string[] = ['WorkReady', 'WorkPlay', 'WorkPause'];
 const allStates: readonly string[] = Object.values(Cm420WorkState);

@@ -450,6 +450,16 @@ test('a frame, of which the machine tells as of a waiting job, keeps hands out',
   await vi.waitFor(() => expect(ext.isMoving).toBe(true));
 });
 
+test('a head that measures for another phone keeps hands out', async () => {
+  const { ext } = await connect();
+  const { ext: other } = await connect();
+  expect(ext.isMoving).toBe(false);
+  await other.startMeasureDistance();
+  await vi.waitFor(() => expect(ext.isMoving).toBe(true));
+  await other.stopMeasureDistance();
+  await vi.waitFor(() => expect(ext.isMoving).toBe(false));
+});
+
 test('a photo that is tapped together with a measurement waits for its end', async () => {
   const { ext } = await connect();
   const move = vi.spyOn(ext.motion, 'gotoPosition');

@@ -38,7 +38,7 @@ import type { MqttReport } from '../reports/normalize-report';
 import type { AwaitedTopic } from '../reports/topics';
 import { MachineSettings } from '../settings/machine-settings';
 import { uiApp } from '../settings/setting-pages';
-import { idleStates, stageOfWorkState } from '../states';
+import { headStates, idleStates, stageOfWorkState } from '../states';
 import { AlarmReports } from './alarm-reports';
 import { Cm420Calls } from './cm420-calls';
 import type { Cm420Info } from './cm420-info';
@@ -193,8 +193,9 @@ export class Cm420Ext extends Cm420Calls {
 
   /** It tells of a frame as of a waiting job, but names no task. */
   override get isMoving(): boolean {
-    const mayFrame = this.deviceInfo.currentStatus === 'BEFORE_START' && !this.status.reportedTaskId;
-    return super.isMoving || mayFrame;
+    const { currentStatus, status } = this.deviceInfo;
+    const mayFrame = currentStatus === 'BEFORE_START' && !this.status.reportedTaskId;
+    return super.isMoving || mayFrame || headStates.includes(status?.workStatus ?? '');
   }
 
   // Flames.

@@ -253,6 +253,7 @@ export function gavroWays(machine: Machine): MachineWays {
     }),
     'POST /project/measure/control': command((_, { data }) => {
       busy.measuring = data.enable;
+      tell('platform/device/state', { mode: state() });
       return {};
     }),
     'POST /project/measure/execute': command(() => {
