@@ -1,6 +1,7 @@
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
 import type { FilmApis } from './api/requests';
 import type { FilmDefinition } from './definition/film-definition';
+import type { HeadCare } from './device/head-care';
 import type { FilmInfo } from './film-info';
 import type { FilmPrintProcessor } from './print/print-processor';
 import type { FilmProcessManager } from './process/film-process-manager';
@@ -85,6 +86,7 @@ export interface FilmPrinter extends SetUpPrinter {
 
   /** The print parameters in force. */
   getDeviceFormValuesResolved(): DeviceFormValues;
+  readonly headCare: HeadCare;
   /** Reads what was chosen for the last cleaning. */
   updateIntenstityAndHead(): void;
   toggoleSleepOrWake(status: 'P_IDLE' | 'P_SLEEP'): Promise<void>;

@@ -32,6 +32,8 @@ interface CleaningResult {
 export class HeadCare {
   private extractionTimer?: ReturnType<typeof setTimeout>;
   private readonly extraction: StoppableOrders;
+  /** The printer reports the end of such an extraction like any other. */
+  isExtractionCancelled = false;
 
   constructor(private readonly ext: FilmPrinter) {
     this.extraction = new StoppableOrders(lateWork(ext, PUMPING));
@@ -92,6 +94,7 @@ export class HeadCare {
       ext.updateDeviceInfo({ inkStatus: 'idle' });
     };
     clearTimeout(this.extractionTimer);
+    this.isExtractionCancelled = false;
     ext.updateDeviceInfo({ inkStatus: 'extracting' });
     this.extractionTimer = setTimeout(end, EXTRACTION_SECONDS * 1000);
     const data = { action: 'pumpInkForSecond', cleanAfterPump: true, second: EXTRACTION_SECONDS };
@@ -108,6 +111,7 @@ export class HeadCare {
   /** The printer tells the end by itself. */
   async cancelExtraction(): Promise<void> {
     const { ext } = this;
+    this.isExtractionCancelled = true;
     const data = { action: 'stop' };
     const tell = () => answerByEveryRoad(ext, 'inkExtraction', { data });
     const stop = () => tellUntilNextOrder(ext, tell);

@@ -302,6 +302,20 @@ it('draws no ink when the stop comes to the printer ahead of its order', async (
   expect(last).toBe('stop');
 });
 
+it('calls no cancelled ink extraction completed', async () => {
+  const { ext } = createFakePrinter({ inkExtraction: async () => undefined });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const tell = vi.spyOn(ext, 'showToast').mockReturnValue();
+  const tellEnd = () => ext.socketHandler.takeNotice({ module: 'WORK_HEAD', type: 'PUMP_INK_END' });
+  await ext.inkExtraction();
+  await ext.cancelInkExtraction();
+  tellEnd();
+  expect(tell).not.toHaveBeenCalled();
+  await ext.inkExtraction();
+  tellEnd();
+  expect(tell).toHaveBeenCalledWith('success', 'device.pv210.ink_extraction_completed');
+});
+
 it('feeds no film on when the stop comes to the printer ahead of its order', async () => {
   let speed = 0;
   const motionAlwaysGo = async ({ data: { value } }: { data: { value: number } }) => {

@@ -174,7 +174,8 @@ export class FilmSocketHandler {
     }
     if (type === 'PUMP_INK_END') {
       ext.updateDeviceInfo({ inkStatus: 'idle' });
-      if (isCurrent) ext.showToast('success', 'device.pv210.ink_extraction_completed');
+      const isDone = !ext.headCare.isExtractionCancelled;
+      if (isCurrent && isDone) ext.showToast('success', 'device.pv210.ink_extraction_completed');
     }
     if (type === 'START_PRESSURE_ON') ext.updateDeviceInfo({ inkStatus: 'pressure' });
   }
