@@ -69,6 +69,8 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
 
   /** That of the last checks ahead of an upload. */
   private checkedHead?: string;
+  /** Its job has arrived, and without its start the machine would keep it for its button. */
+  private dueStart?: UploadAttempt;
 
   constructor(ext: Cm420Ext) {
     super(ext, '[CM420][加工状态机]');
@@ -92,6 +94,12 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       if (!ordered.aborted) return upload(options);
       return this.runCommand('uploadGCode', async () => throwIfUploadCanceled(ordered, '设备前置校验期间'));
     };
+  }
+
+  override abandon(): void {
+    // Somebody may have pressed the button already.
+    if (!this.dueStart || begunStages.includes(this.state.stage)) super.abandon();
+    else this.cancelUpload().catch((error) => this.logger.error('abandon', failureText(error)));
   }
 
   override forget(): void {
@@ -140,7 +148,13 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
       ...smokeFan,
     };
     await ext.delivery.orderJob(upload, taskId, () => ext.apis!.uploadGcodeParameter!({ data }));
-    if (autoStart) await this.startAtOnce(taskId, upload, ignoreKeys);
+    if (!autoStart) return;
+    this.dueStart = upload;
+    try {
+      await this.startAtOnce(taskId, upload, ignoreKeys);
+    } finally {
+      if (this.dueStart === upload) this.dueStart = undefined;
+    }
   }
 
   /** Answers for which head the job is. */
