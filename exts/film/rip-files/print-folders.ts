@@ -9,10 +9,10 @@ import { PrintFile } from './file-names';
 
 type Owner = Pick<FilmPrinter, 'basePath' | 'id' | 'deviceInfo' | 'fileHelper' | 'ripPreviewPath'>;
 
-/** Of the last print. */
-interface PrintedRecord {
+/** What the files of a print don't tell. */
+interface PrintRecord {
   material?: number;
-  /** When it was prepared, by which it is known. */
+  /** Of the last print: when it was prepared, by which it is known. */
   time?: string;
 }
 
@@ -69,6 +69,16 @@ export class PrintFolder {
     this.isOutdated = false;
   }
 
+  /** The app may be started anew before the prepared print is sent. */
+  async notePreparedFilm(material?: number): Promise<void> {
+    const files = filesOf(this.ext);
+    await replaceWhole(files, this.preparedRecord, (path) => files.writeJSON(path, { material }));
+  }
+
+  async readPreparedFilm(): Promise<number | undefined> {
+    return (await this.readRecord(this.preparedRecord)).material;
+  }
+
   // The last print, to be printed again. The phone takes a print's own files away as soon as the printer has a task of it.
 
   /** With the film that it was made for: by now another design may be open. */
@@ -94,9 +104,13 @@ export class PrintFolder {
     return `${this.own}/film.json`;
   }
 
-  private async readRecord(): Promise<PrintedRecord> {
+  private get preparedRecord(): string {
+    return `${this.own}/prepared-film.json`;
+  }
+
+  private async readRecord(path = this.record): Promise<PrintRecord> {
     const files = filesOf(this.ext);
-    return (await hasWhole(files, this.record)) ? files.read2JSON<PrintedRecord>(this.record) : {};
+    return (await hasWhole(files, path)) ? files.read2JSON<PrintRecord>(path) : {};
   }
 
   async readFilm(): Promise<number | undefined> {

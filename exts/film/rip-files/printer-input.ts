@@ -46,8 +46,6 @@ const latest = () => pageState<{ by?: PrinterInput }>('film-latest-design', () =
 export class PrinterInput {
   /** The pictures of the design that was prepared last. */
   designImageData?: DesignImage;
-  /** Of that design, as it was prepared. */
-  private prepared?: Pick<DeviceModeData, 'material'>;
 
   readonly folder: PrintFolder;
 
@@ -74,10 +72,8 @@ export class PrinterInput {
 
   /** The film that the prepared print is for. In the design that is open the user may have chosen another since. */
   async readPreparedFilm(): Promise<number | undefined> {
-    const { prepared } = this;
-    if (prepared && latest().by !== this) return prepared.material;
-    const { material = prepared?.material } = await this.getCurrentModeData();
-    return material;
+    const { material } = latest().by === this ? await this.getCurrentModeData() : {};
+    return material ?? this.folder.readPreparedFilm();
   }
 
   /** Printed by the defaults, the design would come out in other colours or unmirrored. */
@@ -102,8 +98,8 @@ export class PrinterInput {
     this.designImageData = undefined;
     await this.removeOldInput(logger);
     const settings = withDefaults(await this.requireModeData());
-    this.prepared = settings;
     latest().by = this;
+    await this.folder.notePreparedFilm(settings.material);
     const { print, preview } = kitPrintOptions(settings, { canvasId: ext.canvasId, displayIds });
     if (!ext.vyxFilePath) {
       logger.error('中止：vyxFilePath 为空');

@@ -254,6 +254,15 @@ test('a print whose printer has to wake first is checked for its own film, thoug
   });
 });
 
+test('a print that was prepared before a new start of the app is checked for its film, too', async () => {
+  await prepare(await startApp('PV210'), { material: 3667 });
+  const ext = await startApp('PV210');
+  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+  await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+    message: 'device.pv210.materials_please_confirm',
+  });
+});
+
 test('what a printer does not tell is not made up for its job', async () => {
   const ext = await startApp('PV210');
   await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
