@@ -19,6 +19,22 @@ describe('a cancel while the order is on its way', () => {
     expect(heard).toEqual(['T1', 'stop', 'stop', 'stop']);
   });
 
+  it.each([500, 2000])(
+    'stops behind an answer after %i ms, too, where it joins the end of a frame',
+    async (ms) => {
+      const { delivery, heard, order, pass } = createMachine({ stop: () => sleep(700) });
+      const job = order();
+      await pass();
+      const ended = [delivery.stopFrame(), delivery.cancel()].map(settled);
+      await pass(ms);
+      heard.length = 0;
+      job.answer();
+      await pass(900);
+      expect(heard).toEqual(['stop']);
+      expect(await Promise.all(ended)).toEqual(['done', 'done']);
+    },
+  );
+
   it('fails when the order gets no answer, and its late start is stopped', async () => {
     const { delivery, heard, order, pass, report } = createMachine();
     const job = order();

@@ -1,4 +1,4 @@
-import { sleep, withTimeout } from '@/common/timing';
+import { sleep, succeeds, withTimeout } from '@/common/timing';
 import type { OrderKind } from '../../contract/orders';
 import { isRefusal, mayBeRefusal, UnansweredError } from '../../core/errors/order-failures';
 import { isProcessingState } from '../../core/job/processing-state';
@@ -22,6 +22,8 @@ export class MachineHalts extends MachineStops {
   protected readonly open = new Set<OpenOrder>();
   /** The last one ahead of the pause under way. */
   private pausedBehind?: Order;
+  /** It has joined the stop of a frame, which does not wait for the answer to the job that is on its way. */
+  private isCancelDue = false;
 
   /** The next user's orders have nothing to do with the stops of the last one. */
   forget(): void {
@@ -40,8 +42,12 @@ export class MachineHalts extends MachineStops {
 
   /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
+    const isCancel = halt === 'stop' && kind === 'job';
+    if (isCancel && this.isStopping && !this.stopping.has('job')) {
+      this.isCancelDue = [...this.open].some((each) => this.mayBeginLate(each));
+    }
     if (halt === 'stop') this.stopping.add(kind);
-    if (halt === 'stop' && kind === 'job') this.tasks.unwanted.stopInsteadOfPause();
+    if (isCancel) this.tasks.unwanted.stopInsteadOfPause();
     return this.carryOut(halt, kind);
   }
 
@@ -65,7 +71,7 @@ export class MachineHalts extends MachineStops {
     const hold = () => {
       if (halt === 'pause' && newest === this.newest) this.holdLateStart();
     };
-    const halting = this.haltBehindOrders(halt, kind)
+    const halting = (halt === 'stop' ? this.stopWithCancel(kind) : this.haltBehindOrders(halt, kind))
       .then(hold, (error) => {
         // There may be nothing to pause yet.
         if (mayBeRefusal(error)) hold();
@@ -77,6 +83,13 @@ export class MachineHalts extends MachineStops {
       });
     this.halting.set(halt, halting);
     return halting;
+  }
+
+  private async stopWithCancel(kind: OrderKind): Promise<void> {
+    this.isCancelDue = false;
+    const stopped = this.haltBehindOrders('stop', kind);
+    await succeeds(stopped);
+    return this.isCancelDue ? this.haltBehindOrders('stop', 'job') : stopped;
   }
 
   /** Somebody has gone on since: the machine may do so behind the pause that it tells of. */
