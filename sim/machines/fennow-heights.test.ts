@@ -101,6 +101,21 @@ test('a job for thin material is not run again on a thick piece that was measure
   expect(await send(ext)).toBe('materialHeight');
 });
 
+test('a project that is opened behind a measurement is not burnt at its old height before its user has read so', async () => {
+  const { ext, set } = await connect();
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  set({ thickness: 20 });
+  await ext.autoFocus();
+  Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
+  ext.dataSource!.setDeviceFormValues('focalLen', 5);
+  // Its page makes it anew for each change.
+  await prepare(ext);
+  await prepare(ext);
+  expect(await send(ext)).toBe('materialHeight');
+  await prepare(ext);
+  expect(await send(ext)).toBe('success');
+});
+
 test('the next user has to measure his own material', async () => {
   const { ext } = await connect();
   await ext.autoFocus();

@@ -178,7 +178,10 @@ export const fennowMaxCheckRules: Readonly<Record<string, Rule>> = {
   },
   materialHeight: {
     check: ({ focus, programs: { design } }) => focus.isWrongFor(design),
-    handler: tell('device.fennowmax.measured_since'),
+    handler(ext) {
+      ext.focus.noteTold();
+      ext.emitError('device.fennowmax.measured_since', 'info');
+    },
   },
   /** The job that the machine holds was made for another one. */
   jobHead: headRule({

@@ -61,6 +61,8 @@ export class Focus {
   private measuredAt = 0;
   /** No design has been read since. */
   private isNew = false;
+  /** On which the user knows of it. */
+  private canvas?: object;
   /** Where the user wants to focus, until the head is back there. */
   private wanted?: { x: number; y: number };
   /** "true" while a focus is set by hand. */
@@ -214,6 +216,7 @@ export class Focus {
     this.measuredAt = Date.now();
     this.support = this.ext.fitted.support;
     this.isNew = true;
+    this.canvas = this.openCanvas;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
     } catch (error) {
@@ -228,9 +231,18 @@ export class Focus {
     this.isNew = false;
   }
 
-  /** A design has its height from the page, where the user may have changed it. */
+  /** Each project that is opened brings a record of its own. */
+  private get openCanvas(): object | undefined {
+    const { canvasId = '', data } = this.ext.dataSource ?? {};
+    return data?.[canvasId];
+  }
+
+  /**
+   * A design has its height from the page, where the user may have changed it. That of a project which was opened since
+   * may be older.
+   */
   noteDesign(): void {
-    this.isNew = false;
+    if (this.canvas === this.openCanvas) this.isNew = false;
     // The phone's clock may have been set back.
     this.measuredAt = Math.min(this.measuredAt, Date.now());
   }
@@ -242,6 +254,11 @@ export class Focus {
     const isOlder = isNew || madeAt < measuredAt;
     if (!isOlder || height === undefined || focalLen === undefined) return false;
     return Math.abs(Number(focalLen) - height) > SAME_HEIGHT;
+  }
+
+  /** Whoever then has the same height prepared again means it. */
+  noteTold(): void {
+    this.canvas = this.openCanvas;
   }
 
   /** Nobody has measured it since it lies on something else: the design still has the height of before. */
