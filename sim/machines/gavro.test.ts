@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
@@ -12,6 +12,7 @@ import { invalidateCameraCalibration, isCameraCalibrated } from '@/exts/CM420/ca
 import { loadHeadCalibration, readDeviceCalibMd5 } from '@/exts/CM420/calibration/head-calibration';
 import { photoPath } from '@/exts/CM420/calibration/photo-folder';
 import { type CameraKit, kitOf } from '@/exts/CM420/camera/image-correction';
+import { LastOrders } from '@/main/device/manager/last-orders';
 import { freeAddress } from '@/tests/harness/free-address';
 import { decodePng } from '../phone/kit/png';
 import { startMachines } from '.';
@@ -616,6 +617,30 @@ describe('a job', () => {
   });
 
   test.each([
+    ['does not wait for its button', false, 'idle'],
+    ['goes on, if its button was pressed,', true, 'running'],
+  ])('%s when its user leaves between its arrival and its start', async (_, isPressed, phase) => {
+    const { ext } = await connect();
+    onTestFinished(() => void Object.assign(machine, { distort: undefined }));
+    let hasArrived = false;
+    const left = new Promise<void>((resolve) => {
+      machine.distort = async (name, answer) => {
+        if (hasArrived) {
+          machine.distort = undefined;
+          if (isPressed) machine.pressButton();
+          await vi.waitFor(() => expect(ext.deviceInfo.currentStatus === 'START_PROCESS').toBe(isPressed));
+          new LastOrders(() => false).close(ext as never, resolve);
+        }
+        hasArrived = name === 'PUT /project/process/parameter';
+        return answer;
+      };
+    });
+    await expect(ext.processManager.uploadGCode({ autoStart: 1 })).rejects.toThrow();
+    await left;
+    expect(machine.job.phase).toBe(phase);
+  });
+
+  test.each([
     ['while it was sent', 0],
     ['over the last check', 1],
   ])('waits for a new tap when the phone has slept ahead of its start, %s', async (_, later) => {
@@ -1177,6 +1202,23 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
   await vi.waitFor(() => expect(messages('ext:cm420:lidClosed')).toHaveLength(1));
 });
 
+test.each([
+  ['counts once the frame has ended', 1],
+  ['holds up no job that follows at once', 0],
+])('a lid that was closed while it frames %s', async (_, count) => {
+  const { ext, messages } = await connect();
+  await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+  for (const lidOpen of [true, false]) {
+    switchTo({ lidOpen });
+    await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(lidOpen));
+  }
+  expect(messages('ext:cm420:lidClosed')).toEqual([]);
+  await ext.stopWalkBorder();
+  if (!count) ext.orders.begin('job');
+  await sleep(6000);
+  expect(messages('ext:cm420:lidClosed')).toHaveLength(count);
+});
+
 test('between the rounds of a frame its aiming laser stays on', async () => {
   const { ext } = await connect();
   await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
@@ -1401,6 +1443,15 @@ describe('its cameras', () => {
     ).toEqual([true, true, true, false]);
     const percents = messages('ext:cm420:cameraCaptureProgress').map(({ percent }) => percent);
     expect(percents).toEqual([0, 22, 45, 67, 90]);
+  });
+
+  test('give no picture of another day for a new thickness', async () => {
+    const { ext } = await connect();
+    const path = await ext.setBackGroundImg();
+    expect(await ext.correctBgImgWithThickness(3)).toBe(path);
+    const yesterday = Date.now() / 1000 - 86_400;
+    await utimes(phone.onDisk(photoPath(ext, 'globalSrc')), yesterday, yesterday);
+    expect(await ext.correctBgImgWithThickness(3)).toBeUndefined();
   });
 
   test('take the lower edge of the bed, and again', async () => {

@@ -1,6 +1,6 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { sleep } from '@/common/timing';
+import { hasPassed, sleep } from '@/common/timing';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
@@ -47,6 +47,8 @@ export interface Photo extends Area {
 const FAR_SIZE = { width: 2592, height: 1944 };
 const LIGHT = { near: 200, far: 1000 };
 const FAR_LIGHT_MS = 2000;
+/** By the next day something else lies there. */
+const PICTURE_MS = 12 * 3_600_000;
 /** The head swings a little after each move. */
 const SETTLE_MS = 300;
 /** The rest belongs to the joining. */
@@ -107,8 +109,11 @@ export class Cm420Camera {
 
   /** The far picture as it is, for material of another thickness. */
   async correctBgImgWithThickness(thickness = this.getThickness()): Promise<string | undefined> {
-    const { ext } = this;
-    if (!(await ext.fileHelper.exists(photoPath(ext, 'globalSrc')))) return undefined;
+    const { appDataPath, fileHelper } = this.ext;
+    const source = photoPath(this.ext, 'globalSrc').replace(`${appDataPath}/`, '');
+    const taken = await fileHelper.statFile(source);
+    // The file outlives the app.
+    if (!taken || hasPassed(PICTURE_MS, taken.mtimeMs || Date.now())) return undefined;
     return this.whileLoading(() => this.correctOrFallback(thickness, farJob));
   }
 

@@ -157,7 +157,7 @@ export class Cm420Ext extends Cm420Calls {
   override updateDeviceInfo(info: Cm420Info): void {
     const { lidState: wasOpen } = this.deviceInfo;
     super.updateDeviceInfo(info);
-    if (wasOpen && info.lidState === false && !this.isWalkBorder) this.alarms.reportLidClosed();
+    if (wasOpen && info.lidState === false) this.frame.noteLidClosed();
   }
   override async initDeviceInfo(): Promise<Cm420Info> {
     await readDeviceInfo(this);

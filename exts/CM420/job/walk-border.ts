@@ -1,3 +1,4 @@
+import { startLimit } from '@/common/timing';
 import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
@@ -45,12 +46,23 @@ function findStartPoint(program: string): Point | undefined {
   return x === undefined ? undefined : { x: Number(x), y: Number(y) };
 }
 
+/** Whoever has framed may go on with a job at once, which the picture would hold up. */
+const PICTURE_MS = 3000;
+
 /** The head goes to the start of the outline and then follows it, with the aiming laser on. */
 export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   readonly session = new WalkBorderTracker();
   private aiming?: MachineRun;
   private isRoundOver = false;
   private readonly rest = new StepRest(STEP_REST_MS);
+  /** The user may have moved his piece into the light. */
+  private isPictureDue = false;
+
+  /** The native editor takes a new picture of the bed as soon as it hears of that: not in the middle of a frame. */
+  noteLidClosed(): void {
+    this.isPictureDue = this.session.active;
+    if (!this.isPictureDue) this.ext.alarms.reportLidClosed();
+  }
 
   /** Takes every stage that the machine reports. */
   follow(event?: MachineState): void {
@@ -85,7 +97,16 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
   private async endAiming(): Promise<void> {
     const { aiming } = this;
     this.aiming = undefined;
+    if (this.isPictureDue) startLimit(PICTURE_MS, () => this.tellLidClosed());
     await (aiming ? aiming.end() : this.ext.settings.weakLaser(false));
+  }
+
+  private tellLidClosed(): void {
+    const { ext, session } = this;
+    const isBusy = session.active || ext.orders.isOpen || ext.isMoving;
+    if (!this.isPictureDue || isBusy || ext.deviceInfo.lidState) return;
+    this.isPictureDue = false;
+    ext.alarms.reportLidClosed();
   }
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
