@@ -203,3 +203,23 @@ test('a photo of the bed is taken right behind a cancelled one, which the phone 
   expect([await first, await second]).toEqual([undefined, expect.any(String)]);
   expect(ext.deviceInfo.cameraLoading).toBe(false);
 });
+
+test('a new connection renews the photo of the bed once the LAN is there, and says when that fails', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const photo = vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockRejectedValue(new Error('no photo'));
+  const tell = vi.spyOn(ext, 'showMessage').mockReturnValue(undefined as never);
+  const link = { isCloudConnected: true, isMqttConnected: true, isNewProtocol: true };
+  ext.connector = { ...link, isLocalConnected: false };
+  ext.deviceInfo = { connected: true, localConnected: false, cloudConnected: true };
+  await ext.events.onActive();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([photo.mock.calls.length, tell.mock.calls.length]).toEqual([0, 0]);
+  ext.connector = { ...link, isLocalConnected: true };
+  ext.onConnectStatusChange(true, true);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(photo).toHaveBeenCalledOnce();
+  expect(tell).toHaveBeenCalledWith(expect.objectContaining({ type: 'error' }));
+});

@@ -140,6 +140,19 @@ export class BedPhotos extends CameraShots {
     return this.photographBackdrop({ waitTime, showsProgress, forceOldAlgo });
   }
 
+  /** For a photo that no screen waits for: without a word of its failure the last one would pass for it. */
+  async renewBackdrop(): Promise<void> {
+    const { ext } = this;
+    try {
+      await this.setBackGroundImg();
+    } catch (error) {
+      this.logger.error('renewBackdrop', error);
+      // At a job none is expected, and of a lost link the user hears by itself.
+      if (ext.connected && !ext.isInUse && !ext.orders.isSending('job'))
+        ext.message.error('device.lr320.take_photo_fail');
+    }
+  }
+
   /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
   photographBackdrop({
     waitTime,

@@ -1,3 +1,4 @@
+import { watch } from 'vue';
 import { formatTime } from '@/common/local-time';
 import { startLimit } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
@@ -6,6 +7,7 @@ import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
+import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
@@ -77,9 +79,10 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     const { ext } = this;
     const { isBackgroundDisplay, instanceId } = ext.appContext;
     if (!ext.connected || !(wasShown || isBackgroundDisplay) || instanceId !== ext.instanceId) return;
-    ext.camera
-      .setBackGroundImg()
-      .catch((error) => this.logger.error('autoFocus setBackGroundImg error', error));
+    if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
+    // The cloud brings no photos, but may be there ahead of the LAN.
+    const renew = () => this.renewBackdropSoon(wasShown);
+    this.endRenewal = watch(() => ext.deviceInfo.localConnected, renew, { once: true });
   }
 
   /** While the machine frames, the frame follows the selection. */
@@ -145,6 +148,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);
+    this.endRenewal?.();
     ext.powerFailure.withdraw();
     // Lid and key may be moved while nobody hears of it, and not every machine tells of both again.
     const unheard = { gapClose: undefined, UsbKeyLockStatus: undefined };

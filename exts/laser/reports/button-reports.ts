@@ -55,7 +55,7 @@ async function offerNewPhoto(ext: SabloMaxDevice): Promise<void> {
     bckWhiteColor: ext.isMobile,
     openCb() {
       toast.close();
-      ext.camera.setBackGroundImg().catch((error) => ext.logError('setBackGroundImg', error));
+      void ext.camera.renewBackdrop();
     },
   });
 }
