@@ -852,6 +852,16 @@ test('a corrected camera is corrected on the next phone, too', async () => {
   await phone.files.remove(consistencyJsonPath.replace(/[^/]*$/, ''));
 });
 
+test('behind the marks of a calibration no photo shows what was cleared away for them', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt);
+  const cleaned = vi.fn();
+  ext.on('CLEAN_CANVAS_BACK_DROP', cleaned);
+  await ext.redBlueCalibration.resetToReady();
+  expect(cleaned).not.toHaveBeenCalled();
+  await engrave(ext, sablo);
+  expect(cleaned).toHaveBeenCalledOnce();
+});
+
 test('a focus is stored once the machine has kept it', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   await ext.focusCalibration.focusMoveZ(3);

@@ -91,6 +91,8 @@ export class Engraving {
         const upload = ext.delivery.beginJob(ordered);
         this.upload = upload;
         upload.throwIfCancelled();
+        // The bed was cleared for them: the photo below the design shows what lay there.
+        ext.emit('CLEAN_CANVAS_BACK_DROP');
         this.marks = ext.runs.begin('marks', { second: 'beside' });
         await this.marks.borrow(laserStates(ext).calibrationMarks, true);
         this.mayBeThere = true;
