@@ -185,6 +185,11 @@ function fennowWays(machine: Machine): MachineWays {
     tool = String(params.type);
     return {};
   });
+  /** It says so when its job has lost one. */
+  const tellPart = (module: string, type: string) => {
+    const isLoss = machine.job.phase === 'running' && ['OPEN', 'DISCONNECT'].includes(type);
+    machine.notice(module, type, isLoss ? 'not work' : '');
+  };
   const statistics = () => ({
     timeModeWorking: machine.statistics.worktime,
     timeSystemWork: machine.statistics.standbyTime,
@@ -218,10 +223,9 @@ function fennowWays(machine: Machine): MachineWays {
       if (name === 'headLocked') {
         machine.notice('LASER_HEAD', 'VALUE_CHANGE', switches.headLocked ? 'drivingLock' : 'drivingUnLock');
       }
-      if (name === 'baseboard') machine.notice('DRAWER', switches.baseboard ? 'CLOSE' : 'OPEN', '');
-      if (name === 'riser') machine.notice('US_HEIGHT', switches.riser ? 'CONNECT' : 'DISCONNECT', '');
-      if (name === 'smokeFan')
-        machine.notice('SMOKING_FAN', switches.smokeFan ? 'CONNECT' : 'DISCONNECT', '');
+      if (name === 'baseboard') tellPart('DRAWER', switches.baseboard ? 'CLOSE' : 'OPEN');
+      if (name === 'riser') tellPart('US_HEIGHT', switches.riser ? 'CONNECT' : 'DISCONNECT');
+      if (name === 'smokeFan') tellPart('SMOKING_FAN', switches.smokeFan ? 'CONNECT' : 'DISCONNECT');
       if (name === 'flame' && switches.flame) {
         machine.job.stop();
         machine.report({ level: 'warnning', module: 'FIRE_RECOGNITION', type: 'FIND_EXCEPTION', info: '2' });

@@ -50,6 +50,35 @@ describe.each([
     );
   });
 
+  test.each([
+    { part: 'exhaust fan', gone: { smokeFan: false }, when: 'before its start' },
+    { part: 'exhaust fan', gone: { smokeFan: false }, when: 'heard' },
+    { part: 'exhaust fan', gone: { smokeFan: false }, when: 'unheard' },
+    { part: 'baseplate', gone: { baseboard: false }, when: 'unheard' },
+    { part: 'riser', there: { baseboard: false, riser: true }, gone: { riser: false }, when: 'unheard' },
+  ])('a job that loses its $part $when is told of it once', async ({ there = {}, gone, when }) => {
+    machineOf(sn).setSwitches(there as object);
+    onTestFinished(() => machineOf(sn).setSwitches({ riser: false } as object));
+    const { ext, machine, set, link } = await connect(sn);
+    expect(await sendDesign(ext)).toBe('success');
+    Object.assign(ext.appContext, { instanceId: ext.instanceId });
+    const tellNative = vi.spyOn(ext, 'emitExtMsg');
+    const alarms = () => tellNative.mock.calls.filter(([name]) => name === 'ext:device:alarm');
+    if (when === 'before its start') {
+      set(gone);
+      await vi.waitFor(() => expect(ext.deviceInfo.smokingFan).toBe(false));
+    }
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    if (when === 'unheard') link.loseLink();
+    set(gone);
+    if (when === 'unheard') await link.findLink();
+    await vi.waitFor(() => expect(alarms()).not.toEqual([]));
+    await sleep(100);
+    const code = expect.stringMatching(/^(SMOKING_FAN|DRAWER|US_HEIGHT)\..*not work$/);
+    expect(alarms()).toEqual([['ext:device:alarm', expect.objectContaining({ code })]]);
+  });
+
   test('a job blows with an air assist that was plugged in after the machine was connected', async () => {
     machineOf(sn).setSwitches({ airAssist: false } as object);
     const { ext, phone, set } = await connect(sn);
@@ -102,6 +131,54 @@ describe.each([
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(machine.job.phase).toBe('idle');
   });
+});
+
+describe('no job is told of a part that it does not need', () => {
+  const isToldBehind = async (ext: FennowMaxExt, begin: () => unknown) => {
+    const alarms = vi.spyOn(ext, 'onReceiveError');
+    await begin();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    await sleep(50);
+    return alarms.mock.calls.length > 0;
+  };
+
+  test('as the baseplate is below a riser', async () => {
+    const { ext, machine, set } = await connect();
+    onTestFinished(() => set({ riser: false }));
+    set({ baseboard: false, riser: true });
+    await vi.waitFor(() => expect(ext.page).toMatchObject({ drawerStatus: false, heightenStatus: true }));
+    expect(await sendDesign(ext)).toBe('success');
+    expect(await isToldBehind(ext, () => machine.pressButton())).toBe(false);
+  });
+
+  test('as the fan may be for that of another phone behind a lost link', async () => {
+    const { ext, machine, set, link } = await connect();
+    expect(await sendDesign(ext)).toBe('success');
+    machine.pressButton();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    link.loseLink();
+    machine.job.finish();
+    set({ smokeFan: false });
+    machine.configs.taskId = 'of another phone';
+    machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
+    machine.pressButton();
+    expect(await isToldBehind(ext, link.findLink)).toBe(false);
+  });
+});
+
+test('the alarm of a fan that is back goes, also when only the LAN was lost meanwhile', async () => {
+  const { ext, machine, set } = await connect();
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  expect(await sendDesign(ext)).toBe('success');
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  set({ smokeFan: false });
+  await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(true));
+  ext.onConnectStatusChange(false, true);
+  vi.spyOn(ext, 'deviceCmdParsing').mockReturnValueOnce();
+  set({ smokeFan: true });
+  ext.onConnectStatusChange(true, true);
+  await vi.waitFor(() => expect(ext.deviceErrorManager.hasError).toBe(false));
 });
 
 test('nobody is told to put the baseplate back below a laser that burns on', async () => {
@@ -167,6 +244,22 @@ test('a finished job that the machine repeats by its button is told to be for an
   machine.job.prepare({ kind: 'processing', taskId });
   const warning = { text: 'device.fennowmini.not_valid_head', type: 'warning' };
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith('ext:native:toast', warning));
+});
+
+test('a job that the machine repeats without its exhaust fan is told of that', async () => {
+  const { ext, machine, set } = await connect();
+  await sendDesign(ext);
+  const { taskId } = machine.job.current!;
+  machine.pressButton();
+  const finished = comesTo(ext, 'FINISH_PROCESS');
+  machine.job.finish();
+  await finished;
+  set({ smokeFan: false });
+  await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ currentStatus: 'IDLE', smokingFan: false }));
+  const alarms = vi.spyOn(ext, 'onReceiveError');
+  machine.job.prepare({ kind: 'processing', taskId });
+  machine.pressButton();
+  await vi.waitFor(() => expect(alarms).toHaveBeenCalledOnce());
 });
 
 test('a job that was begun with another head while nobody listened is told to be for another one', async () => {

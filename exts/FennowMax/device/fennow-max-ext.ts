@@ -213,6 +213,7 @@ export class FennowMaxExt extends FennowCalls {
     await this.processing.onActive();
     if (!this.frame.isRunning) this.work.leaveFrame();
     await this.fitted.updateConnectInfo();
+    this.deviceCmdHandler.withdrawUnheard();
     this.deviceCmdHandler.tellUnheardRiser();
     await this.head.getHeadType({ checkHeadError: false });
     this.fitted.updateBoardInfo();

@@ -19,6 +19,7 @@ import { dropOthers } from '@/ext-framework/processing/process-manager/task-jour
 import { endRecord, tellUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { actionGuards } from '../checks/guards';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
+import { LostParts } from './lost-parts';
 
 /** As the machine itself tells them. */
 const ENDS = ['FINISH_PROCESS', 'CANCEL_PROCESS'] as const;
@@ -37,8 +38,10 @@ export class FennowJob implements MachineJob {
   private isFree = false;
   private ownJobFound = Promise.resolve();
   private readonly silence: MachineSilence;
+  private readonly lostParts: LostParts;
 
   constructor(private readonly ext: FennowMaxExt) {
+    this.lostParts = new LostParts(ext);
     this.silence = new MachineSilence(ext, () => ext.processing.readState());
     ext.on('UPDATE_DEVICE_INFO', this.followTask, this);
   }
@@ -77,6 +80,7 @@ export class FennowJob implements MachineJob {
     const wasAtJob = this.isAtJob;
     this.isAtJob = jobStages.includes(currentStatus);
     if (wasAtJob && !this.isAtJob) calibration.marksHead = undefined;
+    this.followParts();
     const isNew = taskId !== this.followedTask;
     if (!this.isAtJob || (wasAtJob && !isNew)) return;
     // It may have been changed while the job was on its way, or before the machine repeats its last one.
@@ -92,6 +96,13 @@ export class FennowJob implements MachineJob {
     if (!(await this.isOwn(taskId))) return;
     this.ownTask = taskId;
     this.ext.delivery.takeUp(taskId);
+    this.followParts();
+  }
+
+  /** What another phone's job needs is not known here. */
+  private followParts(): void {
+    const { ext, isFree, isRunning, ownTask } = this;
+    this.lostParts.follow({ isFree, isBurning: isRunning && ownTask === ext.work.reportedTaskId });
   }
 
   private async isOwn(taskId: string): Promise<boolean> {
