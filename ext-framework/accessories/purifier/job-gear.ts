@@ -15,6 +15,8 @@ const FOLLOWS = 'C0';
 export class JobGear {
   /** Of a purifier that has left or come, and hasn't told of itself since. */
   private former?: string;
+  /** The gear that it was given, until it is seen to work: it is off by nobody's choice. */
+  private untaken?: string;
 
   constructor(
     private readonly ext: DeviceExtBase,
@@ -31,7 +33,7 @@ export class JobGear {
 
   /** Belongs ahead of forgetting it. What it does at rest says nothing of the next job. */
   noteChange(): void {
-    const known = purifierOf(this.ext)?.purifierGear ?? this.former;
+    const known = (this.isOff && this.untaken) || (purifierOf(this.ext)?.purifierGear ?? this.former);
     this.former = (this.isAtWork && known) || FOLLOWS;
   }
 
@@ -52,6 +54,7 @@ export class JobGear {
     const { ext, watch } = this;
     // The user may have switched it off.
     if (former === OFF || !this.isOff || watch.autoGear.isSupported) return;
+    this.untaken = former;
     const { head } = await ext.accessories!.getAccessoriesGcode();
     const gear = former === FOLLOWS ? head.replace('M9039 ', '') : former;
     accLog(ext, PURIFIER, 'joins the job =>', gear);
@@ -60,5 +63,6 @@ export class JobGear {
       .catch((error) => accLogError(ext, PURIFIER, 'not started', error));
     await watch.lookForAccessories();
     if (this.isOff) this.alarms.raiseForJob(PURIFIER_GONE);
+    else this.untaken = undefined;
   }
 }

@@ -249,6 +249,27 @@ test.each<[string, AccessoryEntry[], string | undefined, MachineState, string[]]
   },
 );
 
+test.each([
+  ['while it is started', (bounce: () => void) => bounce()],
+  ['behind a start that was lost', (bounce: () => void) => void setTimeout(bounce, 1)],
+])('a purifier that leaves a job and comes back %s is started again', async (_, next) => {
+  const { ext, purifier, commands, hear } = createPrinter({ id: 'LR360' });
+  ext.connected = true;
+  await purifier.refreshAccessoryList();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  commands.getPurifierInfo.mockResolvedValue({ purifierGear: 'A0' });
+  const bounce = () => {
+    for (const type of ['DISCONNECT', 'CONNECT']) hear('EXT_PURIFIER', type);
+  };
+  commands.setPurifierGear.mockImplementationOnce(async () => {
+    next(bounce);
+    throw new Error('lost');
+  });
+  bounce();
+  await vi.runAllTimersAsync();
+  expect(commands.setPurifierGear.mock.calls).toEqual([['A2'], ['A2']]);
+});
+
 test.each([0, 900])('what it has said %i ms before it goes does not bring it back', async (ms) => {
   const { ext, hear } = createPrinter();
   hear('EXT_PURIFIER', 'CONNECT');
