@@ -163,6 +163,9 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   async onActive(): Promise<void> {
     const { ext } = this;
     this.tellUnheard();
+    // The canvas may have been opened at another machine.
+    const { canvasId } = ext.dataSource ?? {};
+    if (canvasId) ext.canvasId = canvasId;
     const mode = ext.processingMode;
     this.onDeviceModeChange(mode, mode, { hideKeepAliveToast: true });
     this.logger.info('切换为加工设备', ext.instanceId);

@@ -30,7 +30,11 @@ export class DeviceSwitcher {
       logger.warn('[切换设备] 扩展不存在', { instanceId });
       return;
     }
-    ext.onActive();
-    bindProjectData(ext);
+    try {
+      bindProjectData(ext);
+    } finally {
+      // On the project's canvas it shows where a rotary attachment lies, and frames and burns by that.
+      ext.onActive();
+    }
   }
 }
