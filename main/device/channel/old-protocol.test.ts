@@ -107,6 +107,16 @@ test.each([
   expect(connector.isConnected).toBe(false);
 });
 
+test('whoever asks a machine who it is hears nothing of another one at its address', async () => {
+  const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
+  await connector.connect();
+  const { ask } = connector.apiParserNext([{ name: 'ask', url: '/device/machineInfo' }], HOST);
+  await expect(ask!()).resolves.toMatchObject({ sn });
+  sn += ' of another';
+  await expect(ask!()).rejects.toThrow('another machine');
+  expect(connector.isConnected).toBe(false);
+});
+
 test('the stop of a move waits for no question', async () => {
   const connector = createLanConnector(HOST, { useNewProtocol: false }, environment);
   await connector.connect();

@@ -8,6 +8,7 @@ import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '.
 import { DisconnectReason } from '../wire/disconnect';
 import { DELIVERY_MS, lateStops } from '../wire/late-stops';
 import { DEFAULT_TIMEOUT } from '../wire/request-error';
+import type { ReportedInfo } from './reported-info';
 
 /** The machine answers the app's heartbeat every second. */
 const MAX_SILENCE = 2500;
@@ -16,6 +17,11 @@ const ANSWER_MS = 5000;
 const LOOK_MS = 500;
 /** How requests fail that the phone may still deliver. Of all others the connection has ended. */
 const GIVEN_UP: readonly HttpErrorCode[] = ['ECONNABORTED', 'ERR_CANCELED'];
+
+/** Where a machine tells who it is. */
+const IDENTITY = '/device/machineInfo';
+
+type Identity = Pick<DeviceInfo, 'snCode'>;
 
 /**
  * The old protocol sends orders to an address, past the connection. While a dead connection still passes for alive,
@@ -33,6 +39,8 @@ export class OldRequester implements Requester {
     const isOrder = activityOf(entry, record) !== undefined;
     // That of a move, a feed or heat may be the same request with another action. What only asks there may count as one.
     const isStop = !isOrder && (isUrgent || does !== undefined);
+    // The link may end, and forget its machine, ahead of a late reply.
+    const { deviceInfo } = context;
     const send = async () => {
       const sent = this.http.sendRequest(context, entry, record);
       if (isStop) void this.followStop(context, sent);
@@ -40,14 +48,17 @@ export class OldRequester implements Requester {
       // Some networks answer in any address's place with the page of their sign-in: a stop would pass for obeyed.
       const isPage = typeof reply === 'string' && /^\s*<(!|html|head|meta|script)/i.test(reply);
       if (isPage) throw new Error(`a page came in place of the answer from ${context.ip}`);
+      // The extension would take itself for that one, and nobody would look for its own machine.
+      if (record.url === IDENTITY) {
+        const { sn: snCode } = (reply as { data?: ReportedInfo } | null)?.data ?? {};
+        await this.assertSameMachine({ ...context, deviceInfo }, Promise.resolve({ snCode }));
+      }
       return reply;
     };
     if (isStop) this.stops++;
     const isSilent = () => hasPassed(MAX_SILENCE, context.heardAt);
     if (isOrder) return isSilent() ? this.assertWanted(context).then(send) : send();
     if (!isStop) return send();
-    // The link may end, and forget its machine, ahead of a late reply.
-    const { deviceInfo } = context;
     // A stop can't wait for the answer.
     const [reply, found] = await Promise.all([send(), isSilent() && this.assertSameMachine(context)]);
     // A gap may have held it back until another machine had the address, which has obeyed it.
@@ -82,8 +93,8 @@ export class OldRequester implements Requester {
 
   private async assertSameMachine(
     context: ConnectorContext,
-    answer = this.findMachine(context),
-  ): Promise<DeviceInfo | undefined> {
+    answer: Promise<Identity | undefined> = this.findMachine(context),
+  ): Promise<Identity | undefined> {
     const { ip, deviceInfo, disconnect } = context;
     const found = await answer;
     if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return found;
