@@ -32,9 +32,9 @@ const auth: Authenticator = {
   },
 };
 
-function createConnector() {
+function createConnector(address = HOST) {
   const connector = createLanConnector(
-    HOST,
+    address,
     { useNewProtocol: true, aoa: true, aoaPort: machine.port },
     { http: { send: vi.fn() }, auth, createSocket: openNodeSocket },
   );
@@ -296,6 +296,21 @@ test.each([
   expect(stream !== undefined).toBe(goesOn);
   next.adoptMediaStream(stream);
   await vi.waitFor(() => expect(machine.openSockets).toBe(goesOn ? 2 : 1));
+});
+
+test.each([
+  ['same', HOST, true],
+  ['new', 'localhost', false],
+])('a live picture outlives its connection at the %s address: %s', async (_, address, isKept) => {
+  const [old, next] = [createConnector().connector, createConnector(address).connector];
+  await old.connect();
+  await old.openMediaStream('near');
+  const stream = old.releaseMediaStream()!;
+  await next.connect();
+  next.adoptMediaStream(stream);
+  expect(stream.isConnected).toBe(isKept);
+  old.disconnect(DisconnectReason.TransportError);
+  await vi.waitFor(() => expect(machine.openSockets).toBe(2));
 });
 
 test('a live picture whose socket ends alone comes back, until its page is left', async () => {

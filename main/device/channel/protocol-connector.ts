@@ -358,7 +358,9 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   /** Goes on with the stream of the connector before this one, so that the picture outlives a reconnect. */
   adoptMediaStream(manager: MediaWSManager | undefined): void {
     if (!manager) return;
-    if (this.mediaWsManager || !manager.isConnected) {
+    // One to the machine's former address may seem open for minutes.
+    const isLive = manager.isConnected && new URL(manager.url).hostname === this.ip;
+    if (this.mediaWsManager || !isLive) {
       manager.disconnect();
       // The last picture would stand still, and pass for live.
       if (!this.mediaWsManager) void this.openMediaStream(manager.camera);
