@@ -1,22 +1,29 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { nextTick, ref, shallowReactive } from 'vue';
+import { emitAuthState } from '../../device/auth/auth-state';
 import { type MirroredParts, mirrorCurrentDevice } from './current-device-mirror';
 
-const lists = vi.hoisted(() => [] as unknown[]);
+const { lists, told } = vi.hoisted(() => ({ lists: [] as unknown[], told: vi.fn() }));
 vi.mock('./native-side', () => ({
-  async tellNative() {},
+  async tellNative(tell: (to: object) => void) {
+    tell(new Proxy({}, { get: (_, name) => told.bind(undefined, name) }));
+  },
   tellWhenNew: (read: () => unknown) => () => void lists.push(read()),
 }));
 
-test('the native side hears of a machine that comes behind a change of the clock', async () => {
-  vi.useFakeTimers();
-  const list = shallowReactive({ deviceList: [{ name: 'Tarvo' }], allDevices: [] });
+function mirror(list: object): void {
   const device = { connectedExts: new Map(), connectStatus: {} };
   for (const name of ['currentInstanceId', 'ext', 'extId', 'deviceData', 'currentStatus', 'connected'])
     Object.assign(device, { [name]: ref() });
   Object.assign(device, { deviceInfo: ref({}) });
   const parts = { deviceManager: device, onlineDeviceManager: list, mqttClient: {} };
   mirrorCurrentDevice(parts as unknown as MirroredParts, { rebindProcessingStateListener() {} } as never);
+}
+
+test('the native side hears of a machine that comes behind a change of the clock', async () => {
+  vi.useFakeTimers();
+  const list = shallowReactive({ deviceList: [{ name: 'Tarvo' }], allDevices: [] });
+  mirror(list);
   const find = async (name: string) => {
     list.deviceList = [...list.deviceList, { name }];
     await nextTick();
@@ -27,4 +34,14 @@ test('the native side hears of a machine that comes behind a change of the clock
   await vi.advanceTimersByTimeAsync(1000);
   expect(lists.at(-1)).toEqual([{ name: 'Tarvo' }, { name: 'Gavro' }, { name: 'Velmora' }]);
   vi.useRealTimers();
+});
+
+test('the button that is asked for is that of the machine that has the address now, not of one that is off', () => {
+  vi.stubGlobal('KWS', {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const [ip, state] = ['10.0.0.1', 'waiting'] as const;
+  const rows = ['1', '2'].map((id) => ({ id, ip, sn: `SN${id}`, isOnline: id === '2' }));
+  mirror({ deviceList: rows, allDevices: rows });
+  emitAuthState({ ip, state });
+  expect(told).toHaveBeenLastCalledWith('authState', { ip, deviceId: '2', sn: 'SN2', state });
 });

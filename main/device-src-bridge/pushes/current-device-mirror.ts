@@ -3,6 +3,7 @@ import { throttle } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import { onAuthStateChange } from '../../device/auth/auth-state';
 import type { AccountMqttClient } from '../../device/cloud/account-mqtt-client';
+import { findByAddress } from '../../device/list/device-item';
 import type { OnlineDeviceManager } from '../../device/list/online-device-manager';
 import type { DeviceManager } from '../../device/manager/device-manager';
 import type { ConnectStatus } from '../../device/manager/session-registry';
@@ -77,7 +78,7 @@ export function mirrorCurrentDevice(
   onAuthStateChange((event) => {
     // Until then nobody on the native side looks at devices.
     if (!globalThis.KWS) return;
-    const row = list.allDevices.find(({ ip }) => ip === event.ip);
+    const row = findByAddress(list.allDevices, event.ip);
     void tellNative((to) => to.authState({ ...event, sn: row?.sn, deviceId: row && String(row.id) }));
   });
 

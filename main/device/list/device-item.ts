@@ -47,3 +47,8 @@ export function hasLostAddress(
 ): boolean {
   return !isOnline && devices.some((other) => other.isOnline && other.ip === ip);
 }
+
+/** The one that has the address now. */
+export function findByAddress(devices: readonly DeviceItem[], ip: string): DeviceItem | undefined {
+  return devices.find((device) => device.ip === ip && !hasLostAddress(device, devices));
+}

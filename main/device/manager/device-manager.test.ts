@@ -16,7 +16,7 @@ const twoMachines = () => ({ [A]: new FakeMachine('LR330', 'SNA'), [B]: new Fake
 test('one tap connects a machine, starts its extension and makes it the current one', async () => {
   const { manager, tap, takeLog } = await createWorld(twoMachines());
   const ext = await tap();
-  expect(takeLog()).toEqual(['SNA init', 'SNA connected', 'SNA active', 'SNA has the project']);
+  expect(takeLog()).toEqual(['SNA init', 'SNA connected', 'SNA has the project', 'SNA active']);
   expect(manager.currentInstanceId.value).toBe('LR330:SNA');
   expect([manager.ext.value, manager.connected.value, manager.hasConnected.value]).toEqual([ext, true, true]);
   expect(ext.deviceInfo).toMatchObject({ id: '1', connectIdentity: A, isLocalOnline: true });
@@ -815,7 +815,7 @@ test('the connection that has followed its machine to a new address outlives the
   rows[0]!.ip = '';
   await tap();
   expect([machines[C].connects, machines[C].connector!.isConnected]).toEqual([1, true]);
-  expect(takeLog()).toEqual(['SNB inactive', 'SNA active', 'SNA has the project']);
+  expect(takeLog()).toEqual(['SNB inactive', 'SNA has the project', 'SNA active']);
 });
 
 test('a machine that was connected by a copy of its row is got back where it says that it is', async () => {
@@ -917,6 +917,13 @@ test('a machine that refuses the app is not asked again at its other address', a
   machines[A].isPluggedIn = true;
   await wait(60_000);
   expect([machines[A].connects, machines[B].connects]).toEqual([2, 0]);
+});
+
+test('who is connected by the address alone is the machine that has it now, not one that is off', async () => {
+  const { manager, rows } = await createWorld(twoMachines());
+  Object.assign(rows[0]!, { ip: B });
+  Object.assign(rows[1]!, { isOnline: true });
+  expect((await manager.connectExtSimple({ ip: B })).instanceId).toBe('LR330:SNB');
 });
 
 test('who taps a machine that is just being found at its new address gets it', async () => {

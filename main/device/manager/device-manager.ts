@@ -8,7 +8,7 @@ import { changeTasksQuietly } from '@/ext-framework/contract/task-writes';
 import { createLogger } from '@/main/bridge/logger';
 import type { AccountMqttClient } from '../cloud/account-mqtt-client';
 import type { DeviceConnector } from '../connector/device-connector';
-import type { DeviceItem } from '../list/device-item';
+import { type DeviceItem, findByAddress } from '../list/device-item';
 import type { LanDiscoveryItem, WifiDeviceScanner } from '../sweep/wifi-device-scanner';
 import { DisconnectReason } from '../wire/disconnect';
 import { AlarmVisits } from './alarm-visits';
@@ -153,7 +153,8 @@ export class DeviceManager extends CurrentDeviceHolder {
     userInitiated = true,
   ): Promise<Ext> {
     if (!ip && !id) throw new Error('ip 和 id 不能同时为空');
-    const device = findDevice(this.services.devices.allDevices, { id, ip });
+    const { allDevices } = this.services.devices;
+    const device = findDevice(allDevices, { id }) ?? (ip && findByAddress(allDevices, ip));
     if (!device) throw new Error('设备不存在');
     return this.connectExt(device, instanceId, userInitiated);
   }
