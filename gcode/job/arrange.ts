@@ -97,13 +97,17 @@ export function mergeAndGroupData(
     if ([x, y, width, height].includes(null))
       throw new Error('a part of the design has no place or no size.');
 
-    const { mergeIdKey } = params;
-    if (mergeIdKey) {
-      if (!mergeIds.has(mergeIdKey)) mergeIds.set(mergeIdKey, options.mergeIds.generateMergeId());
-      params.merge_id = mergeIds.get(mergeIdKey);
+    // Passes with equal values would become one image, and be burnt only once.
+    const { pass = 1 } = element;
+    if (params.mergeIdKey) {
+      const mergeKey = `${params.mergeIdKey}\n${pass}`;
+      if (!mergeIds.has(mergeKey)) mergeIds.set(mergeKey, options.mergeIds.generateMergeId());
+      params.merge_id = mergeIds.get(mergeKey);
     }
     // A group is prepared as its first member: an open shape would be burnt as an area, or an area as a mere line.
-    const key = params.gk ? `${params.gk}\n${Object.keys(params)}\n${isArea(element, params)}` : element.id;
+    const key = params.gk
+      ? [params.gk, Object.keys(params), isArea(element, params), pass].join('\n')
+      : element.id;
     const group = groups.get(key);
     if (group) group.elementConfig.push(element);
     else

@@ -34,6 +34,8 @@ export interface CanvasElement extends Box {
   base64?: string;
   /** Focal height in a job with several of them. */
   z?: number;
+  /** In a job with several passes: 2 and more for the further ones. */
+  pass?: number;
   style?: { customZ?: number; [field: string]: unknown };
   stroke?: { customZ?: number; [field: string]: unknown };
   [field: string]: unknown;

@@ -50,10 +50,10 @@ export function handleMultiParameter(ctx: GenerateContext, dataParser: JobDataPa
   const { canvasData, deviceData } = ctx;
   const displays = new Map(deviceData.displays);
   const added = canvasData.flatMap((element) =>
-    furtherPasses(element, passes).map((parameters) => {
+    furtherPasses(element, passes).map((parameters, at) => {
       const id = uuid();
       displays.set(id, passDisplay(processingOf(element, deviceData.displays), parameters));
-      return { ...element, id };
+      return { ...element, id, pass: at + 2 };
     }),
   );
   ctx.canvasData = [...canvasData, ...added];

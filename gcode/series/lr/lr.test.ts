@@ -376,6 +376,16 @@ test('each further pass has its own values, whatever the material offers', async
   expect(program.elements).toMatchObject([100, 700, 800].map((power) => ({ power, speed })));
 });
 
+test.each(['separate', 'group'])(
+  'passes with equal values are all burnt, with areas planned as "%s"',
+  async (fillPlanning) => {
+    const engrave = Array.from({ length: 3 }, () => ({ ...fill.params }));
+    const job = { type: 'process', settings: { fillPlanning }, options: { multiParameter: { engrave } } };
+    const { program } = await generate('SabloMax', [fill], job);
+    expect(new Set(program.elements.map(({ merge_id }: ProcessElement) => merge_id)).size).toBe(3);
+  },
+);
+
 test('what the extensions do differently is passed in', () => {
   const parser = new GeneratorDataParser(new FakePlatform());
   const { deviceData } = createDesign([]);
