@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { sleep } from '@/common/timing';
 import { startNativeScreens } from './harness/native-screens';
 
 const { cloud, page, errors, machineOf, ask, call, pushes } = await startNativeScreens();
@@ -69,6 +70,24 @@ test('the native screens save a material with a Chinese name, calibrate and upda
   await expect.poll(progress).toMatchObject({ status: 'success', progress: 100 });
   await expect.poll(() => call('deviceInfo')).toMatchObject({ version: '1.0.13' });
   expect(errors).toEqual([]);
+});
+
+test('a press that is lost while it heats is not shown as idle', async () => {
+  const isConnected = () => pushes('currentDeviceConnected').at(-1);
+  const state = async () => (await call<{ status?: unknown }>('deviceInfo')).status;
+  await connectPress();
+  press.setSwitches({ pressing: true } as object);
+  await expect.poll(state).toEqual({ workStatus: 'P_WORKING' });
+  press.setSwitches({ cloud: false });
+  await expect.poll(isConnected).toBe(false);
+  // By then the app has tried to find it again.
+  await sleep(1500);
+  expect(await state()).toEqual({ workStatus: 'P_WORKING' });
+  // It may never come back, and has to be removed all the same.
+  await call('ew/ensureIdle');
+  press.setSwitches({ cloud: true, pressing: false } as object);
+  await expect.poll(isConnected).toBe(true);
+  await expect.poll(state).toEqual({ workStatus: 'P_IDLE' });
 });
 
 test('who signs out ends his calibration, though only the cloud reaches the press', async () => {

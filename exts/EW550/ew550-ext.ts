@@ -224,7 +224,8 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   /** For what nobody can take back: a press that has left the account heats on unseen. */
   async ensureIdle(options?: IdleOptions): Promise<void> {
     await this.statusNews.renew();
-    this.checkIdle(options);
+    // What a lost one was at keeps nobody from removing it.
+    if (this.device) this.checkIdle(options);
   }
 
   override get isMoving(): boolean {

@@ -151,9 +151,11 @@ export class ExtSession {
   }
 
   private describeDevice(usbAddress: string): DeviceInfo {
-    const { device, address } = this;
+    const { device, address, ext, connector } = this;
     // The last connection's addresses must not outlive it.
-    const info: DeviceInfo = { usbIp: '', ethIp: '', ...this.connector.deviceInfo };
+    const info: DeviceInfo = { usbIp: '', ethIp: '', ...connector.deviceInfo };
+    // What the cloud's list has told of its state is older: a press that was lost while it heats would be shown as idle.
+    if (ext.deviceInfo.status && !connector.isLocalConnected) delete info.status;
     // The cloud tells one address for each port of the device.
     if (isRecord(info.ip)) {
       const {
