@@ -503,6 +503,26 @@ test('an untold error of a press that is lost meanwhile is told when it is back'
   await vi.waitFor(() => expect(alarms()).toMatchObject([{ code: 'P_ERROR' }]));
 });
 
+test.each([
+  { minutes: 1, told: [{ code: 'P_OVERHEAT' }] },
+  { minutes: 10, told: [{ code: 'P_OVERHEAT' }, { code: 'P_ERROR' }] },
+])(
+  'an error that a press has again after a lost link of $minutes min may be a new one',
+  async ({ minutes, told }) => {
+    const { ext, payloads } = await connect();
+    onTestFinished(startFastClock(1000));
+    const status = { url: '/device/status', data: { info: { workStatus: 'P_ERROR' } } };
+    ext.deviceMqttMsgParsing({ url: '/device/alarm', data: { info: { code: 'P_OVERHEAT' } } });
+    ext.deviceMqttMsgParsing(status);
+    ext.onDisconnect();
+    await sleep(minutes * 60_000);
+    ext.connected = true;
+    ext.deviceMqttMsgParsing(status);
+    await sleep(10_000);
+    expect(payloads('ext:device:alarm')).toMatchObject(told);
+  },
+);
+
 test('names without a glyph in the world are written, and the user is told', async () => {
   const { ext, namesOf, payloads } = await connect();
   await ext.setSelectAndConfig('hotbake', 11, [{ index: 11, id: 'x', name: '\ue000' }]);
