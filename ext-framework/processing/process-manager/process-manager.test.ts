@@ -287,6 +287,20 @@ it('an upload is cancelled at once on a machine that is slow to tell its task', 
   expect(cancelUpload).toHaveBeenCalled();
 });
 
+it('a job that comes too late, as another phone has started one, is not noted as begun', async () => {
+  const { ext, report } = createMachine();
+  Object.assign(ext, { delivery: { jobs: { mayBeThere: false } } });
+  const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  await manager.startUploadingTask({
+    ...{ taskId: 'T1', instanceId: ext.instanceId, snCode: 'A1' },
+    ...{ isConnected: true, elapsedTimeMs: 0, estimatedTimeSec: 600 },
+  });
+  report('START_PROCESS', { taskId: 'of another phone' });
+  await written();
+  // Its end would be told as that of this job.
+  expect(await store.get('T1')).toMatchObject({ stage: 'BEFORE_START' });
+});
+
 it('behind a new start on a phone that can not read its records, no upload passes for cancelled', async () => {
   const { ext, report } = createMachine();
   BaseProcessManager.setTaskStore(new ProcessingTaskStore({} as IDBFactory));
@@ -354,7 +368,7 @@ it('a job that has begun or ended its pause while nobody watched has run as long
   const { ext, report } = createMachine();
   const answers = { getConfigs: async () => ({ taskId: 'T1' }), processing: async () => ({ time: 30 }) };
   ext.apis = fakeLink(answers).apis;
-  Object.assign(ext, { delivery: { takeUp() {} } });
+  Object.assign(ext, { delivery: { takeUp() {}, jobs: { mayBeThere: true } } });
   report('START_PROCESS');
   const manager = new DeliveryProcessManager(ext as unknown as DeliveringExt);
   expect(await manager.resumeLocalTask('A1')).toMatchObject({ taskId: 'T1', elapsedTimeMs: 30_000 });

@@ -87,10 +87,6 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   protected askState(): Promise<unknown> {
     return askState(this.ext);
   }
-  /** While no road was open, another phone may have put its job in the place of this app's. */
-  protected get isAtAnotherTask(): boolean {
-    return false;
-  }
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
     return true;

@@ -1,6 +1,6 @@
 import type { Logger } from '@/common/log';
 import { IntervalTimer } from '@/common/timing';
-import { activeProcessingStages, endStages } from '../../contract/job-stages';
+import { activeProcessingStages, begunStages, endStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import { jobStateOf, type ProcessingStateSnapshot } from '../../contract/processing-state';
 import { ProcessingTaskStore, type UploadingTask } from '../../contract/task-store';
@@ -63,6 +63,11 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   /** Jobs wait on the machine beside the one that it is at. */
   protected get hasQueue(): boolean {
+    return false;
+  }
+
+  /** Another phone has put its job in the place of this app's, or ahead of it. */
+  protected get isAtAnotherTask(): boolean {
     return false;
   }
 
@@ -143,7 +148,9 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
       endStages.includes(snapshot.stage) &&
       snapshot.taskId !== '' &&
       snapshot.taskId !== taskId;
-    if (!isOthersEnd) writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
+    // Else the job of this app, which has not begun, would be told as ended later.
+    const isOthersRun = begunStages.includes(snapshot.stage) && this.isLocalTask && this.isAtAnotherTask;
+    if (!isOthersEnd && !isOthersRun) writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
     if (isCancelled && !isDuringUpload) this.activeTaskId = undefined;
   }
 
