@@ -129,3 +129,39 @@ test.each(['LR360', 'Gavro'])(
     expect([news().length, (await store.get('own'))?.stage]).toEqual([1, 'IDLE']);
   },
 );
+
+test.each([
+  ['LR360', 'finished', 1],
+  ['Gavro', 'stopped', 1],
+  ['LR360', 'cancelled', 0],
+  ['LR360', 'taken back', 0],
+] as const)(
+  'a job that a %s has %s without a report is told as ended, unless its user knows',
+  async (name, end, times) => {
+    const store = new ProcessingTaskStore(new IDBFactory());
+    BaseProcessManager.setTaskStore(store);
+    const { ext, machine, shows, burn } = await connect(name);
+    machine.configs.taskId = 'own';
+    const { snCode = '' } = ext.deviceInfo;
+    await store.put({ taskId: 'own', snCode, stage: 'START_PROCESS' } as ProcessingTaskRecord);
+    await burn('own');
+    await vi.waitFor(() => expect(ext.processManager!.state.isLocalTask).toBe(true));
+    const told = vi.spyOn(ext, 'emitExtMsg');
+    const { report } = machine;
+    const silence = vi.spyOn(machine, 'report').mockImplementation((news) => {
+      if (!news.type.startsWith('WORK_')) report.call(machine, news);
+    });
+    const ends = {
+      finished: () => machine.job.finish(),
+      stopped: () => machine.job.stop(),
+      cancelled: () => ext.processManager!.cancelProcessing(),
+      'taken back': () => ext.processManager!.cancelUploadGCode!(),
+    };
+    await ends[end]();
+    await sleep(30_000);
+    silence.mockRestore();
+    await shows('IDLE');
+    await sleep(30_000);
+    expect(told.mock.calls.filter(([message]) => message === 'ext:native:toast')).toHaveLength(times);
+  },
+);

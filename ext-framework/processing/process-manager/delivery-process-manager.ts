@@ -1,7 +1,9 @@
 import { failureText } from '@/common/failure-text';
-import { begunStages, endStages, jobStages } from '../../contract/job-stages';
+import { begunStages, endStages, jobStages, workingStages } from '../../contract/job-stages';
+import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
 import type { ProcessingTaskRecord } from '../../contract/task-store';
+import { changeTasks } from '../../contract/task-writes';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { UnansweredError } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
@@ -18,6 +20,8 @@ const MACHINE_TIME_STEP_MS = 1000;
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
   protected readonly ownPause = new OwnPause(this.ext);
+  /** Its user has ended the job since the machine was last at work. */
+  private isCancelled = false;
   /** Of a design that was prepared while a job was at work. */
   private nextEstimate?: { design?: JobDesign; seconds: number };
 
@@ -31,8 +35,9 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override doPauseProcess(): Promise<unknown> {
     return this.ownPause.hold(() => this.ext.delivery.pause());
   }
-  override doCancelProcess(): Promise<unknown> {
-    return this.ext.delivery.cancel();
+  override async doCancelProcess(): Promise<void> {
+    await this.ext.delivery.cancel();
+    this.isCancelled = true;
   }
   override async doCancelUpload(): Promise<void> {
     const { delivery, deviceInfo } = this.ext;
@@ -46,6 +51,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       if (mayHaveOwn()) throw new UnansweredError('the question for its task');
     }
     await delivery.cancelUpload();
+    this.isCancelled = true;
   }
 
   /** While a job is at work its user may prepare the next one, whose time is not that of the job. */
@@ -114,11 +120,27 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     return keepCancel(BaseProcessManager.getTaskStore(), this.activeTaskId, cancel, this.ext);
   }
 
+  override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
+    const wasAtOwnJob = this.isLocalTask && begunStages.includes(this.state.stage);
+    super.applyProcessingStatus(stage, report);
+    // One that only rested may go on unheard.
+    if (workingStages.includes(stage) || stage === 'DISCONNECT') this.isCancelled = false;
+    if (wasAtOwnJob && stage === 'IDLE')
+      this.checkUnreportedEnd().catch((error) => this.logger.error('checkUnreportedEnd', error));
+  }
+
+  /** The cloud may lose the report, and keeps the link to a machine that was without power for a moment. */
+  private async checkUnreportedEnd(): Promise<void> {
+    const { activeTaskId = '' } = this;
+    const job = await changeTasks(() => BaseProcessManager.getTaskStore().get(activeTaskId));
+    if (job) this.checkUnseenEnd(job);
+  }
+
   protected override checkUnseenEnd(job: ProcessingTaskRecord): void {
     const store = BaseProcessManager.getTaskStore();
     tellUnseenEnd(this.ext, job, store, {
       ask: () => this.askState(),
-      isToldOtherwise: () => this.canJobGoOn(),
+      isToldOtherwise: () => this.isCancelled || this.canJobGoOn(),
       isAtOthers: () => !this.isLocalTask && jobStages.includes(this.state.stage),
     }).catch((error) => this.logger.error('tellUnseenEnd', error));
   }

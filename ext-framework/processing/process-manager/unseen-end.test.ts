@@ -46,6 +46,21 @@ it('a job that rests for long between two steps is not told as ended', async () 
   expect(await store.get('T1')).toMatchObject({ stage: 'START_PROCESS' });
 });
 
+it('nor is one that a phone has slept through, until its machine answers', async () => {
+  const store = new ProcessingTaskStore(new IDBFactory());
+  const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
+  await store.put(job);
+  const ext = createFakeExt();
+  const told = vi.spyOn(ext, 'emitExtMsg');
+  ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+  const ask = vi.fn(async () => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' }));
+  ask.mockRejectedValueOnce(new Error('the link is not back yet'));
+  const telling = tellUnseenEnd(ext, job, store, { ask });
+  await vi.advanceTimersByTimeAsync(25_000);
+  await telling;
+  expect([told.mock.calls, ext.deviceInfo.currentStatus]).toEqual([[], 'START_PROCESS']);
+});
+
 it('nor is one that rests again, and each end is told once', async () => {
   const ext = createFakeExt();
   const told = vi.spyOn(ext, 'emitExtMsg');

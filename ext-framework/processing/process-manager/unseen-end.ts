@@ -5,6 +5,7 @@ import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingTaskRecord, ProcessingTaskStore } from '../../contract/task-store';
 import { changeTasks } from '../../contract/task-writes';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
+import { isRefusal } from '../../core/errors/order-failures';
 import { LONG_ENOUGH } from '../../core/messages/native-warning';
 import type { AskState } from '../delivery/ask-state';
 
@@ -50,8 +51,9 @@ export async function tellUnseenEnd(
   store: ProcessingTaskStore,
   { ask, isToldOtherwise = () => false, isAtOthers }: Told = {},
 ): Promise<void> {
+  if (!begunStages.includes(stage)) return;
   const isNews = async () => (await endRecord(store, taskId)) && !isToldOtherwise();
-  await tellOnceFree(ext, isNews, begunStages.includes(stage) ? ask : undefined, isAtOthers);
+  await tellOnceFree(ext, isNews, ask, isAtOthers);
 }
 
 interface Watched extends Omit<Told, 'isToldOtherwise'> {
@@ -110,6 +112,16 @@ async function restForLong(ext: DeviceExtBase, isIdle: () => boolean | undefined
   ext.off('UPDATE_DEVICE_INFO', follow);
 }
 
+async function isAnswered(ext: DeviceExtBase, ask: AskState): Promise<boolean> {
+  try {
+    await ask();
+    return true;
+  } catch (error) {
+    ext.logError('unseen end', error);
+    return isRefusal(error);
+  }
+}
+
 /** Between two steps of a job a machine may answer that it is idle, and then report nothing: so it is asked once more. */
 async function tellOnceFree(
   ext: DeviceExtBase,
@@ -125,7 +137,8 @@ async function tellOnceFree(
   if (ask && isIdle()) {
     // Whoever is told looks at his job, and may reach into a laser that goes on.
     await restForLong(ext, isIdle);
-    if (isIdle()) await ask().catch((error) => ext.logError('unseen end', error));
+    // A phone that has slept meanwhile may have missed the next step.
+    while (isIdle() && !(await isAnswered(ext, ask))) await sleep(SETTLE_MS);
   }
   if (!isFree() || !(await takeNews())) return;
   const { shownName: name } = ext;
