@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { h } from 'vue';
+import { EventLogger } from '@/main/services/log/event-logger';
 import { mountForTest } from '@/ui/mount-for-test';
 import Input from './Input.vue';
 
@@ -19,4 +20,17 @@ test('the enter key of a phone’s keyboard, whose keys have no code, signs in',
   expect(onKeypressEnter).not.toHaveBeenCalled();
   press('Enter');
   expect(onKeypressEnter).toHaveBeenCalledOnce();
+});
+
+test('whose account it is does not stand in the log', async () => {
+  const log = vi.spyOn(console, 'info').mockReturnValue();
+  const events = EventLogger.getInstance();
+  events.start();
+  page = mountForTest(() => h(Input, { id: 'account', field: 'account', label: '' }));
+  const account = document.querySelector<HTMLInputElement>('#account')!;
+  account.value = 'anna@orvel.test';
+  account.dispatchEvent(new Event('change', { bubbles: true }));
+  await vi.waitFor(() => expect(log).toHaveBeenCalled());
+  events.stop();
+  expect(log.mock.lastCall?.at(-1)).toBe('***');
 });
