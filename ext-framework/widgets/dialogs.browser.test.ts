@@ -149,6 +149,21 @@ test('device errors are shown one after the other, then the dialog leaves the pa
   await isGone('.device-error-modal');
 });
 
+test('a double tap on the alarm of one machine does not put away that of another one below it', async () => {
+  const taps = holdTapClock();
+  const [flame, lid] = [deviceWithErrors().errors, deviceWithErrors().errors];
+  flame.insertDeviceError({ code: 'FLAME' });
+  lid.insertDeviceError({ code: 'LID' });
+  await taps.read();
+  const [below, above] = findAll('.device-error-modal .confirm-button') as HTMLElement[];
+  above!.click();
+  below!.click();
+  expect([flame.hasError, lid.hasError]).toEqual([true, false]);
+  await taps.read();
+  below!.click();
+  await isGone('.device-error-modal');
+});
+
 test('an alarm that has a hand reach in says so when the machine begins to work behind it', async () => {
   const { errors, deviceInfo } = deviceWithErrors();
   errors.insertDeviceError({ code: 'A', title: 'Module', content: 'Take it out.' });

@@ -186,3 +186,17 @@ test('a tap that was meant for a risk of fire does not put away the fire', () =>
     vi.useRealTimers();
   }
 });
+
+test('the alarm of another machine that flickers below a flame does not hold up the answer to the flame', () => {
+  vi.useFakeTimers();
+  try {
+    const [burning, other] = [createManager(), createManager()];
+    burning.insertDeviceError({ code: 'FIRE', fireLevel: 2, important: true });
+    vi.advanceTimersByTime(5000);
+    other.insertDeviceError({ code: 'LID' });
+    other.withdrawError('LID');
+    expect(burning.taps.isLate()).toBe(false);
+  } finally {
+    vi.useRealTimers();
+  }
+});

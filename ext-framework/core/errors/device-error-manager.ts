@@ -1,4 +1,5 @@
 import { ref, shallowReactive, shallowRef } from 'vue';
+import { pageState } from '@/common/page-state';
 import { hasPassed } from '@/common/timing';
 import { watchLateTaps } from '@/ui/foundation/late-taps';
 import type { DeviceException } from '../../contract/device-exception';
@@ -23,6 +24,12 @@ export interface DeviceErrorUiState {
   /** The dialog must close. */
   close: boolean;
 }
+
+/** Above whatever opens later. */
+const FLAME_LAYER = 50_000;
+
+/** Of all machines: their dialogs lie one on the other. */
+const opened = () => pageState('opened-alarms', () => new Set<Pick<DeviceErrorManager, 'layer' | 'taps'>>());
 
 const isFlame = ({ fireLevel }: DeviceException) => fireLevel !== undefined;
 
@@ -246,6 +253,7 @@ export class DeviceErrorManager {
     // A finger may be on its way to what lies below.
     this.taps.renew();
     this.isShowDeviceErrorModal.value = true;
+    opened().add(this);
     this.ext.ui.showDeviceErrorModal(this.ext);
   }
 
@@ -254,6 +262,9 @@ export class DeviceErrorManager {
     hostPage.QoApi?.openNative.deviceWarning(false);
     this.isShowDeviceErrorModal.value = false;
     this.uiState.close = true;
+    opened().delete(this);
+    // What it has covered is read only now. A flame above it must not wait while it flickers.
+    for (const { layer, taps } of opened()) if (layer <= this.layer) taps.renew();
   }
 
   onDestroy(): void {
@@ -262,6 +273,12 @@ export class DeviceErrorManager {
 
   get currentErrorInfo(): DeviceException | undefined {
     return this.uiState.errorInfo;
+  }
+
+  /** The gravest on top: the lesser alarm of another machine must not hide a flame. */
+  get layer(): number {
+    const { important, fireLevel = 0 } = this.uiState.errorInfo ?? {};
+    return important ? FLAME_LAYER + fireLevel : 0;
   }
 
   updateUIState(isToldAgain = false): void {
