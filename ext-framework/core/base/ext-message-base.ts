@@ -6,6 +6,7 @@ import type { KeepAliveMessageData } from '../../contract/ext-events';
 import type { ProcessingType } from '../../contract/processing';
 import type { DeviceErrorManager } from '../errors/device-error-manager';
 import { isMovingByState } from '../job/processing-state';
+import { pageTextOf } from '../messages/native-warning';
 import { ExtBase } from './ext-base';
 import type { ExtContexts } from './ext-context-base';
 import type { ExtMessageOptions, ExtUi, ShownMessage } from './ext-ui';
@@ -67,7 +68,7 @@ export abstract class ExtMessageBase extends ExtBase {
   }
 
   showMsgToast({ msg, icon }: { msg: string; icon: string }): ShownMessage {
-    return this.showMessage({ key: msg, contentI18nKey: msg, type: icon });
+    return this.showMessage({ key: msg, contentI18nKey: pageTextOf(this, msg), type: icon });
   }
 
   showMessage({

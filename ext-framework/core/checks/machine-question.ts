@@ -1,7 +1,6 @@
 import { failureText } from '@/common/failure-text';
 import type { TipDialogOptions } from '../../contract/app-context';
 import type { DeviceExtBase } from '../base/device-ext-base';
-import { pageTextOf } from '../messages/native-warning';
 
 interface MachineQuestion
   extends Pick<TipDialogOptions, 'title' | 'content' | 'positiveText' | 'negativeText'> {
@@ -41,7 +40,7 @@ export function askForMachine(
       close();
       act().catch((error) => {
         ext.logError(failure, failureText(error));
-        ext.message.error(pageTextOf(ext, failure));
+        ext.message.error(failure);
       });
     },
     onNegativeClick(way) {

@@ -37,7 +37,7 @@ test('an alarm takes its texts from the error, else from its message key', () =>
   expect(toDeviceAlarm({ ...named, useNativeI18n: true }, device)).toMatchObject({ message: 'a\nb' });
 });
 
-test('a warning of another device than the current one says whose it is, on the page, too', () => {
+test('warnings and notices of another device than the current one say whose they are, on the page, too', () => {
   const ext = createFakeExt({ appContext: { instanceId: '' } });
   ext.deviceInfo = { name: 'Mine <1>' };
   const told = vi.spyOn(ext, 'emitExtMsg');
@@ -49,6 +49,7 @@ test('a warning of another device than the current one says whose it is, on the 
   vi.unstubAllGlobals();
   Object.assign(ext.appContext, { instanceId: 'PV210:other' });
   warnOnAllScreens(ext, 'lid');
+  ext.message.info('done');
   expect(told.mock.calls.map(([, payload]) => (payload as { text: string }).text)).toEqual([
     'lid',
     'lid',
@@ -58,6 +59,7 @@ test('a warning of another device than the current one says whose it is, on the 
     'lid',
     'Mine &#60;1&#62;: lid',
     'Mine &#60;1&#62;: lid',
+    'Mine &#60;1&#62;: done',
   ]);
 });
 

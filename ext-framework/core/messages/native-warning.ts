@@ -1,6 +1,7 @@
 import { escapeHtml } from '@/common/escape-html';
 import { hasPassed } from '@/common/timing';
 import type { DeviceExtBase } from '../base/device-ext-base';
+import type { ExtMessageBase } from '../base/ext-message-base';
 import { isOtherCurrent } from '../state/current-machine';
 
 /** A machine may go on in spite of its stop. */
@@ -27,12 +28,12 @@ export function warnNotStopped(ext: DeviceExtBase): void {
 }
 
 /** Beside another current device, whose button the user may press, a warning says whose it is. */
-function otherNameOf(ext: DeviceExtBase): string | undefined {
+function otherNameOf(ext: ExtMessageBase): string | undefined {
   return isOtherCurrent(ext) ? ext.shownName : undefined;
 }
 
 /** For the page's messages, which take markup. While the page is covered they wait, and the user may choose another device. */
-export function pageTextOf(ext: DeviceExtBase, key: string): string {
+export function pageTextOf(ext: ExtMessageBase, key: string): string {
   const name = globalThis.document?.hidden ? ext.shownName : otherNameOf(ext);
   return name ? `${escapeHtml(name)}: ${ext.formatMsg(key)}` : key;
 }

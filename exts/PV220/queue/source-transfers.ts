@@ -2,7 +2,7 @@ import { failureRecord, failureText } from '@/common/failure-text';
 import { measureAwake } from '@/common/sleep-watch';
 import { hasPassed, sleep, succeeds } from '@/common/timing';
 import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
-import { pageTextOf, showNativeWarning } from '@/ext-framework/core/messages/native-warning';
+import { showNativeWarning } from '@/ext-framework/core/messages/native-warning';
 import { filesOf } from '../../printer-core/phone';
 import { TransferReports, uploadArchive } from '../../printer-core/rip-transfer';
 import { currentPrintMode } from '../checks/plates';
@@ -155,7 +155,7 @@ export abstract class SourceTransfers extends QueueLists {
   protected abstract onNotSent(): void;
 
   private tell(reason: string): void {
-    this.ext.message.warning(pageTextOf(this.ext, reason));
+    this.ext.message.warning(reason);
     showNativeWarning(this.ext, reason);
   }
 

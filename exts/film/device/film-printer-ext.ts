@@ -8,6 +8,7 @@ import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import type { SettingsForm } from '@/ext-framework/core/base/write-settings';
 import { registerTrackPage } from '@/ext-framework/core/log/track-usage';
+import { pageTextOf } from '@/ext-framework/core/messages/native-warning';
 import type { CloudMessage } from '@/ext-framework/core/reports/machine-reports';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import type { PathValues } from '@/ext-framework/core/state/path-store';
@@ -336,7 +337,13 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   /** `message` is a key or a text. Of toasts with the same id one is shown. */
   showToast(icon: 'info' | 'success' | 'warning', message: string, uniqueId?: string): void {
-    const toast = { icon, message, uniqueId, wordBreak: 'break-word' };
+    const toast = {
+      icon,
+      message: pageTextOf(this, message),
+      renderType: 'html',
+      uniqueId,
+      wordBreak: 'break-word',
+    };
     this.ui.showOvdToast(toast);
   }
 

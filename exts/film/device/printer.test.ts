@@ -316,6 +316,22 @@ it('calls no cancelled ink extraction completed', async () => {
   expect(tell).toHaveBeenCalledWith('success', 'device.pv210.ink_extraction_completed');
 });
 
+it('says whose print is completed while its user works with another machine', () => {
+  const { ext, toasts } = createFakePrinter();
+  toasts.mockRestore();
+  ext.deviceInfo = { name: 'Velmora <2>' };
+  const show = vi.fn();
+  Object.assign(ext.ui, { showOvdToast: show });
+  for (const instanceId of [ext.instanceId, 'LR360:1']) {
+    Object.assign(ext.appContext, { instanceId });
+    ext.showToast('success', key('printing_completed'));
+  }
+  expect(show.mock.calls).toMatchObject([
+    [{ message: key('printing_completed') }],
+    [{ message: `Velmora &#60;2&#62;: ${key('printing_completed')}`, renderType: 'html' }],
+  ]);
+});
+
 it('feeds no film on when the stop comes to the printer ahead of its order', async () => {
   let speed = 0;
   const motionAlwaysGo = async ({ data: { value } }: { data: { value: number } }) => {
