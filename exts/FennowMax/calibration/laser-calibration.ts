@@ -3,6 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { isRefusal } from '@/ext-framework/core/errors/order-failures';
 import { isAtWork } from '@/ext-framework/core/job/processing-state';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { shortProgram } from '../api/entries';
 import type { PartExt } from '../device/fennow-max-ext';
 import {
@@ -48,22 +49,15 @@ export class LaserCalibration {
 
   /** The machine may still wait for its button. */
   private marks?: MachineRun;
+  /** The machine may have one point of each: it has refused the others, or the app has ended between the two. */
+  private readonly torn: KeptValue<TornPoints | undefined>;
 
   constructor(
     private readonly ext: PartExt<
       'delivery' | 'head' | 'orders' | 'runs' | 'serial' | 'storage' | 'useNewProtocol' | 'work'
     >,
-  ) {}
-
-  private get tornKey(): string {
-    return `laserPoints:${this.ext.deviceInfo.snCode ?? ''}`;
-  }
-  /** The machine may have one point of each: it has refused the others, or the app has ended between the two. */
-  private get torn(): TornPoints | undefined {
-    return this.ext.storage.get<TornPoints | null | undefined>(this.tornKey) ?? undefined;
-  }
-  private set torn(points: TornPoints | undefined) {
-    this.ext.storage.set(this.tornKey, points ?? null);
+  ) {
+    this.torn = new KeptValue<TornPoints | undefined>(ext, 'laserPoints', undefined);
   }
 
   /** Another head's power could set the material on fire, and another height drive the head into it. */
@@ -201,12 +195,12 @@ export class LaserCalibration {
   async storePoints(measured: readonly { x: number; y: number; z: number }[]): Promise<boolean> {
     const points = measured.map(({ x, y, z }) => ({ X: x, Y: y, Z: z }));
     if (await this.isOfOtherHead(points)) return false;
-    const before = this.torn?.before ?? (await this.getLaserCalibPoints());
-    this.torn = { before, refused: points };
+    const before = this.torn.value?.before ?? (await this.getLaserCalibPoints());
+    this.torn.value = { before, refused: points };
     this.isStoring = true;
     try {
       const isStored = await this.writePoints(points);
-      if (isStored || (await this.writePoints(before))) this.torn = undefined;
+      if (isStored || (await this.writePoints(before))) this.torn.value = undefined;
       return isStored;
     } finally {
       this.isStoring = false;
@@ -222,7 +216,7 @@ export class LaserCalibration {
 
   async getLaserCalibPoints(): Promise<CalibPoint[]> {
     const points = await readOffsets(CalibOffsetQuery.laser, (query) => this.getCalibData(query));
-    const { torn } = this;
+    const torn = this.torn.value;
     if (!torn || this.isStoring) return points;
     const { before, refused } = torn;
     // Another phone may have calibrated it since.
@@ -232,7 +226,7 @@ export class LaserCalibration {
     if (isTorn && !(await this.writePoints(before))) {
       throw new Error('the machine keeps a calibration that is half old and half new');
     }
-    this.torn = undefined;
+    this.torn.value = undefined;
     return isTorn ? [...before] : points;
   }
 

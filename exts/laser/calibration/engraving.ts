@@ -7,6 +7,7 @@ import { isFramingState } from '@/ext-framework/core/job/processing-state';
 import { warnNotStopped } from '@/ext-framework/core/messages/native-warning';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { otherJob } from '@/ext-framework/processing/delivery/meant-job';
 import { leaveTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -48,6 +49,8 @@ export class Engraving {
    * them. Empty until it is seen at rest.
    */
   private readonly namedBefore = new Set<string | undefined>();
+  /** The machine has got marks, of whatever calibration, and was not seen at rest since. */
+  private readonly mayBeThere: KeptValue<boolean>;
   /** The machine's last one between two steps of its marks. */
   private rest?: object;
   /** The machine may still have them: the link was lost, or their cancel has failed. */
@@ -60,6 +63,7 @@ export class Engraving {
     private readonly ext: ArmedLaser & BorrowableLaser,
     private readonly options: EngravingOptions,
   ) {
+    this.mayBeThere = new KeptValue(ext, 'marks', false);
     ext.on('UPDATE_DEVICE_INFO', (_info, news) => {
       if (endStages.includes(news?.currentStatus ?? '')) this.noteRest();
     });
@@ -95,7 +99,7 @@ export class Engraving {
         ext.emit('CLEAN_CANVAS_BACK_DROP');
         this.marks = ext.runs.begin('marks', { second: 'beside' });
         await this.marks.borrow(laserStates(ext).calibrationMarks, true);
-        this.mayBeThere = true;
+        this.mayBeThere.value = true;
         await armProgram(ext, upload, { program, path: options.path });
       }, wish.signal);
       if (state.value === 'sending') state.value = 'armed';
@@ -134,7 +138,7 @@ export class Engraving {
     const { delivery, deviceInfo } = this.ext;
     // Between two steps of another phone's job.
     if (delivery.isJobAtRest && !this.isUnderWay) return;
-    if (!this.ext.runs.isUnderWay('marks')) this.mayBeThere = false;
+    if (!this.ext.runs.isUnderWay('marks')) this.mayBeThere.value = false;
     for (const taskId of [...delivery.jobs.named, deviceInfo.taskId]) this.namedBefore.add(taskId);
   }
 
@@ -142,19 +146,8 @@ export class Engraving {
   private get isReplaced(): boolean {
     const { ext, namedBefore } = this;
     const { taskAtWork } = ext.delivery;
-    const isKnown = namedBefore.size > 0 ? namedBefore.has(taskAtWork) : this.mayBeThere;
+    const isKnown = namedBefore.size > 0 ? namedBefore.has(taskAtWork) : this.mayBeThere.value;
     return taskAtWork !== '' && !isKnown && !isFramingState(ext);
-  }
-
-  /** The machine has got marks, of whatever calibration, and was not seen at rest since. Outlasts the app. */
-  private get mayBeThere(): boolean {
-    return this.ext.storage.get(this.key, false);
-  }
-  private set mayBeThere(mayBe: boolean) {
-    if (mayBe !== this.mayBeThere) this.ext.storage.set(this.key, mayBe);
-  }
-  private get key(): string {
-    return `marks:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
   private async dropWaiting(): Promise<void> {
@@ -324,7 +317,7 @@ export class Engraving {
     this.state.value = state;
     if (this.marks && !this.isLeft) {
       this.marks.keep('calibrationMarks');
-      this.mayBeThere = false;
+      this.mayBeThere.value = false;
     }
     void this.dropWaiting();
     this.marks = undefined;

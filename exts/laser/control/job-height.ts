@@ -1,3 +1,4 @@
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -18,6 +19,9 @@ interface Heights {
   isLevelled?: boolean;
 }
 
+/** Takes how a focus has failed: broken off, it leaves the head anywhere. */
+export type NoteFailedFocus = (failure?: { isRefused?: boolean }) => void;
+
 /**
  * Where the head stands for a job. Programs count their own moves up and down from there, and take the head back at their
  * end. One that is broken off leaves it elsewhere, and each further one would begin lower still.
@@ -30,8 +34,11 @@ export class JobHeight {
   private isBegunThere = false;
   /** How thick the material is that the camera has focused on, in mm. */
   private measured = 0;
+  /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
+  private readonly last: KeptValue<Heights | undefined>;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
+    this.last = new KeptValue<Heights | undefined>(ext, 'jobHeight', undefined);
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (info !== 'framing') this.noteArrival();
     });
@@ -50,7 +57,7 @@ export class JobHeight {
       this.othersStart = undefined;
       // The next piece may be another one.
       this.measured = 0;
-      if (!this.last?.isLevelled && !this.isBegunThere) this.last = undefined;
+      if (!this.last.value?.isLevelled && !this.isBegunThere) this.last.value = undefined;
     });
   }
 
@@ -75,7 +82,8 @@ export class JobHeight {
   /** Wherever the user has focused since is right. */
   noteFocus(): void {
     if (this.ext.isInProcessing) return;
-    this.last = this.othersStart = undefined;
+    this.last.value = undefined;
+    this.othersStart = undefined;
     this.measured = 0;
   }
 
@@ -83,17 +91,14 @@ export class JobHeight {
     this.measured = thickness;
   }
 
-  /**
-   * Belongs ahead of a focus. The result is for one that is broken off, which leaves the head anywhere, or refused. Behind a
-   * lost link it may have reached its goal all the same.
-   */
-  watchFocus(goal?: number): (end?: { isRefused?: boolean }) => void {
+  /** Belongs ahead of a focus. Behind a lost link one that has failed may have reached its goal all the same. */
+  watchFocus(goal?: number): NoteFailedFocus {
     const { config, control, deviceInfo } = this.ext;
-    const { last } = this;
+    const last = this.last.value;
     const { thickness = Number.NaN } = deviceInfo;
     let start = last?.start ?? config.PLANE_LOW_LIMIT + thickness;
     const note = () => {
-      this.last = { start, lowest: 0, highest: AXIS_END, goal };
+      this.last.value = { start, lowest: 0, highest: AXIS_END, goal };
     };
     // The app may be closed on the way. Without a goal nobody could tell then whether the head has arrived.
     const noteGoal = () => goal !== undefined && note();
@@ -107,20 +112,9 @@ export class JobHeight {
       });
     } else noteGoal();
     return ({ isRefused = false } = {}) => {
-      if (isRefused) this.last = last;
+      if (isRefused) this.last.value = last;
       else note();
     };
-  }
-
-  /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
-  private get last(): Heights | undefined {
-    return this.ext.storage.get<Heights | null | undefined>(this.key) ?? undefined;
-  }
-  private set last(heights: Heights | undefined) {
-    if (heights || this.last) this.ext.storage.set(this.key, heights ?? null);
-  }
-  private get key(): string {
-    return `jobHeight:${this.ext.deviceInfo.snCode ?? ''}`;
   }
 
   /** Where parts with heights of their own have the head go; other jobs begin where it stands. */
@@ -141,15 +135,15 @@ export class JobHeight {
     const shift = Number(deviceInfo.zPositionSecondCompensate) || 0;
     const z = descent || shift || isLevelled ? await this.readHeight() : undefined;
     if (z === undefined) {
-      this.last = undefined;
+      this.last.value = undefined;
       return;
     }
     // A job with heights of its own may begin where another was broken off, which is no better a place behind it.
-    const { start } = this.isLeftAt(z) ? this.last! : { start: z };
+    const { start } = this.isLeftAt(z) ? this.last.value! : { start: z };
     const places = [z, start, ...levels];
     // Nothing says how far a relief goes below its own height.
     const isDeep = isLevelled && processMode === 'RELIEF_PROCESS';
-    this.last = {
+    this.last.value = {
       start,
       lowest: isDeep ? 0 : Math.min(...places) + Math.min(shift, 0) - descent,
       highest: Math.max(...places) + Math.max(shift, 0),
@@ -165,7 +159,7 @@ export class JobHeight {
     // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
     if (levels.length > 0) return Math.max(...levels) < this.measured;
     const othersStart = (await this.othersStart) ?? 0;
-    if (!(descent || this.last || othersStart)) return false;
+    if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
     const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
     if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
@@ -174,8 +168,8 @@ export class JobHeight {
 
   /** The last job or a broken-off focus has left the head there, and not where it found it. */
   private isLeftAt(z: number): boolean {
-    if (!this.last) return false;
-    const { start, lowest, highest, goal = start } = this.last;
+    if (!this.last.value) return false;
+    const { start, lowest, highest, goal = start } = this.last.value;
     // Elsewhere it was focused while nobody was connected.
     const isWithin = z > lowest - TOLERANCE && z < highest + TOLERANCE;
     return isWithin && [start, goal].every((place) => Math.abs(z - place) > TOLERANCE);

@@ -4,6 +4,7 @@ import { begunStages, endStages } from '@/ext-framework/contract/job-stages';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 interface PowerResume {
@@ -19,7 +20,7 @@ type NextJob = 'none' | 'waits' | 'begun' | 'ended';
 
 const seenEnds: readonly string[] = ['FINISH_PROCESS', 'CANCEL_PROCESS'];
 
-/** With it ends the name that an app gives a task. That of others says nothing. */
+/** An app ends the name of a task with the time. Any other counts neither as newer nor as older. */
 const madeAt = (taskId: string) => Number(taskId.split('_').at(-1));
 
 type FailureExt = Pick<
@@ -46,8 +47,13 @@ export class PowerFailure {
   /** It was at a job whose end nobody has heard of. */
   private isEndOpen = false;
   private isGivenUp = false;
+  private readonly keptNext: KeptValue<NextJob | boolean>;
+  /** The one that was broken off, or this phone's own, as long as nobody has heard of its end. */
+  private readonly task: KeptValue<string>;
 
   constructor(private readonly ext: FailureExt) {
+    this.keptNext = new KeptValue<NextJob | boolean>(ext, 'oldPowerFailure', 'none');
+    this.task = new KeptValue(ext, 'powerFailureTask', '');
     ext.on('UPDATE_DEVICE_INFO', () => this.followJob());
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (!this.isKnown || info === 'framing') return;
@@ -60,10 +66,10 @@ export class PowerFailure {
     const { currentStatus = '' } = this.ext.deviceInfo;
     this.followEnd(currentStatus);
     if (this.isAtWork) this.isGivenUp = false;
-    if (!this.isKnown && seenEnds.includes(currentStatus)) this.task = '';
+    if (!this.isKnown && seenEnds.includes(currentStatus)) this.task.value = '';
     if (currentStatus === 'START_PROCESS') {
       const { taskId, taskThere } = this.ext.delivery.jobs;
-      this.task = taskId === taskThere ? taskThere : '';
+      this.task.value = taskId === taskThere ? taskThere : '';
       // Else the next loss of power breaks off this one.
       this.next = this.isKnown ? 'begun' : 'none';
       this.withdraw();
@@ -72,7 +78,7 @@ export class PowerFailure {
     else if (this.isKnown && this.isAtEnd && this.next === 'waits') {
       // It was taken back, but the machine may go on naming it.
       this.next = 'none';
-      this.task = '';
+      this.task.value = '';
       void this.askAnew();
     }
   }
@@ -102,28 +108,13 @@ export class PowerFailure {
     }
   }
 
-  /** Outlasts the app. */
   private get next(): NextJob {
-    const kept = this.ext.storage.get<NextJob | boolean>(this.key, false);
+    const { value } = this.keptNext;
     // Former versions only knew of an ended one.
-    return kept === true ? 'ended' : kept || 'none';
+    return value === true ? 'ended' : value || 'none';
   }
   private set next(next: NextJob) {
-    if (next !== this.next) this.ext.storage.set(this.key, next);
-  }
-  private get key(): string {
-    return `oldPowerFailure:${this.ext.deviceInfo.snCode ?? ''}`;
-  }
-
-  /** The one that was broken off, or this phone's own, as long as nobody has heard of its end. Outlasts the app. */
-  private get task(): string {
-    return this.ext.storage.get(this.taskKey, '') ?? '';
-  }
-  private set task(taskId: string) {
-    if (taskId !== this.task) this.ext.storage.set(this.taskKey, taskId);
-  }
-  private get taskKey(): string {
-    return `powerFailureTask:${this.ext.deviceInfo.snCode ?? ''}`;
+    this.keptNext.value = next;
   }
 
   private get isAtWork(): boolean {
@@ -153,7 +144,7 @@ export class PowerFailure {
     if (isInterrupted) await this.lookForNewer();
     if (state?.status === false) {
       this.next = 'none';
-      if (this.isAtEnd) this.task = '';
+      if (this.isAtEnd) this.task.value = '';
     }
     if (this.next !== 'ended') this.next = this.findNext(isInterrupted);
     return isInterrupted;
@@ -167,8 +158,8 @@ export class PowerFailure {
     if (isCloudOnlyLink(this.ext)) return;
     const { taskId } = (await this.ext.apis!.getConfigs!<LaserInfo | undefined>()) ?? {};
     if (!taskId) return;
-    if (this.next === 'none' && isNewer(taskId, this.task || taskId)) this.next = 'ended';
-    this.task = taskId;
+    if (this.next === 'none' && isNewer(taskId, this.task.value || taskId)) this.next = 'ended';
+    this.task.value = taskId;
   }
 
   private findNext(isInterrupted: boolean): NextJob {
@@ -234,7 +225,7 @@ export class PowerFailure {
       // When it goes on, its own start may have been told already.
       this.isKnown = false;
       this.next = 'none';
-      this.task = '';
+      this.task.value = '';
       return answer;
     } catch (error) {
       if (wasAsked && this.ext.connected) this.offer();

@@ -14,7 +14,7 @@ import type { LaserWith } from '../device/laser-with';
 import { fieldsOf, numberOf } from '../reports/report-fields';
 import { seriesErrors } from '../series/errors';
 import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
-import type { JobHeight } from './job-height';
+import type { NoteFailedFocus } from './job-height';
 
 /** So far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
@@ -227,16 +227,14 @@ export class ZAxis {
     abandoned.catch(() => undefined);
     this.ext.on('disconnect', this.abandon!);
     const assertWanted = this.watchStop();
-    let isUnanswered = false;
-    let isRefused = false;
-    let noteEnd: ReturnType<JobHeight['watchFocus']> | undefined;
+    let failure: 'refused' | 'unanswered' | undefined;
+    let noteFailed: NoteFailedFocus | undefined;
     const send = (order: DeviceRequest) => {
-      noteEnd = this.ext.jobHeight.watchFocus(target);
+      noteFailed = this.ext.jobHeight.watchFocus(target);
       return this.moves
         .send(() => this.ext.apis!.focusControl!(order))
         .catch((error) => {
-          isUnanswered = !isNotTaken(error);
-          isRefused = !isUnanswered;
+          failure = isNotTaken(error) ? 'refused' : 'unanswered';
           throw error;
         });
     };
@@ -246,10 +244,10 @@ export class ZAxis {
       assertWanted();
       await move({ abandoned, run, send });
     } catch (error) {
-      noteEnd?.({ isRefused });
+      noteFailed?.({ isRefused: failure === 'refused' });
       // The head may be on its way all the same, and no cancel would reach what has failed.
-      if (isUnanswered && this.ext.connected) {
-        await this.stopZ().catch((failure) => this.logger.error('stopZ', failure));
+      if (failure === 'unanswered' && this.ext.connected) {
+        await this.stopZ().catch((reason) => this.logger.error('stopZ', reason));
       }
       throw error;
     } finally {
