@@ -17,6 +17,9 @@ const withdrawalOf = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was ca
 export const isOrderWithdrawn = (error: unknown): error is OrderWithdrawn =>
   error instanceof Error && error.name === 'OrderWithdrawn';
 
+/** What the user reads of an order that his phone has slept over. */
+export const ORDER_LAPSED = 'device.message.order_lapsed_asleep';
+
 /** The phone has slept before the machine got the order: by now somebody may have a hand in it. */
 class OrderLapsed extends Error {
   override readonly name = 'OrderLapsed';

@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { workingStages } from '@/ext-framework/contract/job-stages';
-import type { OrderKind } from '@/ext-framework/contract/orders';
+import { ORDER_LAPSED, type OrderKind } from '@/ext-framework/contract/orders';
 import type { UploadingTask } from '@/ext-framework/contract/task-store';
 import { changeTasks } from '@/ext-framework/contract/task-writes';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
@@ -28,7 +28,7 @@ type FindTask = () => Promise<string | undefined>;
 export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
   readonly lastWord = new LastWord(
-    () => this.ext.formatMsg('device.message.order_lapsed_asleep'),
+    () => this.ext.formatMsg(ORDER_LAPSED),
     () => {
       const { deviceInfo } = this.ext;
       return (

@@ -6,13 +6,12 @@ import {
   type DeviceRequest,
   operationOf,
 } from '../../contract/device-api';
+import { ORDER_LAPSED } from '../../contract/orders';
 import type { DeviceExtBase } from '../base/device-ext-base';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 import { isHeadWork } from './turns';
 
 type OrderingExt = Pick<DeviceExtBase, 'turns' | 'orders' | 'once' | 'off' | 'isHeadAtJob' | 'formatMsg'>;
-
-const LAPSED = 'device.message.order_lapsed_asleep';
 
 /** By the time the phone wakes somebody may have a hand in the machine. */
 function assertMoveWanted(ext: OrderingExt): void {
@@ -20,7 +19,7 @@ function assertMoveWanted(ext: OrderingExt): void {
   const wasOpen = orders.isOpen;
   noticeSleep();
   const hasLapsed = wasOpen && !orders.isOpen;
-  if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed(() => ext.formatMsg(LAPSED));
+  if (hasLapsed || turns.haveMovesLapsed) orders.refuseLapsed(() => ext.formatMsg(ORDER_LAPSED));
 }
 
 /** The requests of a connection. Those that have the machine do something pass only as its turns allow. */

@@ -1,6 +1,6 @@
 import { sleep, startLimit, succeeds } from '@/common/timing';
 import { begunStages, burningStages, dueStages } from '../../contract/job-stages';
-import type { OrderKind } from '../../contract/orders';
+import { ORDER_LAPSED, type OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertInLan } from '../../core/checks/common-check-rules';
 import { raiseCommonError } from '../../core/checks/common-error';
@@ -16,7 +16,6 @@ import { leaveTransfer } from './phone-transfer';
 import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
-const LAPSED = 'device.message.order_lapsed_asleep';
 /** So long a report may follow the answer. */
 const REPORT_MS = 3000;
 /** Between two looks whether a machine still rests. */
@@ -40,7 +39,7 @@ export class JobDelivery {
   ) {
     this.line = new MachineLine(ext, requests);
     this.meant = new MeantJob(ext, this.line.tasks, () => this.taskAtWork);
-    ext.orders.letLapse(() => ext.formatMsg(LAPSED));
+    ext.orders.letLapse(() => ext.formatMsg(ORDER_LAPSED));
   }
 
   /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */

@@ -1,4 +1,5 @@
 import { watchForSleep } from '@/common/sleep-watch';
+import { ORDER_LAPSED } from '@/ext-framework/contract/orders';
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import { CalibrationFailure, LID_KEY } from '../calibration/failures';
@@ -6,7 +7,6 @@ import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { isAtPrint } from '../checks/busy';
 import { watchDoors } from '../checks/height-rules';
-import { PHONE_SLEPT } from '../checks/sleeping';
 import { UvDeviceState } from '../model/device-states';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -90,7 +90,7 @@ export class CaptureService {
     const scanMode = await this.checkPlate(options, isCancelled).finally(watch.end);
     if (isCancelled()) throw new CaptureFailure(code.userCancelled);
     // By the time the phone wakes somebody may have a hand in the printer.
-    if (watch.hasSlept) throw new CaptureFailure(code.deviceUnavailable, { i18nKey: PHONE_SLEPT });
+    if (watch.hasSlept) throw new CaptureFailure(code.deviceUnavailable, { i18nKey: ORDER_LAPSED });
     assertFree(ext);
     const session = runAlone(ext, TAG, (signal) => this.takePicture(scanMode, options, signal));
     this.session = session;

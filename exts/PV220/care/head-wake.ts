@@ -1,7 +1,7 @@
+import { ORDER_LAPSED } from '@/ext-framework/contract/orders';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
-import { PHONE_SLEPT } from '../checks/sleeping';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
@@ -72,7 +72,7 @@ export class HeadWakeService {
     } catch (error) {
       ext.logError(`${TAG} failed`, error);
       if (ext.isDeviceDisconnected()) return this.fail(LINK_LOST_KEY);
-      return this.fail(turn?.hasLapsed ? PHONE_SLEPT : failureKeys[switchStatus]);
+      return this.fail(turn?.hasLapsed ? ORDER_LAPSED : failureKeys[switchStatus]);
     }
   }
 

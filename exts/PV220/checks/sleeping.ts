@@ -7,8 +7,6 @@ import { waitForSettledIdle } from './settle';
 
 const WAKE_MS = 45_000;
 const SLEEPING = 'device.pv220.head_sleeping_wake';
-/** The phone has slept before the printer was told to begin. */
-export const PHONE_SLEPT = 'device.message.order_lapsed_asleep';
 
 export const isAsleep = ({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): boolean =>
   deviceInfo.currentDeviceMode === UvDeviceState.SLEEP ||

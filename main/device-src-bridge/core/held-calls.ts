@@ -1,5 +1,6 @@
 import { watchForSleep } from '@/common/sleep-watch';
 import { hasPassed } from '@/common/timing';
+import { ORDER_LAPSED } from '@/ext-framework/contract/orders';
 import { findBySn, findMeant } from './device-access';
 
 /** Calls that have waited for a page that stood still come at once when it goes on; no finger is that fast. */
@@ -27,5 +28,5 @@ export function assertNotHeld(payload: unknown): void {
   const { snCode } = (payload ?? {}) as { snCode?: string };
   // Some calls also reach machines that their user has left.
   const ext = snCode ? findBySn(snCode) : findMeant(() => true);
-  ext?.orders.refuseLapsed(() => ext.appContext.formatMsg('device.message.order_lapsed_asleep'));
+  ext?.orders.refuseLapsed(() => ext.appContext.formatMsg(ORDER_LAPSED));
 }
