@@ -1,26 +1,22 @@
-import { watch } from 'vue';
 import { formatTime } from '@/common/local-time';
-import { startLimit } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { WalkBorderParams } from '@/ext-framework/contract/ext-events';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ProcessMode } from '@/ext-framework/contract/processing';
-import { isCloudOnlyLink } from '@/ext-framework/core/checks/common-check-rules';
 import { trackEvent } from '@/ext-framework/core/log/track-event';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { afterWork } from '@/ext-framework/core/runs/after-work';
 import { ExtEvents, type ModeChangeOptions } from '@/ext-framework/core/state/ext-events';
 import { showRedBlueModal } from '../calibration/wizard/show-red-blue-modal';
+import { BackdropRenewal } from '../camera/backdrop-renewal';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { checkFlameAlarm } from '../flames/flame-alarm';
 
-const BACKDROP_MS = 1000;
-
 /** What a laser does when it connects, leaves, changes its mode or raises an alarm. */
 export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> extends ExtEvents<E> {
-  private endRenewal?: () => void;
+  private readonly backdrop = new BackdropRenewal(this.ext);
 
   /** Runs anew on every connection. Only the questions that are waited for can fail it. */
   override async onConnected(): Promise<void> {
@@ -51,7 +47,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     if (isInterrupted === undefined) void ext.powerFailure.askAnew();
     await this.lightBed();
     void checkFlameAlarm(ext);
-    this.renewBackdropSoon();
+    this.backdrop.begin();
   }
 
   private async trackStatistics(): Promise<void> {
@@ -68,30 +64,13 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
     await light().catch((error) => this.logger.error('the bed is not lit', error));
   }
 
-  /** By then the host has taken another machine's photo away. */
-  private renewBackdropSoon(wasShown = false): void {
-    this.endRenewal?.();
-    this.endRenewal = startLimit(BACKDROP_MS, () => this.renewBackdrop(wasShown));
-  }
-
-  /** What lies on the bed may have changed while nobody was connected. */
-  private renewBackdrop(wasShown: boolean): void {
-    const { ext } = this;
-    const { isBackgroundDisplay, instanceId } = ext.appContext;
-    if (!ext.connected || !(wasShown || isBackgroundDisplay) || instanceId !== ext.instanceId) return;
-    if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
-    // The cloud brings no photos, but may be there ahead of the LAN.
-    const renew = () => this.renewBackdropSoon(wasShown);
-    this.endRenewal = watch(() => ext.deviceInfo.localConnected, renew, { once: true });
-  }
-
   /** While the machine frames, the frame follows the selection. */
   override async onActive(): Promise<void> {
     const { ext } = this;
     ext.appContext.canvasSelectedChanged = () => {
       ext.canvasSelectedChangedFunc().catch((error) => this.logger.error('walkBorderInRealTime', error));
     };
-    if (ext.connected) this.renewBackdropSoon(ext.appContext.isBackgroundDisplay);
+    if (ext.connected) this.backdrop.begin(ext.appContext.isBackgroundDisplay);
     await super.onActive();
   }
 
@@ -148,7 +127,7 @@ export class SabloMaxDeviceEvents<E extends SabloMaxDevice = SabloMaxDevice> ext
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);
-    this.endRenewal?.();
+    this.backdrop.end();
     ext.powerFailure.withdraw();
     // Lid and key may be moved while nobody hears of it, and not every machine tells of both again.
     const unheard = { gapClose: undefined, UsbKeyLockStatus: undefined };

@@ -13,14 +13,11 @@ import { type BoundDevice, readNotice, readPayload } from './account-messages';
 import { BrokerConnection, type BrokerConnectionOptions } from './broker-connection';
 import { buildDeviceRequest, type DeviceRequestEnvelope } from './device-request-envelope';
 import type { HostType } from './host-type';
+import { ANSWER_MS, SignsOfLife } from './signs-of-life';
 
 const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
 /** The list of machines is on its way for no longer than this. */
 const LIST_MS = 10_000;
-/** A machine that the cloud wrongly calls lost is asked so often: each answer has to come ahead of a list that is as wrong. */
-const ANSWER_MS = 4000;
-/** Of no other request. */
-const SIGN_OF_LIFE_ID = 60_001;
 const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
 
 /** Their declarations bring the validation library with them, which the first page does without. */
@@ -63,12 +60,11 @@ export class AccountMqttClient extends BrokerConnection {
   /** Machines that speak though they pass for lost. */
   private readonly doubted = new Set<string>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
-  /** How many signs of life each machine has given by messages: some answer by them alone. */
-  private readonly signsOfLife = new Map<string, number>();
+  private readonly signsOfLife = new SignsOfLife((deviceId, question) =>
+    this.sendRequest(deviceId, question),
+  );
   /** Machines that have left the account and are still at a job of this phone. */
   private readonly leaving = new Set<string>();
-  /** Machines that only the cloud reaches know another question. */
-  private readonly cloudOnlyIds = new Set<string>();
   /** Machines that refused this app on the LAN. */
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
   /** The design app reaches machines over the LAN alone. */
@@ -122,7 +118,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.lostWithBroker.clear();
     this.firmwareBlockedDeviceIds.clear();
     for (const { id, deviceCode, firmwareVersion, isOnline } of devices) {
-      if (modelOf(deviceCode)?.link?.isCloudOnly) this.cloudOnlyIds.add(id);
+      if (modelOf(deviceCode)?.link?.isCloudOnly) this.signsOfLife.cloudOnlyIds.add(id);
       if (isCloudFirmwareTooOld(deviceCode, firmwareVersion)) {
         this.firmwareBlockedDeviceIds.add(id);
         const device = { deviceId: id, deviceCode, firmwareVersion };
@@ -232,9 +228,7 @@ export class AccountMqttClient extends BrokerConnection {
 
   private takeMachineMessage(deviceId: string, message: ChannelMessage): void {
     this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
-    if (message.transactionId === SIGN_OF_LIFE_ID) {
-      this.signsOfLife.set(deviceId, (this.signsOfLife.get(deviceId) ?? 0) + 1);
-    }
+    this.signsOfLife.take(deviceId, message);
     const { userChanges } = this;
     // Behind a new connection to the broker the list may only be on its way, and with it whose firmware is too old.
     const isLost = () =>
@@ -285,7 +279,7 @@ export class AccountMqttClient extends BrokerConnection {
     const devices = await this.askDevices();
     const device = devices?.find(({ id }) => id === deviceId);
     const hasLeft = devices && !device;
-    const isBack = device?.isOnline || (!hasLeft && (await this.isAnswering(deviceId)));
+    const isBack = device?.isOnline || (!hasLeft && (await this.signsOfLife.isAnswering(deviceId)));
     if (!isLast() || !this.mqttConnected) return this.findAgain(deviceId, isLast);
     const isOnline = this.deviceOnlineMap.get(deviceId);
     // A single answer may be lost.
@@ -293,29 +287,6 @@ export class AccountMqttClient extends BrokerConnection {
     if (!isOnline) this.updateConnectorOnline(deviceId, true);
     if (device?.isOnline) return;
     askLater(ANSWER_MS, this.noteOnline(deviceId, true));
-  }
-
-  private async isAnswering(deviceId: string): Promise<boolean> {
-    const signs = this.signsOfLife.get(deviceId);
-    const hasAnswered = () => this.signsOfLife.get(deviceId) !== signs;
-    const ask = async (url: string, method = 'GET') => {
-      const question = { reqId: SIGN_OF_LIFE_ID, url, method, timeout: ANSWER_MS };
-      const reply = await this.sendRequest(deviceId, question).catch(() => undefined);
-      // The cloud wraps the machine's reply into its own, which alone says nothing of the machine.
-      return isRecord(reply) && isRecord(reply.data) && reply.data.code === 0;
-    };
-    if (this.cloudOnlyIds.has(deviceId)) {
-      for (let tries = 2; tries > 0 && !hasAnswered(); tries--) {
-        void ask('/device/machineInfo', 'POST');
-        await pause(ANSWER_MS / 2);
-      }
-      return hasAnswered();
-    }
-    // Not every machine knows both.
-    if ((await ask('/device/machineInfo')) || (await ask('/platform/device/machine-info'))) return true;
-    // Its message may come behind the cloud's reply.
-    if (!hasAnswered()) await pause(ANSWER_MS / 2);
-    return hasAnswered();
   }
 
   private async handleDeviceBind(device: BoundDevice): Promise<void> {

@@ -1,30 +1,11 @@
-import { pickFields } from '@/common/plain-data';
 import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
-import type {
-  DeviceFormValues,
-  DisplayProcessing,
-  ProcessingEntry,
-  ProcessingParams,
-} from '@/ext-framework/contract/project-data';
-import {
-  dropOfficial,
-  entriesOf,
-  overlay,
-  POWER_RANGE,
-  setCustomize,
-  setOfficial,
-  valuesInEffect,
-} from './processing-entry';
+import type { DeviceFormValues, DisplayProcessing } from '@/ext-framework/contract/project-data';
+import { leavePlan, officialValues, returnToPlan } from './former-plan';
+import { entriesOf, overlay, setCustomize, setOfficial, valuesInEffect } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import { DataSourceEvent, type MaterialRecord, type PlansByType, PlanType } from './project-types';
-import {
-  type EntryRecommendationOptions,
-  imageTypeOf,
-  planTypesOf,
-  recommendForEntry,
-  type TypeTable,
-} from './recommendation';
+import { imageTypeOf, planTypesOf, recommendForEntry } from './recommendation';
 import { limitSpeed, limitSpeeds, restoreSpeed } from './speed';
 
 export interface MaterialChoice extends MaterialRecord {
@@ -51,7 +32,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   const table = records.typeTable;
   const { mode } = canvas;
   for (const display of Object.values(canvas.displays)) {
-    const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
+    const former = { processingData: records.plans.get(display.plansOf ?? ''), mode, isForeign };
     display.plansOf = records.plansOf();
     for (const [type, entry] of entriesOf(display)) {
       returnToPlan(table, type, entry);
@@ -59,7 +40,7 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
       // A plan may leave the speed open.
       restoreSpeed(entry);
       if (!id || !Object.keys(data).length) {
-        leavePlan(table, type, entry, former, isForeign);
+        leavePlan(table, type, entry, former);
         entry.materialType = MaterialType.CUSTOMIZE;
         setCustomize(entry, overlay(table.defaults[type], valuesInEffect(entry)));
         continue;
@@ -73,84 +54,6 @@ export function setMaterial(records: ProjectRecords, choice: MaterialChoice): vo
   }
   if (canvas.mode === 'KNIFE_COMBINE' && id && !isUpdate) chooseKnife(records, processingData);
   limitSpeeds(records);
-}
-
-/**
- * The next plan above the values in effect. Where it leaves power and passes open, those of the former plan go all the same:
- * they may be far too strong for this material, machine or laser.
- */
-function officialValues(
-  table: TypeTable,
-  type: ProcessingType,
-  entry: ProcessingEntry,
-  former: EntryRecommendationOptions,
-  next: ProcessingParams,
-): ProcessingParams {
-  const names = namesOfPlan(table, type, entry, former);
-  const gone = ['power', 'repeat'].filter((name) => !(name in next) && names.includes(name));
-  return overlay(table.defaults[type], without(valuesInEffect(entry), gone), next);
-}
-
-/** The values in effect that are the former plan's. Where nobody knows it any more, all official ones may be. */
-function namesOfPlan(
-  table: TypeTable,
-  type: ProcessingType,
-  entry: ProcessingEntry,
-  former: EntryRecommendationOptions,
-): string[] {
-  if (entry.missingPlan) return entry.missingPlan;
-  const own = valuesInEffect(entry);
-  const { data: plan } = recommendForEntry(table, type, entry, former);
-  const names = Object.keys(plan);
-  if (entry.materialType === MaterialType.OFFICIAL) return names.length ? names : Object.keys(own);
-  // The user may have changed others of its values since.
-  return names.filter((name) => plan[name] === own[name]);
-}
-
-function without(values: ProcessingParams, names: readonly string[]): ProcessingParams {
-  // Below a power that is told, the lightest grey stays as the user has set it.
-  const gone = names.includes('power') ? [...names, POWER_RANGE] : names;
-  return pickFields(
-    values,
-    Object.keys(values).filter((name) => !gone.includes(name)),
-  );
-}
-
-/** The material has none for this machine. By one for another model a strong laser would burn as long as a weak one. */
-function leavePlan(
-  table: TypeTable,
-  type: ProcessingType,
-  entry: ProcessingEntry,
-  former: EntryRecommendationOptions,
-  isForeign: boolean,
-): void {
-  if (entry.materialType === MaterialType.OFFICIAL && (isForeign || entry.missingPlan)) {
-    const names = namesOfPlan(table, type, entry, former);
-    setCustomize(entry, withDefaults(table, type, entry, names));
-    entry.materialType = MaterialType.CUSTOMIZE;
-    entry.missingPlan = names;
-  }
-  dropOfficial(entry);
-}
-
-/** The library may bring the plan late, and what stood in for it on another machine would be wrong for this one. */
-function returnToPlan(table: TypeTable, type: ProcessingType, entry: ProcessingEntry): void {
-  if (!entry.missingPlan || entry.materialType !== MaterialType.CUSTOMIZE) return;
-  restoreSpeed(entry);
-  entry.parameter = { customize: withDefaults(table, type, entry, entry.missingPlan) };
-  entry.materialType = MaterialType.OFFICIAL;
-}
-
-/** A machine without the type has nothing that could take their place. Which laser is at work, no plan decides. */
-function withDefaults(
-  { defaults }: TypeTable,
-  type: ProcessingType,
-  entry: ProcessingEntry,
-  names: readonly string[],
-): ProcessingParams {
-  const values = valuesInEffect(entry);
-  const gone = names.filter((name) => name !== 'laser' && defaults[type]);
-  return overlay(defaults[type], without(values, gone));
 }
 
 /** In the order of preference. */
@@ -185,7 +88,7 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
     const isForeign = isForAnother(records, canvasData);
     canvasData.plansFor = records.ext.id;
     for (const display of Object.values(displays)) {
-      const former = { processingData: records.plans.get(display.plansOf ?? ''), mode };
+      const former = { processingData: records.plans.get(display.plansOf ?? ''), mode, isForeign };
       display.plansOf = records.plansOf(canvasId);
       for (const [type, entry] of entriesOf(display)) {
         if (isForeign) restoreSpeed(entry);
@@ -198,7 +101,7 @@ export function batchUpdateOfficialMaterial(records: ProjectRecords, materials: 
               : overlay(table.defaults[type], data, entry.parameter?.official);
           setOfficial(entry, official);
         } else {
-          leavePlan(table, type, entry, former, isForeign);
+          leavePlan(table, type, entry, former);
         }
       }
     }
@@ -213,9 +116,9 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
   const isSame = display.plansOf === plansOf;
   const table = records.typeTable;
   const { processingData } = records.materialOf() ?? {};
-  const { mode, data: canvasData } = records.record();
-  const former = { processingData: records.plans.get(plansOf), mode };
-  const isForeign = plansOf !== '' && !plansOf.endsWith(` ${canvasData.plansFor ?? records.ext.id}`);
+  const { mode } = records.record();
+  const isForeign = records.isForOtherModel(plansOf);
+  const former = { processingData: records.plans.get(plansOf), mode, isForeign };
   for (const [type, entry] of entriesOf(display)) {
     returnToPlan(table, type, entry);
     if (entry.materialType !== MaterialType.OFFICIAL || (isSame && !entry.missingPlan)) continue;
@@ -225,7 +128,7 @@ export function renewPlans(records: ProjectRecords, display: DisplayProcessing):
       entry.planType = planType;
       setOfficial(entry, officialValues(table, type, entry, former, data));
     } else {
-      leavePlan(table, type, entry, former, isForeign);
+      leavePlan(table, type, entry, former);
     }
   }
 }

@@ -144,6 +144,12 @@ export class ProjectRecords extends EventEmitter {
     return material ? `${material} ${plansFor}` : '';
   }
 
+  /** Whether a display comes from before the canvas got plans for another model of machine. */
+  isForOtherModel(plansOf: string): boolean {
+    const { plansFor = this.ext.id } = this.record().data;
+    return plansOf !== '' && !plansOf.endsWith(` ${plansFor}`);
+  }
+
   formValues(canvasId = this.currentId): DeviceFormValues & Pick<CanvasRecord, 'mode'> {
     const { mode, data } = this.record(canvasId);
     return { mode, ...data };
