@@ -71,11 +71,9 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
-test.each([
-  ['an auto focus', (ext: SabloMaxExt) => ext.autoFocus()],
-  ['a focus by hand', (ext: SabloMaxExt) => ext.handFocus(20)],
-])('so it has to behind %s that was stopped on its way', async (_, focus) => {
-  const machine = machines.machineOf('LR320SIM0001');
+/** The test may lay material on its bed. */
+async function connectFocusing(sn: string) {
+  const machine = machines.machineOf(sn);
   const { ext } = createLaserOnPhone(SabloMaxExt as never);
   const part = await joinLaser(ext, machine);
   onTestFinished(async () => {
@@ -83,6 +81,14 @@ test.each([
     machine.setSwitches({ materialThickness: 0 } as never);
     await vi.waitFor(() => expect(machine.connections).toBe(0));
   });
+  return { ext, machine };
+}
+
+test.each([
+  ['an auto focus', (ext: SabloMaxExt) => ext.autoFocus()],
+  ['a focus by hand', (ext: SabloMaxExt) => ext.handFocus(20)],
+])('so it has to behind %s that was stopped on its way', async (_, focus) => {
+  const { ext, machine } = await connectFocusing('LR320SIM0001');
   ext.programs.sent = { folder: 'job/' };
   await ext.handFocus(3);
   machine.setSwitches({ materialThickness: 20 } as never);
@@ -101,14 +107,7 @@ test.each([
 test.each(['LR320SIM0001', 'LR320SIM0002'])(
   'a job with heights of its own does not lead the head of %s into material that was measured far above them',
   async (sn) => {
-    const machine = machines.machineOf(sn);
-    const { ext } = createLaserOnPhone(SabloMaxExt as never);
-    const part = await joinLaser(ext, machine);
-    onTestFinished(async () => {
-      part();
-      machine.setSwitches({ materialThickness: 0 } as never);
-      await vi.waitFor(() => expect(machine.connections).toBe(0));
-    });
+    const { ext, machine } = await connectFocusing(sn);
     const isTaken = async (...heights: number[]) => {
       const elementsData = heights.flatMap((height) => designAt(height).elementsData);
       ext.programs.prepared = { folder: 'job/', design: designAt(undefined, { elementsData }) };

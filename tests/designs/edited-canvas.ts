@@ -1,7 +1,9 @@
 import { type Container, Mesh } from 'pixi.js';
 import { matrixIn } from '@/canvas/displays/transforms';
 import { applyMatrix } from '@/canvas/geometry/matrix';
+import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
 import { CanvasDriver } from '@/canvas/testing/driver';
+import { createTestFonts } from '@/canvas/testing/fonts';
 import { createSteps, LAYERS, layered, START } from '@/canvas/testing/random-steps';
 import { jobExportOptions } from '@/ext-framework/core/base/canvas-export';
 import { Bounds } from '@/gcode/job/bounds';
@@ -19,6 +21,15 @@ export type Triangle = readonly [Point, Point, Point];
 const STEPS = 30;
 /** It would write in a font that is not there. */
 const LEFT_OUT = ['write a text'];
+
+/** What a canvas needs before somebody can draw and write on it. */
+export async function loadEditor(): Promise<void> {
+  await loadPathGeometryKit();
+  const fonts = createTestFonts();
+  fonts.install();
+  fonts.letGo();
+  await fonts.load('HELO ');
+}
 
 /** A canvas with a few shapes. */
 export function startEditing(): CanvasDriver {

@@ -1,8 +1,6 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
-import { createTestFonts } from '@/canvas/testing/fonts';
 import { useFakePage } from '@/exts/laser/fake-laser';
-import { bringOntoBed, editAtRandom, readForJob, whatIsSeen } from './edited-canvas';
+import { bringOntoBed, editAtRandom, loadEditor, readForJob, whatIsSeen } from './edited-canvas';
 import { differencesFromScreen, settingsFor } from './edited-differences';
 import { LaserBench } from './laser-bench';
 import { seeds } from './seeds';
@@ -11,11 +9,7 @@ useFakePage();
 beforeEach(() => {
   vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
 });
-await loadPathGeometryKit();
-const fonts = createTestFonts();
-fonts.install();
-fonts.letGo();
-await fonts.load('HELO ');
+await loadEditor();
 const bench = await LaserBench.start();
 afterAll(() => bench.close());
 

@@ -1,14 +1,12 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
-import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
 import { CanvasDriver } from '@/canvas/testing/driver';
-import { createTestFonts } from '@/canvas/testing/fonts';
 import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import type { ProjectDataSource } from '@/main/shell/project-data/project-data-source';
 import { startTestPlatform } from '@/sim/phone/kit/test-platform';
 import { connectLaser } from './connect-laser';
-import { readForJob, startEditing } from './edited-canvas';
+import { loadEditor, readForJob, startEditing } from './edited-canvas';
 import { displaysOn, editInForm, openForm } from './form-edits';
 import { seeds } from './seeds';
 
@@ -16,11 +14,7 @@ useFakePage();
 beforeEach(() => {
   vi.stubGlobal('__PAD_CUSTOM_BUILD__', true);
 });
-await loadPathGeometryKit();
-const fonts = createTestFonts();
-fonts.install();
-fonts.letGo();
-await fonts.load('HELO ');
+await loadEditor();
 const phone = await startTestPlatform();
 afterAll(() => phone.close());
 afterAll(() => DataSourceHolder.clear());

@@ -22,7 +22,7 @@ export class MachineHalts extends MachineStops {
   protected readonly open = new Set<OpenOrder>();
   /** The last one ahead of the pause under way. */
   private pausedBehind?: Order;
-  /** It has joined the stop of a frame, which does not wait for the answer to the job that is on its way. */
+  /** A cancel has joined the stop of a frame, which does not wait for the job that is on its way: it goes out behind that. */
   private isCancelDue = false;
 
   /** The next user's orders have nothing to do with the stops of the last one. */

@@ -251,7 +251,8 @@ export class Cm420Camera {
     this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight };
   }
 
-  private get isTold(): boolean {
+  /** The thickness in force is the user's own, and not the one that was measured last. */
+  private get isThicknessTyped(): boolean {
     const { measured: last } = this;
     // The native screens may have given it back rounded.
     return !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
@@ -259,14 +260,14 @@ export class Cm420Camera {
 
   /** In mm, where the machine has measured what lies there now. */
   get measuredNow(): number | undefined {
-    const { isTold, measured, outOfSight } = this;
-    return isTold || measured?.outOfSight !== outOfSight ? undefined : measured.thickness;
+    const { isThicknessTyped, measured, outOfSight } = this;
+    return isThicknessTyped || measured?.outOfSight !== outOfSight ? undefined : measured.thickness;
   }
 
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
-    const { ext, isTold, outOfSight } = this;
-    const isOld = !isTold && this.measured?.outOfSight !== outOfSight;
+    const { ext, isThicknessTyped, outOfSight } = this;
+    const isOld = !isThicknessTyped && this.measured?.outOfSight !== outOfSight;
     if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {

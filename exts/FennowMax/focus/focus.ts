@@ -61,8 +61,8 @@ export class Focus {
   private measuredAt = 0;
   /** No design has been read since. */
   private isNew = false;
-  /** On which the user knows of it. */
-  private canvas?: object;
+  /** The canvas on which the user knows of it. */
+  private toldOn?: object;
   /** Where the user wants to focus, until the head is back there. */
   private wanted?: { x: number; y: number };
   /** "true" while a focus is set by hand. */
@@ -216,7 +216,7 @@ export class Focus {
     this.measuredAt = Date.now();
     this.support = this.ext.fitted.support;
     this.isNew = true;
-    this.canvas = this.openCanvas;
+    this.toldOn = this.openCanvas;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
     } catch (error) {
@@ -242,7 +242,7 @@ export class Focus {
    * may be older.
    */
   noteDesign(): void {
-    if (this.canvas === this.openCanvas) this.isNew = false;
+    if (this.toldOn === this.openCanvas) this.isNew = false;
     // The phone's clock may have been set back.
     this.measuredAt = Math.min(this.measuredAt, Date.now());
   }
@@ -258,7 +258,7 @@ export class Focus {
 
   /** Whoever then has the same height prepared again means it. */
   noteTold(): void {
-    this.canvas = this.openCanvas;
+    this.toldOn = this.openCanvas;
   }
 
   /** Nobody has measured it since it lies on something else: the design still has the height of before. */

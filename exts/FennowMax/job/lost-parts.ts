@@ -23,7 +23,7 @@ export class LostParts {
   follow({ isFree, isBurning }: { isFree: boolean; isBurning: boolean }): void {
     for (const [code, part] of parts) {
       const isThere = this.ext.deviceInfo[part];
-      // Until the state is known, too, nobody can tell whether it matters.
+      // While nobody knows what the machine is at, nobody knows whether the part is needed.
       const isLost = isThere === false && (isFree || isBurning);
       if (isThere || (isFree && code === FAN)) this.needed.add(code);
       else if (isLost && this.needed.delete(code) && isBurning) this.tell(code);

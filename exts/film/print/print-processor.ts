@@ -162,18 +162,17 @@ export class FilmPrintProcessor {
       if (before === 'resting' && outcome === 'ignored') askByEveryRoad(ext, name).catch(() => undefined);
       return outcome;
     };
-    const road = await (name === 'pausePrint' ? askByEveryRoad(ext, name) : this.tellToCancel(taskId))
-      .catch((error) => {
-        if (name === 'pausePrint') throw error;
+    const cancel = () =>
+      this.tellToCancel(taskId).catch((error) => {
         hasFailed = true;
         if (mayBeRefusal(error)) this.refusedCancel = taskId;
         return assertGivenUp(error, look);
-      })
-      .catch((error) => {
-        // It is at a print: it may be told again, though it hides its queue.
-        if (outcome === 'ignored') this.refusedCancel = '';
-        throw orderFailure(error);
       });
+    const road = await (name === 'cancelPrint' ? cancel() : askByEveryRoad(ext, name)).catch((error) => {
+      // It is at a print: it may be told again, though it hides its queue.
+      if (outcome === 'ignored') this.refusedCancel = '';
+      throw orderFailure(error);
+    });
     await assertLeftOff(look);
     return road;
   }

@@ -23,6 +23,13 @@ const IDENTITY = '/device/machineInfo';
 
 type Identity = Pick<DeviceInfo, 'snCode'>;
 
+/** Who else has the address now gets nothing more by this link. */
+function assertSameMachine({ ip, disconnect }: ConnectorContext, meant?: Identity, found?: Identity): void {
+  if (!isOtherMachine(meant?.snCode, found?.snCode)) return;
+  disconnect(DisconnectReason.TransportError);
+  throw new Error(`another machine answers at ${ip}`);
+}
+
 /**
  * The old protocol sends orders to an address, past the connection. While a dead connection still passes for alive,
  * the router may have given its address to another machine, which would burn the job.
@@ -51,7 +58,7 @@ export class OldRequester implements Requester {
       // The extension would take itself for that one, and nobody would look for its own machine.
       if (record.url === IDENTITY) {
         const { sn: snCode } = (reply as { data?: ReportedInfo } | null)?.data ?? {};
-        await this.assertSameMachine({ ...context, deviceInfo }, Promise.resolve({ snCode }));
+        assertSameMachine(context, deviceInfo, { snCode });
       }
       return reply;
     };
@@ -60,9 +67,9 @@ export class OldRequester implements Requester {
     if (isOrder) return isSilent() ? this.assertWanted(context).then(send) : send();
     if (!isStop) return send();
     // A stop can't wait for the answer.
-    const [reply, found] = await Promise.all([send(), isSilent() && this.assertSameMachine(context)]);
+    const [reply, found] = await Promise.all([send(), isSilent() && this.findSameMachine(context)]);
     // A gap may have held it back until another machine had the address, which has obeyed it.
-    if (!found && isSilent()) await this.assertSameMachine({ ...context, deviceInfo }, context.getInfo());
+    if (!found && isSilent()) assertSameMachine(context, deviceInfo, await context.getInfo());
     return reply;
   }
 
@@ -81,7 +88,7 @@ export class OldRequester implements Requester {
   private async assertWanted(context: ConnectorContext): Promise<void> {
     const { stops } = this;
     const start = Date.now();
-    const found = await this.assertSameMachine(context);
+    const found = await this.findSameMachine(context);
     // The phone may have slept since: then nobody waits for it any more.
     if (!found || hasPassed(ANSWER_MS, start)) {
       throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'the machine has not answered in time');
@@ -91,15 +98,11 @@ export class OldRequester implements Requester {
     }
   }
 
-  private async assertSameMachine(
-    context: ConnectorContext,
-    answer: Promise<Identity | undefined> = this.findMachine(context),
-  ): Promise<Identity | undefined> {
-    const { ip, deviceInfo, disconnect } = context;
-    const found = await answer;
-    if (!isOtherMachine(deviceInfo?.snCode, found?.snCode)) return found;
-    disconnect(DisconnectReason.TransportError);
-    throw new Error(`another machine answers at ${ip}`);
+  private async findSameMachine(context: ConnectorContext): Promise<DeviceInfo | undefined> {
+    const { deviceInfo } = context;
+    const found = await this.findMachine(context);
+    assertSameMachine(context, deviceInfo, found);
+    return found;
   }
 
   /**

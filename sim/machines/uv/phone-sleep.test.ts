@@ -145,6 +145,16 @@ function followHead(): string[] {
   return moves;
 }
 
+/** The phone falls asleep while it asks whether the printer can begin. */
+function sleepInQuestion({ apis }: Phone['ext']): void {
+  const { getPeripheralStatus: ask } = apis!;
+  vi.spyOn(apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
+    const answer = await ask(request as never);
+    sleepPhone(45);
+    return answer as never;
+  });
+}
+
 test.each([
   ['a step', (ext: Phone['ext']) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })],
   ['a held button', (ext: Phone['ext']) => ext.deviceCtrlStartMove({ axis: 'x', dir: 1 })],
@@ -152,12 +162,7 @@ test.each([
 ])('%s that the printer has not heard of before a sleep does not move its head any more', async (_, move) => {
   const { ext } = await connectSleeper();
   const moves = followHead();
-  const { getPeripheralStatus: ask } = ext.apis!;
-  vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
-    const answer = await ask(request as never);
-    sleepPhone(45);
-    return answer as never;
-  });
+  sleepInQuestion(ext);
   expect(await move(ext)).toEqual({ success: false });
   await after(1000);
   expect(moves).toEqual([]);
@@ -209,12 +214,7 @@ test.each([
   const { ext } = await connectSleeper();
   turn({ plate: 1, frontDoorOpen: true, rearDoorOpen: true, headTemp: 32 });
   const moves = followHead();
-  const { getPeripheralStatus: ask } = ext.apis!;
-  vi.spyOn(ext.apis!, 'getPeripheralStatus').mockImplementationOnce(async (request) => {
-    const answer = await ask(request as never);
-    sleepPhone(45);
-    return answer as never;
-  });
+  sleepInQuestion(ext);
   await order(ext).catch(() => undefined);
   await after(1000);
   expect(moves).toEqual([]);
