@@ -107,6 +107,8 @@ export class SabloMaxDevice extends LaserCalls implements JobMachine {
 
   // What is known of the machine and its job, beside `deviceInfo`.
   errorStatus: ErrorStatus = {};
+  /** Those of the last connection that has told them, with what was reported on it since. */
+  knownFaults?: ErrorStatus;
   /** How often the machine has told what it is at. */
   statusReports = 0;
   isWarmingAhead = false;

@@ -4,6 +4,7 @@ import type { ReportedState } from '@/ext-framework/contract/machine-state';
 import { ProcessingTaskStore } from '@/ext-framework/contract/task-store';
 import { LR330Ext } from '../../LR330/lr330-ext';
 import { LR360Ext } from '../../LR360/lr360-ext';
+import { uvLaserErrors } from '../../LR390/alarms';
 import { Lr390Ext } from '../../LR390/lr390-ext';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { SabloMaxExt } from '../device/sablo-max-ext';
@@ -287,6 +288,29 @@ describe('alarms', () => {
     const raise = vi.spyOn(laser, 'onReceiveError');
     await laser.getError();
     expect(laser.errorStatus).toEqual({ boardFan: true });
+    expect(raise).not.toHaveBeenCalled();
+  });
+
+  it('kept by the machine are told when they have come in a job while the link was lost', async () => {
+    const fan = { level: 'warning', module: 'BOARD_FAN', type: 'VALUE_WARNING' };
+    const hot = { level: 'error', module: 'LASER_HEAD', type: 'TMP_HIGH' };
+    const alarm = [fan];
+    const laser = createFakeLaser(Lr390Ext, { apis: { getError: () => ({ alarm }) } });
+    laser.deviceInfo = { currentStatus: 'START_PROCESS' };
+    const raise = vi.spyOn(laser, 'onReceiveError').mockReturnValue();
+    await laser.getError();
+    expect(raise).not.toHaveBeenCalled();
+    alarm.push(hot);
+    for (const _ of ['back', 'back again']) await laser.getError();
+    expect(raise.mock.calls).toEqual([[uvLaserErrors.uvLaserTempHigh]]);
+
+    // One that was heard, and is over though it is still kept.
+    const broken = { ...hot, type: 'ELEMENT_ABNORMAL' };
+    alarm.push(broken);
+    hear(laser, JSON.stringify(broken));
+    hear(laser, notice('LASER_HEAD', 'ELEMENT_RECOVER'));
+    raise.mockClear();
+    await laser.getError();
     expect(raise).not.toHaveBeenCalled();
   });
 

@@ -2,11 +2,10 @@ import { isRecord } from '@/common/records';
 import { askPatiently } from '@/common/timing';
 import {
   type CloudMessage,
-  handleSocketInfo,
   parseCloudMessage,
   parseLanReport,
 } from '@/ext-framework/core/reports/machine-reports';
-import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
+import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
 // The roads by which a laser reports. One report that can't be read keeps none of the others away.
@@ -32,8 +31,8 @@ export function takeCloudMessage(ext: SabloMaxDevice, message?: CloudMessage): v
 }
 
 /**
- * Takes in the alarms that the machine has kept, without showing them again. Only a flame that it has seen while the link
- * was lost is news.
+ * Takes in the alarms that the machine has kept, without showing them again. News is what has come while the link was lost:
+ * a flame, or a fault behind which a job may go on without its light.
  */
 export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
   const { flames, device } = ext;
@@ -48,13 +47,22 @@ export async function takeKeptAlarms(ext: SabloMaxDevice): Promise<void> {
     // The next connection asks by itself.
     const { alarm } = await askPatiently(ask, () => ext.device === device);
     // What was wrong before may be mended. Without an answer it counts on.
+    const { knownFaults } = ext;
+    const known = { ...knownFaults, ...ext.errorStatus };
     ext.errorStatus = {};
     const { told } = flames;
     flames.told = 0;
     for (const report of (alarm ?? []).filter(isRecord)) {
-      const isNews = report.module === 'FIRE_RECOGNITION' && flames.told >= told;
-      handleSocketInfo(ext, report, isNews);
+      const isNewFlame = report.module === 'FIRE_RECOGNITION' && flames.told >= told;
+      const raised = findReportHandler(ext.config.socketInfo, report)?.(ext, report);
+      // One that is over is none: the machine may still keep it.
+      const isNewFault = Object.keys(ext.errorStatus).some((fault) => !Object.hasOwn(known, fault));
+      Object.assign(known, ext.errorStatus);
+      // Without a job the check of the next one tells.
+      const isNews = isNewFlame || (isNewFault && knownFaults !== undefined && ext.isInGrave);
+      if (raised && isNews) ext.onReceiveError(raised);
     }
+    ext.knownFaults = ext.errorStatus;
   } catch (error) {
     ext.logError('getError', error);
   }
