@@ -2,12 +2,12 @@ import { simulateCalibration } from '@/sim/machines/film/calibration';
 import { createCarriage } from '@/sim/machines/film/motion';
 import { PrintQueue } from '@/sim/machines/film/print-queue';
 import { createUpkeep } from '@/sim/machines/film/upkeep';
-import type { Machine, Report } from '@/sim/machines/machine';
+import type { Machine } from '@/sim/machines/machine';
 import { readConfigs, takeTime } from '@/sim/machines/operations';
 import { command, type MachineCalls, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays } from '@/sim/machines/simulated-model';
 import { findBlockingState } from '../printer-core/busy-check';
-import { alarmRows } from './alarms/alarm-rows';
+import { alarmReports } from './alarms/alarm-rows';
 import type { FilmBoards } from './definition/boards';
 import { busyBlockingTable, busyByAlarm } from './tables/busy-states';
 import type { FilmOperation } from './tables/operations';
@@ -45,19 +45,10 @@ const busyByFault: Readonly<Partial<Record<string, string>>> = {
   WORK_HEAD_HOME_EXCEPTION: 'BUSY_MOTION_ERROR',
 };
 
-type Alarm = Pick<Report, 'level' | 'module' | 'type'>;
-
 /** Each has a switch. The lid has its own. */
-const alarms: Readonly<Record<string, Alarm>> = Object.fromEntries(
-  Object.entries(alarmRows).flatMap(([level, modules]) =>
-    Object.entries(modules).flatMap(([module, types]) =>
-      Object.keys(types).map((type) => [`${module}_${type}`, { level, module, type } as Alarm]),
-    ),
-  ),
-);
-const { GAP_OPEN, ...switchedAlarms } = alarms;
+const { GAP_OPEN, ...switchedAlarms } = alarmReports;
 
-const modules = [...new Set(Object.values(alarms).map(({ module }) => module))];
+const modules = [...new Set(Object.values(alarmReports).map(({ module }) => module))];
 const taskModules = ['PRINT_TASK', 'STATUS_CONTROLLER', 'CALIBRATE', 'FIME_MOVE_SELFTEST'];
 
 const topics = {

@@ -1,4 +1,5 @@
 import type { FilmPictures } from '../pictures/film-pictures';
+import type { FilmAlarmLevel } from './report-names';
 
 export interface AlarmRow {
   picture: keyof FilmPictures;
@@ -67,3 +68,18 @@ export const alarmRows: Record<string, Record<string, Record<string, AlarmRow>>>
     MASTER_HUMITY: { VALUE_HIGH: { picture: 'humityHighImg' }, VALUE_LOW: { picture: 'humityLowImg' } },
   },
 };
+
+interface AlarmReport {
+  level: FilmAlarmLevel;
+  module: string;
+  type: string;
+}
+
+/** As printers report them, by their names. */
+export const alarmReports: Readonly<Record<string, AlarmReport>> = Object.fromEntries(
+  Object.entries(alarmRows).flatMap(([level, modules]) =>
+    Object.entries(modules).flatMap(([module, types]) =>
+      Object.keys(types).map((type) => [`${module}_${type}`, { level, module, type } as AlarmReport]),
+    ),
+  ),
+);

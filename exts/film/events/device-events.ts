@@ -17,6 +17,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
   override async onConnected(): Promise<void> {
     const { ext } = this;
     await super.onConnected();
+    ext.socketHandler.tellUnheard();
     ext.taskController.initTaskLoop();
     void ext.calibration.updateCalibFile();
     void ext.toggoleSleepOrWake('P_IDLE');
@@ -36,6 +37,7 @@ export class FilmPrinterEvents extends ExtEvents<FilmPrinter> {
   override onDisconnect(reason?: unknown): void {
     const { ext } = this;
     super.onDisconnect(reason);
+    ext.socketHandler.noteLoss();
     const { calibration, deviceInfo } = ext;
     if (!calibration.calibrationAbort) calibration.completePrintCalib('failed');
     calibration.toggleCalibrationModal(false);

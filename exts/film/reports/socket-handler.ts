@@ -3,13 +3,15 @@ import { isValueOf } from '@/common/value-set';
 import { trackSelfCheck } from '@/ext-framework/core/log/track-usage';
 import { type DeviceReport, findReportHandler } from '@/ext-framework/core/reports/report-map';
 import { StepRest } from '@/ext-framework/core/runs/step-rest';
+import { alarmReports } from '../alarms/alarm-rows';
 import { FilmAlarmLevel, FilmAlarmModule, FilmReportType } from '../alarms/report-names';
 import { CalibFailure } from '../calibration/calibration-terms';
 import { roasterFields } from '../device/readings';
 import { busyStatesOf, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
 import { hideKnifeReset, showKnifeReset } from '../knife/knife-reset';
-import { busyByAlarm } from '../tables/busy-states';
+import { busyByAlarm, busyEventPostFlags } from '../tables/busy-states';
+import { FilmDeviceStatus } from '../tables/device-status';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
 /** What was printed since is out of its place: prints would be aligned by it. */
@@ -56,6 +58,8 @@ export class FilmSocketHandler {
   private readonly waiting = new Map<string, DeviceReport>();
   /** What the printer was busy with. */
   private states: readonly string[] = [];
+  /** The same when its link was lost. */
+  private lostStates?: readonly string[];
   /** The printer is not busy with a cleaning just now, and has not told its end. */
   private readonly cleaningRest = new StepRest(STEP_MS);
 
@@ -80,6 +84,26 @@ export class FilmSocketHandler {
       if (isOver(`${module}_${type}`)) this.waiting.delete(text);
     }
     if (ended.includes('BUSY_CLEAN')) this.endUntoldCleaning();
+  }
+
+  noteLoss(): void {
+    this.lostStates = this.states;
+  }
+
+  /**
+   * Alarms that have come in a print while the link was lost are not repeated: what their causes keep the printer from tells
+   * them. Without a print the check of the next one does.
+   */
+  tellUnheard(): void {
+    const { ext, states, lostStates } = this;
+    this.lostStates = undefined;
+    if (!lostStates || ext.deviceInfo.curStatus !== FilmDeviceStatus.P_WORK) return;
+    const begun = states.filter(
+      (state) => !lostStates.includes(state) && ext.deviceInfo[busyEventPostFlags[state]!] !== false,
+    );
+    for (const [alarm, state] of Object.entries(busyByAlarm)) {
+      if (begun.includes(state!)) this.showNotifyMsg(alarmReports[alarm]!);
+    }
   }
 
   /** A printer that was without power for a moment tells no end of it. It may also be between two steps. */

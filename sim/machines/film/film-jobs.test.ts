@@ -704,6 +704,20 @@ test.each([
   await vi.waitFor(() => expect(stage()).toBe('FINISH_PROCESS'));
 });
 
+test('what has held a print while the link was lost is told when it is back, once', async () => {
+  const ext = await startApp('PV210');
+  const run = (isLow: boolean) => machineOf('PV210').setSwitches({ FILM_VALUE_LOW: isLow } as object);
+  onTestFinished(() => run(false));
+  const taskId = await print(ext);
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  await reconnect(ext);
+  expect(raise).not.toHaveBeenCalled();
+  await reconnect(ext, async () => run(true));
+  await reconnect(ext);
+  expect(raise.mock.calls).toMatchObject([[{ msg: 'device.pv210.FILM_VALUE_LOW' }]]);
+  await ext.processManager.cancel(taskId);
+});
+
 test('a print that waits begins also when the printer has gone to sleep meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
