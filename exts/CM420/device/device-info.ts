@@ -8,7 +8,7 @@ import { headOf } from '../heads';
 import { isBurningOpen, noticeNewHead, warnOfOpenLid } from '../reports/part-reports';
 import type { Cm420Ext } from './cm420-ext';
 import type { Cm420Info, RunningStatus } from './cm420-info';
-import { tellUnheardPause } from './unheard-pause';
+import { mayPause, tellUnheardPause } from './unheard-pause';
 
 /** Brings what the machine tells of itself into the form in which it is kept. */
 export function shapeDeviceInfo(info: PlainRecord): PlainRecord {
@@ -41,7 +41,7 @@ export async function readDeviceInfo(ext: Cm420Ext): Promise<void> {
   if (!ext.connected) return;
   // What a new connection asks for by itself may also have changed while one of two channels was dead.
   if (!wasBurningOpen) warnOfOpenLid(ext);
-  if (before === 'START_PROCESS' && ext.deviceInfo.currentStatus === 'PAUSE_PROCESS') tellUnheardPause(ext);
+  if (mayPause(ext, before) && ext.deviceInfo.currentStatus === 'PAUSE_PROCESS') tellUnheardPause(ext);
   ext.runQuietly('renewHoming', () => ext.status.renewHoming());
   ext.runQuietly('noticeNewHead', () => noticeNewHead(ext, sn));
 }

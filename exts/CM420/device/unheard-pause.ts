@@ -4,6 +4,10 @@ import type { Cm420Ext } from './cm420-ext';
 
 const HELD = 'PAUSE_PROCESS';
 
+/** While somebody listens, a job is told to run ahead of its pause, and a frame to wait. */
+export const mayPause = ({ delivery }: Cm420Ext, stage?: string) =>
+  stage === 'START_PROCESS' || (stage === 'BEFORE_START' && delivery.frames.isAtWork);
+
 /**
  * The machine tells of a flame only once: to an app that was away, the job that it has held would look like any other paused
  * one, and be gone on with.
@@ -17,8 +21,7 @@ export function watchUnheardPause(ext: Cm420Ext): void {
       wasAway = true;
       return;
     }
-    // While somebody listens, a job runs ahead of its pause.
-    const isUnheard = last !== HELD && (wasAway || last !== 'START_PROCESS');
+    const isUnheard = last !== HELD && (wasAway || !mayPause(ext, last));
     if (stage !== HELD) ext.deviceErrorManager.drop(({ code }) => code === unheardPauseAlarm.code);
     else if (isUnheard) tellUnheardPause(ext);
     last = stage;
