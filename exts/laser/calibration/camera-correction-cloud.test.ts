@@ -102,3 +102,42 @@ test('a correction that the user accepts while an older one is fetched stays, wh
   }
   vi.unstubAllGlobals();
 });
+
+test('the slow upload of a correction does not cost the user the next one, which waits to be accepted', async () => {
+  vi.stubGlobal('localStorage', { getItem: () => null });
+  let fail = (_: Error) => {};
+  const fetch = vi.fn(
+    () =>
+      new Promise((_, reject) => {
+        fail = reject;
+      }),
+  );
+  vi.stubGlobal('fetch', fetch);
+  const next = '{"shift":2}';
+  const files = new Map([['/App/result.json', '{"shift":1}']]);
+  const fileHelper = {
+    exists: async (path: string) => files.has(path),
+    read2JSON: async (path: string) => JSON.parse(files.get(path)!),
+    read2Buffer: async (path: string) => new TextEncoder().encode(files.get(path)),
+    writeData: async (path: string, data: string | Uint8Array<ArrayBuffer>) =>
+      void files.set(path, await new Response(data).text()),
+    removeSync: async (path: string) => files.delete(path) || true,
+    rename: async (from: string, to: string) => void files.set(to, files.get(from)!),
+  };
+  const logError = vi.fn();
+  const synced = syncConsistencyToCloud({
+    ...{ fileHelper, appDataPath: '/App', deviceInfo: { snCode: 'SN' }, logInfo() {}, logError },
+    appContext: { utils: { getVYXStorage: () => 'http://store' } },
+    snResourcePath: {
+      ...{ consistencyJsonPath: 'correction.json', consistencyHashPath: 'hash.txt' },
+      consistencyTmpJsonPath: 'result.json',
+    },
+  } as never);
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalled());
+  files.set('/App/result.json', next);
+  fail(new Error('timeout'));
+  await synced;
+  expect(logError).toHaveBeenCalledOnce();
+  expect(files.get('/App/result.json')).toBe(next);
+  vi.unstubAllGlobals();
+});

@@ -71,10 +71,12 @@ function uploadConsistencyJson(ext: CorrectedLaser, content: ArrayBuffer, sn: st
 const correctionOf = ({ appDataPath, snResourcePath }: CorrectedLaser) =>
   `${appDataPath}/${snResourcePath.consistencyJsonPath}`;
 
+const textOf = (content: AllowSharedBufferSource) => new TextDecoder().decode(content);
+
 async function replaceCorrection(ext: CorrectedLaser, content: Uint8Array): Promise<void> {
   const { fileHelper } = ext;
   // Some networks answer in the store's place with a page of their own, and a full phone may keep half a result.
-  if (!isFilled(JSON.parse(new TextDecoder().decode(content)))) throw new Error('the file is empty');
+  if (!isFilled(JSON.parse(textOf(content)))) throw new Error('the file is empty');
   return replaceWholeJson(fileHelper, correctionOf(ext), (part) => fileHelper.writeData(part, content));
 }
 
@@ -103,7 +105,9 @@ export async function syncConsistencyToCloud(ext: CorrectedLaser): Promise<void>
       ext.logError(`${LOG} 云同步失败（不阻塞校准，本地已保存）`, failureRecord(error));
     }
   }
-  await fileHelper.removeSync(result).catch(() => undefined);
+  // A slow upload goes on behind the page, where the user may have the next result by now.
+  const last = await fileHelper.read2Buffer(result).catch(() => undefined);
+  if (last && textOf(last) === textOf(content)) await fileHelper.removeSync(result).catch(() => undefined);
 }
 
 /** Fails when the mark may be there and can't be read: it may be all that keeps the cloud's older file away. */
