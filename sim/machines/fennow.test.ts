@@ -746,6 +746,30 @@ test('a job that the native screens have made is sent, and not the last one that
   expect(machine.program?.motion).toBe('native');
 });
 
+test('a job of the native screens is sent as it was when the order came, however slowly the machine answers', async () => {
+  const { ext, machine, phone, set } = await connect();
+  const write = (text: string) => phone.files.set('task/gcode.txt', text);
+  write('native');
+  set({ answerDelay: 100 });
+  const sending = send(ext);
+  await sleep(50);
+  write('of another machine');
+  expect(await sending).toBe('success');
+  expect(machine.program?.motion).toBe('native');
+});
+
+test('a job of the native screens that may catch fire is refused, though a harmless one is told while it is checked', async () => {
+  const { ext, phone, set } = await connect();
+  await ext.setFlameAlarm(0);
+  phone.files.set('task/gcode.txt', 'native');
+  await ext.setNativeProcessingParams([{ power: 95, speed: 8 }]);
+  set({ answerDelay: 100 });
+  const sending = send(ext);
+  await ext.setNativeProcessingParams([{ power: 20, speed: 100 }]);
+  expect(await sending).toBe('flammability');
+  expect(ext.checkIsFlammability()).toBe(false);
+});
+
 test('after a new start the app still knows for which head the job was made that waits', async () => {
   const { ext, set, phone, link } = await connect();
   expect(await sendDesign(ext)).toBe('success');
@@ -758,6 +782,23 @@ test('after a new start the app still knows for which head the job was made that
   set({ head: 2 });
   await vi.waitFor(() => expect(next.ext.page.driving).toBe(2));
   expect(await next.ext.job.start()).toBeUndefined();
+});
+
+test('a job is judged by its own design, too, when it is run again behind a new start of the app', async () => {
+  const { ext, machine, phone, link } = await connect();
+  expect(await sendDesign(ext)).toBe('success');
+  machine.pressButton();
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+  link.close();
+  const { ext: next, set } = await connect(NEW, phone);
+  next.processing.intoProcessing();
+  machine.job.finish();
+  await vi.waitFor(() => expect(next.deviceInfo.currentStatus).toBe('IDLE'));
+  set({ thickness: 20 });
+  await next.moveGoToWithCheck({ x: 100, y: 100 });
+  await next.autoFocus();
+  await next.processing.repeatProcess();
+  expect(await send(next)).toBe('materialHeight');
 });
 
 test('after a new start the app still knows that a job of the native screens may catch fire', async () => {

@@ -2,6 +2,7 @@ import { mkdtemp, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { IDBFactory } from 'fake-indexeddb';
+import { strToU8, zipSync } from 'fflate';
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { ApiOperation } from '@/ext-framework/contract/device-api';
@@ -200,6 +201,18 @@ test('a calibration of the vibration that did not answer its order goes on behin
 
 describe('a job', () => {
   beforeEach(writeJob);
+
+  test('has the fan that it needs, though the next one is told while it is checked', async () => {
+    const { ext } = await connect();
+    ext.syncProcessingTypes(['VECTOR_CUTTING']);
+    const order = vi.spyOn(apisOf(ext), 'uploadGcodeParameter');
+    switchTo({ answerDelay: 300 });
+    const uploaded = ext.processManager.uploadGCode();
+    ext.syncProcessingTypes(['VECTOR_ENGRAVING']);
+    await uploaded;
+    expect(order.mock.lastCall).toMatchObject([{ data: { smokeFanSpeed: 800 } }]);
+    expect(ext.taskProcessingTypes).toEqual(['VECTOR_ENGRAVING']);
+  });
 
   test.each([
     { head: 'blue', parts: ['gcode.txt', JOB], fan: 800 },
@@ -449,6 +462,32 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('idle');
   });
 
+  test('is run again as it was, though the next one is written and told while it is checked', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelProcessing();
+    await ext.processing.repeatProcess();
+    vi.spyOn(ext.head, 'askAgain').mockImplementation(async () => {
+      await phone.write('task/gcode.txt', 'next');
+      ext.syncProcessingTypes([]);
+    });
+    await ext.processManager.uploadGCode();
+    expect(machine.program?.motion).toBe(JOB);
+  });
+
+  test('is not run again with another head either behind a repetition that was cancelled at once', async () => {
+    const { ext } = await connect();
+    await ext.processManager.uploadGCode();
+    await ext.processManager.cancelProcessing();
+    await ext.processing.repeatProcess();
+    vi.spyOn(ext.delivery, 'settleLastStop').mockImplementationOnce(() => ext.processManager.cancelUpload());
+    await expect(ext.processManager.uploadGCode()).rejects.toThrow();
+    switchTo({ module: 3 });
+    await vi.waitFor(() => expect(ext.deviceInfo.laserHeadInfo?.type).toBe('LASER_BLUE_40W'));
+    const refusal = { code: 'CM420_INSTALL_PROCESS_HEAD' };
+    await expect(ext.processManager.uploadGCode()).rejects.toMatchObject(refusal);
+  });
+
   test('is not burnt by another head that was put in and recognised while the phone packed it', async () => {
     const { ext } = await connect();
     const pack = ext.genTaskIdApp.bind(ext);
@@ -486,6 +525,40 @@ describe('a job', () => {
     // What lies there now nobody has measured.
     await put(3);
     await runAgain();
+  });
+
+  test('nor behind a new start of the app', async () => {
+    const { ext: before } = await connect();
+    before.setProcessThickness(3);
+    await before.processManager.uploadGCode({ autoStart: 1 });
+    before.dispose();
+    const { ext } = await connect();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
+    ext.processing.intoProcessing();
+    machine.job.finish();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('FINISH_PROCESS'));
+    switchTo({ thickness: 20 });
+    await ext.takeLocalPhoto();
+    await ext.processing.repeatProcess();
+    const refusal = { toast: { text: 'device.cm420.measuredSince' } };
+    await expect(ext.processManager.uploadGCode()).rejects.toMatchObject(refusal);
+  });
+
+  test('of the inkjet head comes back out of the history as it was, and none in its place without its files', async () => {
+    const { ext } = await connect('inkjet');
+    onTestFinished(() => switchTo({ module: HEADS.blue }));
+    const send = async () => {
+      await ext.processManager.uploadGCode();
+      await ext.processManager.cancelProcessing();
+      return machine.program?.motion;
+    };
+    const motion = await send();
+    await phone.write('task/print_gcode.zip', zipSync({ 'print_gcode.txt': strToU8(`${PRINT}G0X1\n`) }));
+    expect(await send()).not.toBe(motion);
+    expect(await ext.processing.copyProcessSource('T1')).toBe('T1');
+    expect(await send()).toBe(motion);
+    await ext.processing.copyProcessSource('T1');
+    await expect(send()).rejects.toThrow('no program');
   });
 
   test('is not ordered when another head was put in while its file was on its way', async () => {
@@ -840,12 +913,15 @@ describe('a job', () => {
     });
   });
 
-  test('is sent as it was when the order came, whatever is written while the head goes home', async () => {
+  test.each<[string, (ext: InstanceType<typeof Ext>, write: () => Promise<void>) => unknown]>([
+    ['the checks ask the machine', ({ head }, write) => vi.spyOn(head, 'askAgain').mockImplementation(write)],
+    ['the head goes home', ({ motion }, write) => vi.spyOn(motion, 'gotoPosition').mockImplementation(write)],
+  ])('is sent as it was when the order came, whatever is written while %s', async (_, interrupt) => {
     const { ext } = await connect();
-    vi.spyOn(ext.motion, 'gotoPosition').mockImplementation(() =>
-      phone.write('task/gcode.txt', 'of another machine'),
-    );
+    const write = vi.fn(() => phone.write('task/gcode.txt', 'of another machine'));
+    interrupt(ext, write);
     await ext.processManager.uploadGCode();
+    expect(write).toHaveBeenCalled();
     expect(machine.program?.motion).toBe(JOB);
   });
 
@@ -981,6 +1057,7 @@ describe('a job', () => {
     { isAway: 'is lost', isTold: true },
     { isAway: 'sleeps over it beside the cloud', isTold: true },
     { isAway: 'sleeps from before its start', isTold: true },
+    { isAway: 'sleeps at a frame, from before its start', isTold: true },
     { isAway: 'is started anew', isTold: true },
     { isAway: 'is lost behind its own pause', isTold: false },
   ])('that a flame holds while the app $isAway says that it may have (told: $isTold)', async (row) => {
@@ -998,14 +1075,23 @@ describe('a job', () => {
       switchTo({ flame: false });
       machine.job.stop();
     });
-    machine.program = { motion: JOB };
-    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    const prepare = () => {
+      machine.program = { motion: JOB };
+      machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    };
+    const isFraming = isAway.includes('frame');
+    if (isFraming) await ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n');
+    else prepare();
     const isWaiting = isAway.includes('before');
     if (!isWaiting) machine.job.start();
     await becomes(isWaiting ? 'BEFORE_START' : 'START_PROCESS');
     if (isAway.includes('own pause')) await ext.processManager.pause();
     const deaf = isAway.includes('sleeps') && vi.spyOn(ext, 'deviceCmdParsing').mockReturnValue();
     if (!deaf) link.loseLink();
+    if (isFraming) {
+      machine.job.stop();
+      prepare();
+    }
     if (isWaiting) machine.job.start();
     switchTo({ flame: true });
     await sleep(100);
@@ -1213,6 +1299,8 @@ test.each([
     await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(lidOpen));
   }
   expect(messages('ext:cm420:lidClosed')).toEqual([]);
+  // What has held it was heard.
+  expect(ext.deviceErrorManager.errorModalList).toEqual([]);
   await ext.stopWalkBorder();
   if (!count) ext.orders.begin('job');
   await sleep(6000);

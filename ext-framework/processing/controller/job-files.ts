@@ -35,10 +35,11 @@ export async function copyProcessSource(ext: ProcessingExt, taskId?: string): Pr
         assertSameModel(ext, taskId);
         await ext.assertSameParts?.(taskId);
       }
-      await copyFilesIfPresent(ext.fileHelper, JOB_FILES, source.gcodeRootPath, target.gcodeRootPath);
+      const names = [...JOB_FILES, ...(ext.printFiles ?? [])];
+      await copyFilesIfPresent(ext.fileHelper, names, source.gcodeRootPath, target.gcodeRootPath);
     };
     if (taskId) {
-      await ext.programs.bringBack(task.gcodeRoot, copy);
+      await ext.programs.bringBack(task.gcodeRoot, copy, ext.printFiles);
       await ext.fileHelper.deleteDictory('temporary', task.gcodeRootPath);
     } else await copy();
     return task.id;

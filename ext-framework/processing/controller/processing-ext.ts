@@ -32,6 +32,8 @@ export interface JobMachine {
   /** For machines whose paused job goes on by their own button alone: what stands in its way. */
   restartProcessing?: GuardedRequest;
   checkProcessing?(): Promise<unknown>;
+  /** The names of the files that a print has in place of a program. */
+  readonly printFiles?: readonly string[];
   /** Fails where the machine bears another head, or material of another height, than when the task was sent. */
   assertSameParts?(taskId: string): Promise<void>;
   changeWalkBorderModal?(isVisible: boolean): void;

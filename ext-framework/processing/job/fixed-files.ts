@@ -4,7 +4,7 @@ import { hasWhole, replaceWhole } from '@/common/whole-file';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
 import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
-import { JobFile } from './prepared-job';
+import { JobFile, type PreparedJob } from './prepared-job';
 
 const RECORD = 'task/prepared.json';
 /** So far the time of a file may be ahead of the clock. */
@@ -35,9 +35,9 @@ interface NativeProgram {
 
 const modelOf = (machine: string) => machine.slice(0, machine.lastIndexOf('/'));
 
-/** As long as nobody has sent it, the user may choose another machine of the model for it. */
-const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string) =>
-  isUnsent ? modelOf(machine) !== modelOf(asked) : machine !== asked;
+/** The user may choose another machine of the model for it until it is sent, then only one without a design of its own. */
+const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string, { design }: PreparedJob) =>
+  isUnsent || !design ? modelOf(machine) !== modelOf(asked) : machine !== asked;
 
 /** By the phone's file service, which all machines share. */
 const knownFiles = pageState('fixed-job-files', () => new WeakMap<FileHelper, Promise<Known>>());
@@ -99,7 +99,7 @@ export class FixedFiles {
    * Which of the files the native side has written itself; none without the first one, the program. They are meant
    * for the machine that is asked to send them, and not for another one that has a job of its own.
    */
-  async findNative(names: readonly string[], machine: string, hasOwnJob: boolean): Promise<string[]> {
+  async findNative(names: readonly string[], machine: string, own?: PreparedJob): Promise<string[]> {
     const known = await this.known();
     const [program = '', ...others] = names;
     const content = await this.contentOf(program);
@@ -109,7 +109,7 @@ export class FixedFiles {
     const time = await this.timeOf(program);
     // The same text may have been written once more, for this machine.
     const isKnown = native !== undefined && isSameContent(content, native.content) && native.time === time;
-    if (isKnown && hasOwnJob && isForAnother(native, machine)) return [];
+    if (isKnown && own && isForAnother(native, machine, own)) return [];
     if (!isKnown && program === JobFile.program) {
       known.native = { content, time, machine, isUnsent: true };
       await this.save(known);
@@ -140,6 +140,12 @@ export class FixedFiles {
     const { fileHelper, appDataPath } = this.ext;
     const told = await fileHelper.read2JSON<Known | null>(`${appDataPath}/${RECORD}`).catch(() => null);
     return isSameContent(content, told?.left?.[name]) && !told?.job?.startsWith(`${machine}/`);
+  }
+
+  /** Tells at once whether a file was written anew: a large one's checksum takes long. */
+  async stampOf(name: string): Promise<string> {
+    const file = await askAgainIfEmpty(() => this.ext.fileHelper.statFile(`task/${name}`));
+    return `${file?.size} ${file?.mtimeMs}`;
   }
 
   private async timeOf(name: string): Promise<number | undefined> {

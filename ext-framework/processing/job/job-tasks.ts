@@ -54,7 +54,7 @@ export class JobTasks {
       await this.copy([...(isLayered ? names.slice(1) : names), DESIGN], source.folder, folder);
       if (!isLayered) await this.requireFile(folder + names[0]);
       // A repeated job is sent as it was.
-      if (repeated) await this.copy([JobFile.package], source.folder, folder);
+      if (repeated) await this.copy([JobFile.package, PARTS_FILE], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
       await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
       programs.sent = { folder, design: source.design };
@@ -64,14 +64,14 @@ export class JobTasks {
   }
 
   /** Of what was mounted when the last task was let through: with another head it would be burnt with another power. */
-  async noteParts(parts: string | number): Promise<void> {
+  async noteParts(parts: string | number, file = PARTS_FILE): Promise<void> {
     const { appDataPath, fileHelper, programs } = this.ext;
-    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${PARTS_FILE}`, String(parts));
+    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${file}`, String(parts));
   }
 
   /** The empty text for a task of another phone. */
-  async partsOf(taskId: string): Promise<string> {
-    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + PARTS_FILE) : '';
+  async partsOf(taskId: string, file = PARTS_FILE): Promise<string> {
+    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + file) : '';
   }
 
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {

@@ -62,4 +62,6 @@ export interface PreparedJob {
   readonly folder: string;
   /** Absent for a program that was made elsewhere. */
   readonly design?: JobDesign;
+  /** The stamp of what the native side had written, of which this is a copy. */
+  readonly written?: string;
 }

@@ -10,6 +10,7 @@ import { PreparedJobs } from './prepared-jobs';
 import { copyFilesIfPresent } from './task-files';
 
 const { program, frame } = JobFile;
+const { signal } = new AbortController();
 
 function createMachine(phone: FakePlatform, snCode: string, id = 'SabloMax') {
   let current = { id: '' };
@@ -187,6 +188,17 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     'native',
     undefined,
   ],
+  [
+    'its checks have refused one of the native side, and another model was sent the next',
+    async ({ a, other, write }) => {
+      write('native');
+      (await a.programs.hold(signal))();
+      write('next');
+      await other.send();
+    },
+    'native',
+    undefined,
+  ],
 ])('a machine is sent its own job when %s', async (_, happen, job, framed) => {
   const machines = createMachines();
   await happen(machines);
@@ -254,6 +266,16 @@ test.each<[string, (machines: Machines) => unknown]>([
       await a.send();
       write('new');
       await a.programs.find();
+      await b.prepare('B');
+    },
+  ],
+  [
+    'is older than one of the native side that a full phone could not take aside',
+    async ({ a, b, phone, write }) => {
+      await a.prepare('old');
+      write('new');
+      vi.spyOn(phone.fs, 'copy').mockRejectedValueOnce(new Error('full'));
+      await expect(a.programs.hold(signal)).rejects.toThrow('full');
       await b.prepare('B');
     },
   ],
@@ -508,3 +530,34 @@ test.each(['null', '{"lef'])(
     expect(await b.send()).toEqual(['B', 'B']);
   },
 );
+
+test('a machine gets what lay there when it was ordered, and the next one what was written since', async () => {
+  const { a, other, write } = createMachines();
+  write('first');
+  const release = await a.programs.hold(signal);
+  write('second');
+  expect(await a.programs.find()).toMatch(/^prepared/);
+  expect((await a.send())[0]).toBe('first');
+  release();
+  expect((await other.send())[0]).toBe('second');
+});
+
+test('what a machine has refused goes to another one of its model, and not the job that this one had before', async () => {
+  const { a, b, write } = createMachines();
+  await b.prepare('older');
+  write('native');
+  const release = await a.programs.hold(signal);
+  release();
+  expect((await b.send())[0]).toBe('native');
+});
+
+test('what is written anew while it is taken aside is not sent', async () => {
+  const { a, phone, write } = createMachines();
+  write('first');
+  const { copy } = phone.fs;
+  vi.spyOn(phone.fs, 'copy').mockImplementationOnce(async (...paths) => {
+    write('another');
+    return copy(...paths);
+  });
+  await expect(a.programs.hold(signal)).rejects.toThrow(NOTHING);
+});

@@ -7,6 +7,7 @@ import type { FileHelper } from '../../contract/file-service';
 import { PREPARED_FOLDER } from '../../contract/prepared-files';
 import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
+import type { ToldOfJob } from '../../core/state/told-of-job';
 import { FixedFiles } from './fixed-files';
 import { DESIGN, designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
@@ -26,6 +27,12 @@ interface Machine {
   dataParser?: JobDataParser;
 }
 
+interface HeldJob {
+  names?: readonly string[];
+  /** What the native side has told of it. */
+  told?: ToldOfJob<unknown>;
+}
+
 /**
  * The jobs and frames that are made for one machine. The kit writes those of all machines to the same place. So each
  * preparation clears it first, and gives what it has made a folder of its own before the next one begins.
@@ -40,6 +47,8 @@ export class PreparedJobs {
   /** A new job was begun since the start of the page: when it could not be made, the one before it is not sent either. */
   private hasBegunNew = false;
   private count = 0;
+  /** By the names of their programs. */
+  private readonly holds = new Set<{ program: string }>();
   private readonly fixed: FixedFiles;
 
   constructor(private readonly ext: Machine) {
@@ -107,11 +116,12 @@ export class PreparedJobs {
    * An earlier job becomes the next one again, by what copies its files to "task/". The checks go by its own design, and
    * without its files nothing is sent in its place.
    */
-  bringBack(folder: string, copy: () => Promise<void>): Promise<void> {
+  bringBack(folder: string, copy: () => Promise<void>, others: readonly string[] = []): Promise<void> {
+    const names = [...JOB_FILES, ...others];
     return prepareExclusively(async () => {
       const { design } = await this.open(folder);
-      await this.clear(JOB_FILES);
-      const { job } = await this.keep(JOB_FILES, copy(), () => design);
+      await this.clear(names);
+      const { job } = await this.keep(names, copy(), () => design);
       this.prepared = job;
     });
   }
@@ -173,18 +183,59 @@ export class PreparedJobs {
   // What is sent.
 
   /**
+   * Belongs ahead of an order's checks: while they ask the machine, the native side may write the program of another one
+   * in the same place, and tell of it. To be released when the order has its task, or is over.
+   */
+  async hold(ordered: AbortSignal, { names = JOB_FILES, told }: HeldJob = {}): Promise<() => void> {
+    const hold = { program: names[0]! };
+    const releaseTold = told?.hold();
+    const release = () => {
+      this.holds.delete(hold);
+      releaseTold?.();
+    };
+    // A job that is run once more has its own files.
+    if (this.ext.againProcess) return release;
+    try {
+      const written = await this.fixed.stampOf(hold.program);
+      await prepareExclusively(async () => {
+        await this.takeNative(names, written);
+        ordered.throwIfAborted();
+        this.holds.add(hold);
+      });
+      return release;
+    } catch (error) {
+      release();
+      throw error;
+    }
+  }
+
+  /**
    * The job that the machine is asked to send, by the names of its files: its own, or what the native side has
    * written since. To be asked within the queue of preparations.
    */
   async take(names = JOB_FILES): Promise<PreparedJob> {
-    const native = await this.findNative(names);
-    if (native.length > 0) {
-      await this.fixed.noteTaken(native[0]!, this.root);
-      this.prepared = await this.store(native, await this.makeRoom());
-    }
+    const [program] = names;
+    if (!this.isHeld(names)) await this.takeNative(names, await this.fixed.stampOf(program!));
     const job = await this.own();
-    if (!job || !(await this.has(job, names[0]!))) throw new Error(NO_PROGRAM);
+    if (!job || !(await this.has(job, program!))) throw new Error(NO_PROGRAM);
+    if (job.written && job.written === (await this.fixed.stampOf(program!)))
+      await this.fixed.noteTaken(program!, this.root);
     return job;
+  }
+
+  /** Fails when something else lies there by now than at the time of the stamp. */
+  private async takeNative(names: readonly string[], written: string): Promise<void> {
+    const native = await this.fixed.findNative(names, this.root, await this.own());
+    if (native.length === 0) return;
+    // The job before takes up room, and must not go in place of one that a full phone could not copy.
+    this.leaveBefore();
+    const job = await this.store(native, await this.makeRoom());
+    if ((await this.fixed.stampOf(native[0]!)) !== written) throw new Error(NO_PROGRAM);
+    this.prepared = { ...job, written };
+  }
+
+  private isHeld([program]: readonly string[]): boolean {
+    return [...this.holds].some((hold) => hold.program === program);
   }
 
   /** The native side tells of a new job: where it has written that itself, the design of the one before no longer counts. */
@@ -225,8 +276,7 @@ export class PreparedJobs {
   }
 
   private async findNative(names: readonly string[]): Promise<string[]> {
-    const own = await this.own();
-    return this.fixed.findNative(names, this.root, Boolean(own?.design));
+    return this.isHeld(names) ? [] : this.fixed.findNative(names, this.root, await this.own());
   }
 
   private has({ folder }: PreparedJob, name: string): Promise<boolean> {

@@ -1,12 +1,20 @@
+import type { ToldOfJob } from '../../core/state/told-of-job';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 import type { UploadAttempt } from '../delivery/upload-attempt';
 import type { JobDesign } from '../job/prepared-job';
+import { JOB_FILES } from '../job/prepared-jobs';
 import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
   onProgress?(progress: number): void;
   /** The task that is run once more, by default the last one. */
   repeated?: string;
+}
+
+interface HeldOrder {
+  againProcess?: boolean;
+  design?: JobDesign;
+  release(): void;
 }
 
 type OnPass = (action: () => Promise<unknown>) => unknown;
@@ -35,6 +43,13 @@ export abstract class JobProcessManager<
   protected abstract readonly uploadChecks: JobGuard<E>;
   protected abstract readonly startChecks: JobGuard<E>;
 
+  /** The names of a job's files, the program first. */
+  protected get jobFiles(): readonly string[] {
+    return JOB_FILES;
+  }
+  protected get toldOfJob(): ToldOfJob<unknown> | undefined {
+    return undefined;
+  }
   /** Brings the prepared job to the machine. */
   protected abstract sendJob(upload: UploadAttempt, options: O): Promise<unknown>;
   protected abstract startJob(taskId?: string): Promise<unknown>;
@@ -51,19 +66,32 @@ export abstract class JobProcessManager<
    */
   uploadGCode(options?: O): Promise<boolean>;
   uploadGCode(onPass: OnPass, onFail: OnFail, options?: O): ReturnType<JobGuard<E>['runSoft']>;
-  uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
+  async uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
     const { ext, uploadChecks } = this;
     const ordered = ext.orders.begin('job');
+    // Whoever prepares the next job while the checks run takes the mark of a repetition away.
+    const { againProcess } = ext;
+    const release = await ext.programs.hold(ordered, { names: this.jobFiles, told: this.toldOfJob });
     const { design } = ext.programs;
-    const upload = async (job?: O) => this.uploadJob(ext.delivery.beginJob(ordered), design, job);
-    if (typeof first !== 'function') return uploadChecks.run(ext, upload, first);
-    return uploadChecks.runSoft(ext, upload, first, onFail!, options);
+    const upload = async (job?: O) =>
+      this.uploadJob(ext.delivery.beginJob(ordered), { againProcess, design, release }, job);
+    try {
+      if (typeof first !== 'function') return await uploadChecks.run(ext, upload, first);
+      return await uploadChecks.runSoft(ext, upload, first, onFail!, options);
+    } finally {
+      release();
+    }
   }
 
-  private uploadJob(upload: UploadAttempt, checked?: JobDesign, options = {} as O): Promise<boolean> {
+  private uploadJob(
+    upload: UploadAttempt,
+    { againProcess, design: checked, release }: HeldOrder,
+    options = {} as O,
+  ): Promise<boolean> {
     return this.runCommand('uploadGCode', async () => {
       try {
-        await this.beginTask(upload, options.repeated);
+        await this.beginTask(upload, againProcess ? (options.repeated ?? this.state.taskId) : undefined);
+        release();
         const { ext, uploadChecks } = this;
         const design = ext.programs.sent?.design;
         // Another job may have been prepared since the checks, and goes in its place.
@@ -95,9 +123,8 @@ export abstract class JobProcessManager<
   }
 
   /** A repeated job has its program in its last task. */
-  private async beginTask(upload: UploadAttempt, repeated = this.state.taskId): Promise<void> {
+  private async beginTask(upload: UploadAttempt, source?: string): Promise<void> {
     const { ext, logger } = this;
-    const source = ext.againProcess ? repeated : undefined;
     await ext.genTaskIdApp(source);
     // It may have waited for the preparation of another machine's job.
     upload.throwIfCancelled();

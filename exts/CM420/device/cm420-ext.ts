@@ -28,7 +28,7 @@ import { checker, codeOfCheck, type LaserTempVerdict } from '../checks';
 import { type Cm420Definition, cm420Definition } from '../definition';
 import { testInkjetHead } from '../inkjet/head-test';
 import { InkjetHead } from '../inkjet/inkjet-head';
-import { assertJobForHead, jobFilesOf, refuseOtherHead } from '../job/job-files';
+import { assertJobForHead, jobFilesOf, printFiles, refuseOtherHead } from '../job/job-files';
 import { JobThickness } from '../job/job-thickness';
 import { Cm420ProcessManager } from '../job/process-manager';
 import { Cm420Frame } from '../job/walk-border';
@@ -87,7 +87,7 @@ export class Cm420Ext extends Cm420Calls {
   readonly checker = checker;
   lastLaserTempVerdict?: LaserTempVerdict;
   private liveCamera = '';
-  private readonly nativeTypes = new ToldOfJob<string>(this, 'nativeTypes');
+  readonly nativeTypes = new ToldOfJob<string>(this, 'nativeTypes');
 
   readonly reports = new TopicWaits<AwaitedTopic, unknown>(this);
   override events = new Cm420DeviceEvents(this);
@@ -232,14 +232,15 @@ export class Cm420Ext extends Cm420Calls {
 
   // Jobs and frames.
 
+  readonly printFiles = printFiles;
   async assertSameParts(taskId: string): Promise<void> {
     if (await this.processManager.isForAnotherHead(taskId)) refuseOtherHead();
-    this.jobThickness.assertSame(taskId);
+    await this.jobThickness.assertSame(taskId);
   }
   override async genTaskIdApp(taskId?: string): Promise<void> {
     await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
-    const begun = await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
-    this.jobThickness.note(begun, taskId);
+    await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
+    await this.jobThickness.note(taskId);
     if (!taskId) this.nativeTypes.noteSent();
   }
   /** Of the job that is prepared. */

@@ -13,9 +13,11 @@ export const JobFile = {
   printText: 'print_gcode.txt',
 } as const;
 
+export const printFiles: readonly string[] = [JobFile.print, JobFile.printText];
+
 /** The files of a job for the head that the machine bears, the program first. */
 export const jobFilesOf = (ext: Cm420Ext): readonly string[] =>
-  isInkjetHead(headOf(ext).type) ? [JobFile.print, JobFile.printText] : [JobFile.program];
+  isInkjetHead(headOf(ext).type) ? printFiles : [JobFile.program];
 
 const inkTypes: readonly string[] = ['INK_PRINT'] satisfies ProcessingType[];
 const laserTypes: readonly string[] = laserProcessingTypes;

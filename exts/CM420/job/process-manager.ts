@@ -21,6 +21,7 @@ import { assertStillClosed } from '../device/order-checks';
 import { headOf, isHeadTypeTransient, isInkjetHead, workheadOf } from '../heads';
 import { isUnknownState, taskStates } from '../states';
 import { estimateJob } from './gcode-estimate';
+import { jobFilesOf } from './job-files';
 import { maxSmokeFanSpeed } from './smoke-fan';
 import { inkjetJob, type JobKind, laserJob, throwIfUploadCanceled } from './upload-steps';
 
@@ -118,13 +119,20 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
   }
 
+  protected override get jobFiles(): readonly string[] {
+    return jobFilesOf(this.ext);
+  }
+  protected override get toldOfJob() {
+    return this.ext.nativeTypes;
+  }
+
   protected async sendJob(
     upload: UploadAttempt,
     { onProgress, autoStart, ignoreKeys = [] }: Cm420UploadOptions,
   ): Promise<void> {
     const { ext } = this;
     // Those of the next job may follow while this one is on its way.
-    const { taskProcessingTypes } = ext;
+    const { sent: types } = ext.nativeTypes;
     const taskId = this.ownTaskId();
     const { folder } = ext.programs.sent!;
     const headType = await this.makeReady(upload);
@@ -132,7 +140,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const kind = isPrint ? inkjetJob : laserJob;
     await this.sendFile(folder, kind, upload, onProgress);
     // Only lasers smoke, and the types may still be those of the job before a print.
-    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam(taskProcessingTypes);
+    const smokeFan = isPrint ? {} : await this.smokeFanSpeedParam(types);
     if (autoStart) await this.assertReady(ignoreKeys, upload);
     throwIfUploadCanceled(upload.signal, kind.before[1]);
     assertStillFree(ext);

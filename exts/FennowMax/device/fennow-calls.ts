@@ -148,19 +148,23 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
 
   // The job.
 
-  uploadGCode(
+  async uploadGCode(
     onPass: (transfer: () => Promise<true>) => unknown,
     onFail: (key: string) => unknown,
     options?: UploadOptions,
   ): Promise<unknown> {
     const ordered = this.orders.begin('job');
+    // It may be older than this start of the app, and is judged by its own design.
+    if (options?.repeated) await this.tasks.recall(options.repeated);
+    const release = await this.programs.hold(ordered, { told: this.flames.nativeParams });
     const send = async (job?: UploadOptions) => {
       const upload = this.delivery.beginJob(ordered);
       await this.genTaskIdApp(job?.repeated);
+      release();
       const transfer = (answers?: UploadOptions) => this.processor.uploadGCode({ ...answers, upload });
       return actionGuards.transferJob.run(this, transfer, job);
     };
-    return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options);
+    return actionGuards.uploadGCodeProcess.runSoft(this, send, onPass, onFail, options).finally(release);
   }
   cancelUploadGCode = () => this.job.cancelUpload();
   cancelProcessing = (onAllowed: GuardedCall[0] = async (cancel) => cancel?.()): Promise<unknown> =>

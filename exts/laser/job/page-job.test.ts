@@ -366,10 +366,24 @@ test('a project is not burnt without a text whose font is missing', async () => 
   await burn(' ');
 });
 
+test('a job of the native side is sent as it was when the order came, whatever is written while the machine answers', async () => {
+  const ext = createLaser(LR360Ext);
+  ext.deviceInfo = { UsbKeyLockStatus: true };
+  const write = (text: string) => phone.files.set('task/gcode.txt', text);
+  write('native');
+  const answer = vi.fn(async () => void write('of another machine'));
+  ext.overrideApis({ getConfigs: answer });
+  vi.spyOn(ext.processor, 'uploadGCodeCore').mockResolvedValue(true);
+  await ext.processManager.uploadGCode();
+  expect(answer).toHaveBeenCalled();
+  expect(await ext.programs.read(`${ext.programs.sent!.folder}gcode.txt`)).toBe('native');
+});
+
 test("a job that the page sends is known as this app's own", async () => {
   const taskManager = { getTask: () => ({ id: 'T1' }) };
   const utils = { storage: () => ({ get() {}, set() {} }), taskManager };
-  const ext = createFakeLaser(SabloMaxExt, { appContext: { utils } });
+  const deviceContext = { fileHelper: phone.fs };
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { utils }, deviceContext });
   ext.deviceInfo = { snCode: 'A1', UsbKeyLockStatus: true, gapClose: true };
   ext.genTaskIdApp = async () => undefined;
   const shown = vi.fn();

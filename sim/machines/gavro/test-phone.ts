@@ -25,6 +25,7 @@ export function createGavroPhone(folder: string) {
     copy: async (from: string, to: string) => phone.write(to, await readFile(phone.onDisk(from))),
     emptyAppDirSync: (path: string) => phone.remove(path),
     removeSync: (path: string) => phone.remove(path),
+    deleteDictory: (_: string, path: string) => phone.remove(path),
     rename: (path: string, newPath: string) => rename(phone.onDisk(path), phone.onDisk(newPath)),
     readdirSync: (path: string) => readdir(phone.onDisk(path)),
     statFile: (path: string) => stat(phone.onDisk(path)).catch(() => undefined),
@@ -49,7 +50,21 @@ export function createGavroPhone(folder: string) {
     createExt() {
       let made = 0;
       const task = () => ({ id: `T${made}` });
-      const taskManager = { tempTask: {}, getTask: task, createTask: () => ({ id: `T${++made}` }) };
+      const taskManager = {
+        get tempTask() {
+          return {
+            id: '',
+            get gcodeRoot() {
+              return `task/${this.id && `${this.id}/`}`;
+            },
+            get gcodeRootPath() {
+              return `/AppData/${this.gcodeRoot}`;
+            },
+          };
+        },
+        getTask: task,
+        createTask: () => ({ id: `T${++made}` }),
+      };
       const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
       const contexts = fakeContexts({
         appContext: { utils },
