@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import { Orders } from '@/ext-framework/contract/orders';
 import { KwsProcessingService, type ProcessingServiceParts } from './kws-processing-service';
 
@@ -87,6 +88,23 @@ test('an upload is done when the job is on the device', async () => {
   });
   await service.uploadGcode();
   expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90);
+});
+
+test('a job goes as it was ordered, whatever the native side writes while it is estimated', async () => {
+  let program = 'ordered';
+  vi.spyOn(processing, 'estimatedTime').mockImplementation(async () => {
+    await sleep(1);
+    program = "another machine's";
+    return 90;
+  });
+  const sent: string[] = [];
+  processing.uploadGCode.mockImplementation(async (_, onDone) => {
+    sent.push(program);
+    onDone();
+  });
+  await service.uploadGcode();
+  expect(sent).toEqual(['ordered']);
+  await vi.waitFor(() => expect(processing.updateTotalTime).toHaveBeenCalledExactlyOnceWith(90));
 });
 
 test('a job of which the phone can’t tell how long it takes is sent all the same', async () => {

@@ -98,9 +98,12 @@ export class KwsProcessingService implements ProcessingService {
     const { ext } = this;
     try {
       const cancelled = ext.orders.begin('job');
-      const seconds = (await this.estimatedTime()) ?? -1;
+      // That of a large program takes long: behind it the native side may have written another machine's.
+      const estimated = this.estimatedTime();
+      // A cancel of the same moment leaves nothing to upload.
+      await Promise.resolve();
       cancelled.throwIfAborted();
-      await uploadJob(ext, cancelled, seconds);
+      await uploadJob(ext, cancelled, estimated);
     } catch (error) {
       logger.error('uploadGcode error', failureRecord(error));
       throw error;
@@ -125,7 +128,11 @@ export class KwsProcessingService implements ProcessingService {
 }
 
 /** A refused check comes as a mere status, and an upload whose page was left ends without a word. */
-async function uploadJob(ext: Ext, cancelled: AbortSignal, seconds: number): Promise<void> {
+async function uploadJob(
+  ext: Ext,
+  cancelled: AbortSignal,
+  estimated: Promise<number | undefined>,
+): Promise<void> {
   const { processing } = ext;
   let isUploaded = false;
   let refusedBy: string | undefined;
@@ -133,7 +140,7 @@ async function uploadJob(ext: Ext, cancelled: AbortSignal, seconds: number): Pro
     (fraction) => logger.log('uploadGcode progress', `${Math.min(fraction * 100, 100).toFixed(2)}%`),
     () => {
       isUploaded = true;
-      processing.updateTotalTime(seconds);
+      void estimated.then((seconds = -1) => processing.updateTotalTime(seconds));
     },
     (status) => {
       logger.log('uploadGcode checkStatus', status);
