@@ -54,3 +54,17 @@ test('a frame that is still being sent gives way to the next one', async () => {
   await Promise.all([first, second]);
   expect(uploadWalkBorder).toHaveBeenCalledTimes(2);
 });
+
+test('a piece in the attachment is framed once, though the next design is read while the checks run', async () => {
+  const uploadWalkBorder = vi.fn();
+  const ext = createFakeLaser(undefined, { apis: { uploadWalkBorder } });
+  const read = (processMode: string) => {
+    ext.dataParser = { processMode, elementsTotal: 1 } as never;
+  };
+  Object.assign(ext, { isIgnoreBoundary: true });
+  read('LASER_CYLINDER');
+  const framed = ext.frame.start('G0X50Y50');
+  read('LASER_PLANE');
+  await framed;
+  expect(uploadWalkBorder.mock.lastCall).toMatchObject([{ params: { loopPrint: '0' } }]);
+});

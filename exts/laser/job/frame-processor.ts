@@ -21,6 +21,8 @@ const workReports = [
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
 
+type FrameOrder = Record<'loopPrint' | 'gcodeType', string>;
+
 /** Framing: the machine traces the outline of the job with little light before it burns. */
 export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   /** The framing program of the last prepared job. */
@@ -60,7 +62,10 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   /** A program may also come without a design, which then needs no check. */
   protected send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
-    const start = () => frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered)));
+    // Behind the checks another design may have been read.
+    const order = this.frameOrder();
+    const start = () =>
+      frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), order));
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
@@ -72,7 +77,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     return frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), frame));
   }
 
-  private async order(program: string, frame: UploadAttempt, order = this.frameOrder()): Promise<void> {
+  private async order(program: string, frame: UploadAttempt, order: FrameOrder): Promise<void> {
     frame.throwIfCancelled();
     const { signal } = frame;
     const { delivery, useNewProtocol } = this.ext;
@@ -111,7 +116,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
   }
 
   /** How the machine takes a frame: round and round, unless that would turn the workpiece on and on. */
-  protected frameOrder(mode = this.ext.dataParser?.processMode): { loopPrint: string; gcodeType: string } {
+  protected frameOrder(mode = this.ext.dataParser?.processMode): FrameOrder {
     const isConveyor = mode === 'CONVEYOR_EXTENSION';
     return {
       loopPrint: isConveyor || mode === 'LASER_CYLINDER' ? '0' : '1',
