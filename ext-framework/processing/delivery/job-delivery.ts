@@ -237,7 +237,9 @@ export class JobDelivery {
   async pause(): Promise<void> {
     const { ext, line } = this;
     this.halts++;
-    const isTakenBack = isProcessingState(ext) && ext.orders.withdrawUnsent('job');
+    // A machine also answers the pause of a frame, and would begin the job behind it.
+    const mayAnswer = isProcessingState(ext) || line.tasks.isFraming;
+    const isTakenBack = mayAnswer && ext.orders.withdrawUnsent('job');
     try {
       await line.halt('pause');
     } catch (error) {

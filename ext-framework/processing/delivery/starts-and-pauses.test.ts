@@ -185,6 +185,17 @@ test.each(['cancel', 'pause'] as const)(
   },
 );
 
+test('a job that is still being checked beside a frame does not begin behind the pause of that', async () => {
+  const { ext, delivery, heard, hear, report } = createMachine();
+  ext.deviceInfo = { connected: true };
+  report('FRAME_WORKING');
+  const ordered = ext.orders.begin('job');
+  expect(await settled(delivery.pause())).toBe('done');
+  const send = async () => delivery.orderJob(delivery.beginJob(ordered), 'T1', hear('T1'));
+  expect(await settled(send())).toBe('the job was cancelled');
+  expect(heard).toEqual(['pause']);
+});
+
 test('a start is for the task that the user is shown, whatever else the machine has by now', async () => {
   const { ext, delivery, heard, hear, report } = createMachine();
   const start = () => settled(delivery.start(hear('start'), 'T1'));
