@@ -55,6 +55,10 @@ function createLaser(Ext: unknown, pass: Passage): Laser {
   Object.assign(ext.taskManager, { getTask: () => ({ id: `T${tasks}` }) });
   Object.assign(ext.fileHelper, {
     readBlob: async () => new Blob([job]),
+    statFile: async () => ({ size: job.length, mtimeMs: 1 }),
+    calculateMd5: async () => 'job',
+    read2JSON: async () => ({}),
+    writeJSON: async () => undefined,
     exists: async (path: string) => /background\.jpg|border\.gcode/.test(path),
   });
   Object.assign(ext.zqm, { genBorderGCode: async () => ({ code: 0 }) });
