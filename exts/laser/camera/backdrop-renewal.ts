@@ -26,6 +26,9 @@ export class BackdropRenewal {
     const { ext } = this;
     const { isBackgroundDisplay, instanceId } = ext.appContext;
     if (!ext.connected || !(wasShown || isBackgroundDisplay) || instanceId !== ext.instanceId) return;
+    // The machine would refuse the photo, and its head stands elsewhere behind that.
+    if (['AUTOFOCUS', 'MEASURE'].includes(ext.deviceInfo.currentStatus ?? ''))
+      return void this.begin(wasShown);
     if (!isCloudOnlyLink(ext)) return void ext.camera.renewBackdrop();
     // The cloud brings no photos, but may be there ahead of the LAN.
     this.endWait = watch(

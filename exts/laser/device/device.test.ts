@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { LaserInfo } from '@/ext-framework/contract/laser-info';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
@@ -334,6 +334,22 @@ it('who turns to another laser sees its bed below the design, not that of the on
   await vi.advanceTimersByTimeAsync(2000);
   vi.useRealTimers();
   expect(photograph).toHaveBeenCalledOnce();
+});
+
+it('the bed is photographed behind a focus that begins as the user turns to the laser', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ext = createFakeLaser(SabloMaxExt, { appContext: { isBackgroundDisplay: true } });
+  Object.assign(ext.appContext, { instanceId: ext.instanceId });
+  const renew = vi.spyOn(ext.camera, 'renewBackdrop').mockResolvedValue();
+  ext.deviceInfo = { connected: true, currentStatus: 'AUTOFOCUS' };
+  ext.connected = true;
+  void ext.onActive();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(renew).not.toHaveBeenCalled();
+  ext.updateDeviceInfo({ currentStatus: 'IDLE' });
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(renew).toHaveBeenCalledOnce();
 });
 
 it('what was wrong with a machine that was off for a moment keeps no job from it once it is mended', async () => {
