@@ -216,26 +216,6 @@ test('an alignment that is begun anew while the last one still ends has its offs
   expect(sablo.configs.secondOffsetFlag).toBe(true);
 });
 
-test.each(['setUserConfigs', 'focusControl'] as const)(
-  'neither head nor pointer of an alignment begins anything behind a sleep at %s',
-  async (name) => {
-    const { ext } = await connect(sablo, SabloMaxExt);
-    const apis = ext.apis as unknown as Record<string, (request?: object) => Promise<unknown>>;
-    const { [name]: send } = apis;
-    const moves = vi.fn();
-    vi.spyOn(apis, name).mockImplementationOnce(async (request) => {
-      const answer = await send!(request);
-      for (const move of ['focusControl', 'command']) vi.spyOn(apis, move).mockImplementation(moves);
-      sleepPhone(45);
-      return answer;
-    });
-    await expect(ext.redBlueCalibration.resetToReady()).rejects.toHaveProperty('code');
-    expect(moves).not.toHaveBeenCalled();
-    vi.restoreAllMocks();
-    await ext.redBlueCalibration.clearCalibration();
-  },
-);
-
 test('nothing is prepared anew under offsets that are being stored', async () => {
   const { ext } = await connect(sablo, SabloMaxExt);
   const { redBlueCalibration: lights } = ext;

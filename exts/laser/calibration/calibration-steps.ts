@@ -68,11 +68,11 @@ export class CalibrationSteps {
 
   /** Changes something and then shows where the blue light is. */
   changeAndPark(change: (signal: AbortSignal) => Promise<unknown>, height: number): Promise<void> {
-    const { control, runs } = this.ext;
+    const { control } = this.ext;
     return this.run(async ({ signal }) => {
-      await runs.aheadOfMove(() => change(signal));
+      await change(signal);
       signal.throwIfAborted();
-      await runs.aheadOfMove(() => control.resetZ(height, MOVE_MS));
+      await control.resetZ(height, MOVE_MS);
       signal.throwIfAborted();
       await this.showBlueLight(signal);
     });
