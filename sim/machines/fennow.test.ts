@@ -230,14 +230,21 @@ const comesTo = (ext: FennowMaxExt, state: MachineState) =>
     ext.on('UPDATE_DEVICE_INFO', (_, news) => news?.currentStatus === state && resolve());
   });
 
-test('a finished job that the machine repeats by its button is told to be for another head', async () => {
-  const { ext, machine, set } = await connect();
+/** The machine may repeat that job by its button. */
+async function connectBehindJob() {
+  const connected = await connect();
+  const { ext, machine } = connected;
   await sendDesign(ext);
   const { taskId } = machine.job.current!;
   machine.pressButton();
   const finished = comesTo(ext, 'FINISH_PROCESS');
   machine.job.finish();
   await finished;
+  return { ...connected, taskId };
+}
+
+test('a finished job that the machine repeats by its button is told to be for another head', async () => {
+  const { ext, machine, set, taskId } = await connectBehindJob();
   set({ head: 3 });
   await vi.waitFor(() => expect(ext.page.driving).toBe(3));
   const told = vi.spyOn(ext, 'emitExtMsg');
@@ -247,13 +254,7 @@ test('a finished job that the machine repeats by its button is told to be for an
 });
 
 test('a job that the machine repeats without its exhaust fan is told of that', async () => {
-  const { ext, machine, set } = await connect();
-  await sendDesign(ext);
-  const { taskId } = machine.job.current!;
-  machine.pressButton();
-  const finished = comesTo(ext, 'FINISH_PROCESS');
-  machine.job.finish();
-  await finished;
+  const { ext, machine, set, taskId } = await connectBehindJob();
   set({ smokeFan: false });
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ currentStatus: 'IDLE', smokingFan: false }));
   const alarms = vi.spyOn(ext, 'onReceiveError');

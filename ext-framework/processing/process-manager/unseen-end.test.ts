@@ -28,13 +28,19 @@ it.each([
   expect(told).toHaveBeenCalledTimes(times);
 });
 
-it('a job that rests for long between two steps is not told as ended', async () => {
+/** The machine of a job that has begun says that it is idle. */
+async function findIdle() {
   const store = new ProcessingTaskStore(new IDBFactory());
   const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
   await store.put(job);
   const ext = createFakeExt();
   const told = vi.spyOn(ext, 'emitExtMsg');
   ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+  return { ext, job, store, told };
+}
+
+it('a job that rests for long between two steps is not told as ended', async () => {
+  const { ext, job, store, told } = await findIdle();
   let currentStatus: ReportedState = 'IDLE';
   const ask = async () => ext.updateDeviceInfo({ currentStatus });
   const telling = tellUnseenEnd(ext, job, store, { ask });
@@ -47,12 +53,7 @@ it('a job that rests for long between two steps is not told as ended', async () 
 });
 
 it('nor is one that a phone has slept through, until its machine answers', async () => {
-  const store = new ProcessingTaskStore(new IDBFactory());
-  const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' } as ProcessingTaskRecord;
-  await store.put(job);
-  const ext = createFakeExt();
-  const told = vi.spyOn(ext, 'emitExtMsg');
-  ext.deviceInfo = { connected: true, currentStatus: 'IDLE' };
+  const { ext, job, store, told } = await findIdle();
   const ask = vi.fn(async () => ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' }));
   ask.mockRejectedValueOnce(new Error('the link is not back yet'));
   const telling = tellUnseenEnd(ext, job, store, { ask });
