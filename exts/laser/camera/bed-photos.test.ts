@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
 import { sleep } from '@/common/timing';
+import { extUi } from '@/ext-framework/widgets/ext-ui';
 import { SabloMaxExt } from '../device/sablo-max-ext';
 import { createFakeLaser, useFakePage } from '../fake-laser';
 
@@ -201,6 +202,30 @@ test('a photo of the bed is taken right behind a cancelled one, which the phone 
   end();
   await vi.advanceTimersByTimeAsync(1000);
   expect([await first, await second]).toEqual([undefined, expect.any(String)]);
+  expect(ext.deviceInfo.cameraLoading).toBe(false);
+});
+
+test('the photo that the user orders behind a focus by hand comes in place of the one under way', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const ext = createFakeLaser(SabloMaxExt, {
+    deviceContext: { fileHelper: { readBlob: async () => new Blob() } },
+    appContext: { isBackgroundDisplay: true },
+  });
+  const toast = vi.spyOn(extUi, 'showToast').mockReturnValue({ close() {} } as never);
+  const photograph = vi.spyOn(ext.camera, 'onlyGetBgImg').mockImplementation(async ({ signal } = {}) => {
+    await sleep(3000);
+    signal!.throwIfAborted();
+    return 'bed.jpg';
+  });
+  const show = vi.spyOn(ext, 'updateCanvasBackImg').mockReturnValue(undefined as never);
+  void ext.setBackGroundImg();
+  await vi.advanceTimersByTimeAsync(1000);
+  ext.deviceCmdParsing({ data: { level: 'notice', module: 'BUTTON', type: 'PRESS_UP', info: '3' } });
+  await vi.waitUntil(() => toast.mock.calls.length);
+  (toast.mock.calls[0]![0] as { openCb(): void }).openCb();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([photograph.mock.calls.length, show.mock.calls.length]).toEqual([2, 1]);
   expect(ext.deviceInfo.cameraLoading).toBe(false);
 });
 

@@ -153,6 +153,12 @@ export class BedPhotos extends CameraShots {
     }
   }
 
+  /** In place of one under way, which shows the bed as it lay before. */
+  retakeBackdrop(): Promise<void> {
+    this.shooting?.cancel(new Error(CANCELLED));
+    return this.renewBackdrop();
+  }
+
   /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
   photographBackdrop({
     waitTime,

@@ -55,7 +55,7 @@ async function offerNewPhoto(ext: SabloMaxDevice): Promise<void> {
     bckWhiteColor: ext.isMobile,
     openCb() {
       toast.close();
-      void ext.camera.renewBackdrop();
+      void ext.camera.retakeBackdrop();
     },
   });
 }
