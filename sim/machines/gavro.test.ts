@@ -1542,6 +1542,20 @@ describe('its cameras', () => {
     expect(await ext.correctBgImgWithThickness(3)).toBeUndefined();
   });
 
+  test('show the bed for the thickness that was given last', async () => {
+    const { ext } = await connect();
+    const path = (await ext.setBackGroundImg())!;
+    const picture = () => readFile(phone.onDisk(path), 'base64');
+    await ext.correctBgImgWithThickness(3);
+    const expected = await picture();
+    const { correctImageGVCameraSync: correct } = kitOf(ext);
+    const kit = vi.spyOn(kitOf(ext) as Required<CameraKit>, 'correctImageGVCameraSync');
+    onTestFinished(() => kit.mockRestore());
+    kit.mockImplementationOnce((options) => sleep(1500).then(() => correct!(options)));
+    await Promise.all([5, 3].map((thickness) => ext.correctBgImgWithThickness(thickness)));
+    expect((await picture()) === expected).toBe(true);
+  });
+
   test('take the lower edge of the bed, and again', async () => {
     const { ext } = await connect();
     await ext.fetchMultiple({ x: 100, y: 262, width: 200, height: 77 });

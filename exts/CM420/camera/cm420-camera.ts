@@ -1,6 +1,7 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { hasPassed, sleep } from '@/common/timing';
+import { inTurn } from '@/common/whole-file';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
@@ -217,8 +218,9 @@ export class Cm420Camera {
 
   // What both need.
 
+  /** All results of a camera have one file: that for an earlier thickness must not be the last. */
   correctOrFallback(thick: number, job: { correctKey: PhotoFile; funtion: number }): Promise<string> {
-    return correctImage(this.ext, thick, job);
+    return inTurn(photoPath(this.ext, job.correctKey), () => correctImage(this.ext, thick, job));
   }
 
   private async requireNearCamera(signal?: AbortSignal): Promise<void> {
