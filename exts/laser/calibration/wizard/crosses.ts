@@ -28,7 +28,11 @@ export function useCrosses(ext: SabloMaxDevice, { lights, findMarks }: CrossesOp
     y: BASE_POSITIONS[light].y - lightPositions[light].y,
   });
 
+  /** Since a search has begun: where the user draws a cross meanwhile is newer than what is found. */
+  const moved = new Set<Light>();
+
   function moveCross(light: Light, place: Place) {
+    moved.add(light);
     lightPositions[light] = copy(place);
   }
 
@@ -46,10 +50,13 @@ export function useCrosses(ext: SabloMaxDevice, { lights, findMarks }: CrossesOp
   async function search() {
     if (isSearching.value) return;
     isSearching.value = true;
+    moved.clear();
     const busy = ext.message.loading('t7k_currently_auto_recognizing');
     try {
       const found = await findMarks(lights);
-      for (const light of lights) {
+      const others = lights.filter((light) => !moved.has(light));
+      if (!others.length) return;
+      for (const light of others) {
         moveCross(light, found[light]!);
         const { x, y } = offsetOf(light);
         offsetPositions[light] = { x: toTenThousandths(x), y: toTenThousandths(y) };

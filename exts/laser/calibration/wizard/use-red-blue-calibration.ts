@@ -155,11 +155,12 @@ export function useRedBlueCalibration(
     adjust3: () => goTo('adjust2'),
   };
 
+  const isUnaligned = () => !crosses.value.isAligned.value || crosses.value.isSearching.value;
   /** What the user has to do first. */
   const waitsFor: Partial<Record<RedBluePage, () => boolean>> = {
     engrave: () => engraving.state.value !== 'finished',
-    align: () => !crosses.value.isAligned.value,
-    alignBlue: () => !crosses.value.isAligned.value,
+    align: isUnaligned,
+    alignBlue: isUnaligned,
     measure: () => !ext.deviceInfo.autoFocusSuccess,
     compare: () => isOverlapped.value === null,
   };

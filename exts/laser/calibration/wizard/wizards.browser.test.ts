@@ -39,7 +39,10 @@ async function openWizard({ isFirst = false } = {}) {
   const taps = holdTapClock();
   const ext = createFakeLaser(SabloMaxExt, {
     appContext: { is32Inch: () => false },
-    deviceContext: { fileHelper: { readBlob: photo } },
+    deviceContext: {
+      fileHelper: { readBlob: photo },
+      zqm: { LR340DetectMarkSync: () => sleep(300).then(() => ({ code: -1 })) },
+    },
   });
   ext.deviceInfo = { secondOffsetFlag: !isFirst };
   const { redBlueCalibration: service } = ext;
@@ -109,6 +112,10 @@ test('what is stored is how far the user has drawn each cross', async () => {
   for (const type of ['pointerdown', 'pointerup']) cross.dispatchEvent(pointer(type, 130, 130, 2));
   cross.dispatchEvent(pointer('pointermove', 103, 88));
   cross.dispatchEvent(pointer('pointerup', 103, 88));
+  await vi.waitFor(() => expect(byId('red-blue-next').disabled).toBe(false));
+  // Whoever went on now would not see what is found.
+  await press('setting-v2-auto-align-btn');
+  await vi.waitFor(() => expect(byId('red-blue-next').disabled).toBe(true));
   await next();
   await vi.waitFor(() => expect(calls.store).toHaveBeenCalled());
   const [offsets] = calls.store.mock.lastCall!;
