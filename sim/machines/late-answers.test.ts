@@ -7,7 +7,7 @@ import { Lr310Ext } from '@/exts/LR310/device/lr310-ext';
 import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { Ext as UvPrinterExt } from '@/exts/PV220';
 import { startFastClock } from './fast-clock';
-import { linkApp } from './join-extension';
+import { joinExtension, linkApp } from './join-extension';
 import { createExtension } from './linked-extension';
 import { writeConfigs } from './operations';
 import { startTestMachines } from './test-machines';
@@ -138,3 +138,31 @@ test.each([
   await change;
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ [name]: false }));
 });
+
+test.each([
+  { sn: 'HN690SIM0020', Ext: FennowMaxExt, name: 'gapCheck' },
+  { sn: 'LR310SIM0008', Ext: Lr310Ext, name: 'flameAlarm' },
+])(
+  '$sn: of two orders that arrive in turned order, the one that counts is shown',
+  async ({ sn, Ext, name }) => {
+    const machine = machines.machineOf(sn);
+    const before = { ...machine.configs };
+    const ext = createExtension(Ext);
+    let writes = 0;
+    const part = await joinExtension(ext, machine, async (entry, _, send) => {
+      if (entry.name === 'setConfigs' && ++writes === 1) await sleep(ANSWER_MS);
+      return send();
+    });
+    // It need not tell of them by itself.
+    const tells = vi.spyOn(machine, 'notice').mockReturnValue();
+    onTestFinished(async () => {
+      tells.mockRestore();
+      Object.assign(machine.configs, before);
+      part();
+      await vi.waitFor(() => expect(machine.connections).toBe(0));
+    });
+    await Promise.all([false, true].map((isOn) => writeSettings(ext, { [name]: isOn })));
+    expect(machine.configs[name]).toBe(false);
+    await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ [name]: false }));
+  },
+);

@@ -76,15 +76,15 @@ export async function writeSettings(
   const write = ++writes;
   const request = { ...(key && { key }), data: form.data(kv) };
   const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, request, { isBorrowed }));
+  const shownOf = (taken: PlainRecord) => deviceInfo ?? form.shown?.(taken) ?? taken;
+  const ordered = shownOf({ ...kv });
   const newest = confirmed.get(ext) ?? new Map<string, number>();
   confirmed.set(ext, newest);
   for (const name of Object.keys(kv)) {
     if (newest.get(name)! > write) delete kv[name];
     else newest.set(name, write);
   }
-  if (!Object.keys(kv).length) return;
-  const shown = deviceInfo ?? form.shown?.(kv) ?? kv;
-  ext.updateDeviceInfo(shown);
-  // Another phone has changed them meanwhile, before or behind the machine's word on these.
-  if (!isBorrowed && JSON.stringify(renew(shown)) !== JSON.stringify(shown)) void ext.renewSettings();
+  if (Object.keys(kv).length) ext.updateDeviceInfo(shownOf(kv));
+  // A newer order or another phone has changed them meanwhile, before or behind the machine's word on these.
+  if (!isBorrowed && JSON.stringify(renew(ordered)) !== JSON.stringify(ordered)) void ext.renewSettings();
 }
