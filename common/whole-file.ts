@@ -105,6 +105,18 @@ export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: st
   }
 }
 
+/**
+ * Half a JSON document, as an ended app or a phone without power leaves it, counts as missing. One that can't be read
+ * now may be whole all the same, also behind one empty answer.
+ */
+export async function hasWholeJson(
+  files: Pick<KnownFiles, 'exists' | 'read2JSON'>,
+  path: string,
+): Promise<boolean> {
+  const isWhole = () => isWholeJson(files, path).catch(() => true);
+  return (await files.exists(path)) && ((await isWhole()) || isWhole());
+}
+
 /** `replaceWhole` for what the user has only once: a full phone may call written what is empty or missing. */
 export const replaceWholeJson = (
   files: Files & Pick<KnownFiles, 'read2JSON'>,

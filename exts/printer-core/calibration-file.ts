@@ -1,7 +1,7 @@
 import type { Logger } from '@/common/log';
 import { isFilled } from '@/common/records';
 import { askTwice } from '@/common/timing';
-import { isWholeJson, writeWhole } from '@/common/whole-file';
+import { hasWholeJson, writeWhole } from '@/common/whole-file';
 import type { PrinterFiles } from './phone';
 
 interface CalibrationSource {
@@ -15,14 +15,6 @@ interface CalibrationSource {
   cache: string;
   /** For a printer that has none. */
   fallback: object;
-}
-
-/** Half of it, as an ended app leaves it, is none. One that can't be read now may be whole all the same. */
-export async function hasCalibration(
-  files: Pick<PrinterFiles, 'exists' | 'read2JSON'>,
-  path: string,
-): Promise<boolean> {
-  return (await files.exists(path)) && isWholeJson(files, path).catch(() => true);
 }
 
 /**
@@ -56,7 +48,7 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     logger.log('取到 printerCali，已写 RIP 目标 + 更新缓存', target, start);
     return;
   }
-  const isKept = await hasCalibration(files, cache).catch((error) => {
+  const isKept = await hasWholeJson(files, cache).catch((error) => {
     refusal = error;
   });
   if (isKept) {

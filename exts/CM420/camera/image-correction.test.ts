@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { invalidateCameraCalibration } from '../calibration/camera-calibration';
-import { photoPath } from '../calibration/photo-folder';
+import { photoFolderPath, photoPath } from '../calibration/photo-folder';
 import type { Cm420Ext } from '../device/cm420-ext';
+import { correctionConfig } from './correction-config';
 import { CorrectFunction, correctImage } from './image-correction';
 
 test.each([
@@ -16,6 +17,7 @@ test.each([
     deviceInfo: { snCode },
     fileHelper: {
       exists: async (path: string) => files.has(path),
+      read2JSON: async (path: string) => JSON.parse(files.get(path)!),
       writeData: async (path: string, text: string) =>
         snCode === 'FULL' ? false : void files.set(path, text),
       emptyAppDirSync: async (path: string) => void files.delete(path),
@@ -29,13 +31,27 @@ test.each([
   } as unknown as Cm420Ext;
   const lens = photoPath(ext, 'globalCam');
   files.set(lens, JSON.stringify({ fx: 1 }));
+  // The phone has lost its power, and half of what the kit goes by.
+  const config = `${photoFolderPath(ext)}/gv_config.json`;
+  files.set(config, '{"devi');
   const correct = () => correctImage(ext, 2, { correctKey: 'globalCorrect', funtion: CorrectFunction.FAR });
   await correct();
   expect(JSON.parse(files.get(lens)!)).toEqual(expected);
+  if (snCode !== 'FULL') expect(JSON.parse(files.get(config)!)).toEqual(correctionConfig);
 
   // The machine was without power meanwhile.
   Object.assign(ext.readings, { getCameraCalibrationParams: async () => ({ fx: 3 }) });
   await invalidateCameraCalibration(ext);
   await correct();
   expect(JSON.parse(files.get(lens)!)).toEqual(snCode === 'FULL' ? expected : { fx: 3 });
+
+  if (snCode === 'FULL') return;
+  // Half of it is none: the machine is asked until it tells it.
+  files.set(lens, '{"f');
+  await invalidateCameraCalibration(ext);
+  for (const answer of [null, { fx: 4 }]) {
+    Object.assign(ext.readings, { getCameraCalibrationParams: async () => answer });
+    await correct();
+  }
+  expect(JSON.parse(files.get(lens)!)).toEqual({ fx: 4 });
 });

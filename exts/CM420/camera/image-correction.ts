@@ -1,7 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
 import { sleep } from '@/common/timing';
-import { replaceWhole } from '@/common/whole-file';
+import { hasWholeJson, replaceWhole } from '@/common/whole-file';
 import { calibrationOf } from '../calibration/calibration-state';
 import { ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
@@ -69,14 +69,14 @@ async function prepareFolder(ext: Cm420Ext): Promise<void> {
     const path = photoPath(ext, file);
     return provide(path, async () => {
       const intrinsics = await ext.readings.getCameraCalibrationParams(name);
-      if (!intrinsics) return fileHelper.exists(path);
+      if (!intrinsics) return hasWholeJson(fileHelper, path);
       await write(path, intrinsics);
       return true;
     });
   };
   const isWhole = [
     await provide(config, async () => {
-      if (!(await fileHelper.exists(config))) await write(config, correctionConfig);
+      if (!(await hasWholeJson(fileHelper, config))) await write(config, correctionConfig);
       return true;
     }),
     await provideCamera('globalCam', 'far'),

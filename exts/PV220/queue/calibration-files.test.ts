@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { createTaggedLogger } from '@/common/log';
+import { loadPrinterCaliValue } from '../model/printer-calibration';
 import type { UvPrinter } from '../uv-printer';
 import { ensureCalibrationFiles } from './calibration-files';
 import { createQueuePrinter } from './fake-queue-printer';
@@ -37,8 +38,16 @@ test('a printer that does not answer prints by its own calibration, not by that 
   };
   const used = () =>
     ['wave.txt', 'printerCali.json'].map((name) => files.get(`/app/PV220/calibration/${name}`));
+  const values = '/app/PV220/calibration/printerCaliValue.json';
+  // The phone has lost its power when it kept them.
+  files.set(values, '{"hea');
   await ensure('A', 'of A');
+  expect(JSON.parse(String(files.get(values)))).toEqual(loadPrinterCaliValue());
+  // A developer has changed them, and the phone answers once as if there were none.
+  files.set(values, '{"own":1}');
+  vi.spyOn(fileHelper, 'read2JSON').mockResolvedValueOnce(null);
   await ensure('B', 'of B');
+  expect(files.get(values)).toBe('{"own":1}');
   await ensure('A');
   expect(used()).toEqual(['"of A"', '"of A"']);
   await ensure('A', 'new', 1);

@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import type { PlainRecord } from '@/common/records';
 import { askTwice, askUntilTold } from '@/common/timing';
-import { writeWhole } from '@/common/whole-file';
+import { hasWholeJson, writeWhole } from '@/common/whole-file';
 import { readCopy } from '@/ext-framework/core/files/machine-document';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { ownFolderName } from '../../printer-core/own-folder';
@@ -68,7 +68,7 @@ export async function ensurePrinterCali(ext: UvPrinter, logger: Logger, signal: 
 export async function ensurePrinterCaliValue(ext: UvPrinter): Promise<void> {
   const path = calibrationFile(ext, uvFiles.printerCaliValue);
   const files = filesOf(ext);
-  if (await files.exists(path)) return;
+  if (await hasWholeJson(files, path)) return;
   await writeWhole(files, path, () => files.writeJSON(path, loadPrinterCaliValue()));
 }
 

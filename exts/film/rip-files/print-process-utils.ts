@@ -3,9 +3,8 @@ import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { PrintImageOptions, PrintImageResult } from '@/canvas/io/print/print-image';
 import { isSameData } from '@/common/plain-data';
 import { askTwice, withTimeout } from '@/common/timing';
-import { replaceWhole } from '@/common/whole-file';
+import { hasWholeJson, replaceWhole } from '@/common/whole-file';
 import type { DeviceFormValues, ProjectCanvas } from '@/ext-framework/contract/project-data';
-import { hasCalibration } from '../../printer-core/calibration-file';
 import { copyFile } from '../../printer-core/folders';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
@@ -262,7 +261,7 @@ export class PrintProcessUtils extends PrinterInput {
 
   /** Without it the print comes out uncorrected. Mostly what was read of the printer lies there by now. */
   async requireCalibration(): Promise<void> {
-    if (await hasCalibration(this.files, this.calibrationFile)) return;
+    if (await hasWholeJson(this.files, this.calibrationFile)) return;
     await this.writePrinterCaliForRip(this.ext.calibration.calibCommonPath);
   }
 

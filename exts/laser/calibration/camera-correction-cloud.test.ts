@@ -38,6 +38,12 @@ test('a newer correction is not the older one that the web view has kept, and an
   for (stored of ['null', '{}']) await downloadConsistencyFromCloud(ext);
   expect(files.get('/App/correction.json')).toBe(correction);
 
+  // The phone has lost its power, and half of the file, but not its mark.
+  stored = correction;
+  files.set('/App/correction.json', '{"shi');
+  await downloadConsistencyFromCloud(ext);
+  expect(files.get('/App/correction.json')).toBe(correction);
+
   // The user has corrected it since. The phone doesn't tell what the mark of that says, or whether it is there.
   stored = '{"shift":3}';
   const readString = () => Promise.reject(new Error('busy'));

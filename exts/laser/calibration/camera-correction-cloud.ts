@@ -1,6 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { isFilled } from '@/common/records';
-import { hasWhole, inTurn, replaceWholeJson } from '@/common/whole-file';
+import { hasWhole, inTurn, isWholeJson, replaceWholeJson } from '@/common/whole-file';
 import { readEnvironment } from '@/ext-framework/core/state/environment';
 import type { LaserWith } from '../device/laser-with';
 import { storeFile } from '../device/store-file';
@@ -131,7 +131,9 @@ export async function downloadConsistencyFromCloud(ext: CorrectedLaser): Promise
     if (local.exists && local.hash.startsWith(LOCAL)) {
       return ext.logInfo(`${LOG} 本地未同步，跳过下载`, { localHash: local.hash });
     }
-    if (local.exists && record.fileHash && record.fileHash === local.hash) {
+    const isSame = local.exists && record.fileHash && record.fileHash === local.hash;
+    // A phone that has lost its power may keep half of it, and no photo could be corrected any more.
+    if (isSame && (await isWholeJson(fileHelper, correctionOf(ext)))) {
       return ext.logInfo(`${LOG} 本地与服务端一致，跳过下载`);
     }
     // Each new one lies at the same address, where web views give out what they have kept.
