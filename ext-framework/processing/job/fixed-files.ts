@@ -91,8 +91,10 @@ export class FixedFiles {
     return this.save(known);
   }
 
-  async lastJob(): Promise<string | undefined> {
-    return (await this.known()).job;
+  /** The folder of the job that was made last, and how long its program was. */
+  async lastJob(): Promise<{ folder?: string; size: number }> {
+    const { job, left } = await this.known();
+    return { folder: job, size: Number.parseInt(left[JobFile.program] ?? '', 10) };
   }
 
   /**

@@ -531,6 +531,26 @@ test.each(['null', '{"lef'])(
   },
 );
 
+test.each([
+  [DESIGN, '{"proc'],
+  [program, 'ha'],
+])(
+  'in place of a job whose %s a dying phone has cut off goes none of another machine, but a new one',
+  async (name, half) => {
+    const machines = createMachines();
+    await machines.a.prepare('half');
+    const { folder } = machines.a.programs.prepared!;
+    machines.write('for b');
+    await machines.b.send();
+    machines.phone.files.set(folder + name, half);
+    await expect(restart(machines).a.send()).rejects.toThrow(NOTHING);
+    await restart(machines).a.makeFrame('frame');
+    const { a, write } = restart(machines);
+    write('native');
+    expect((await a.send())[0]).toBe('native');
+  },
+);
+
 test('a machine gets what lay there when it was ordered, and the next one what was written since', async () => {
   const { a, other, write } = createMachines();
   write('first');

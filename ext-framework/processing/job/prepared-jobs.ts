@@ -9,7 +9,16 @@ import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import type { ToldOfJob } from '../../core/state/told-of-job';
 import { FixedFiles } from './fixed-files';
-import { DESIGN, designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
+import {
+  DESIGN,
+  designOf,
+  type JobDesign,
+  JobFile,
+  LOST,
+  loseHalf,
+  NO_PROGRAM,
+  type PreparedJob,
+} from './prepared-job';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
 
 const { program, frame, preview } = JobFile;
@@ -285,8 +294,13 @@ export class PreparedJobs {
 
   /** After a new start of the page, the job that was prepared last before it. */
   private async own(): Promise<PreparedJob | undefined> {
-    const folder = this.prepared || this.hasBegunNew ? undefined : await this.fixed.lastJob();
-    if (folder?.startsWith(`${this.root}/`)) this.prepared = await this.open(folder);
+    if (this.prepared || this.hasBegunNew) return this.prepared;
+    const { folder, size } = await this.fixed.lastJob();
+    if (folder?.startsWith(`${this.root}/`)) {
+      const file = await this.ext.fileHelper.statFile(folder + program);
+      const isCut = file && file.size < size;
+      this.prepared = isCut ? LOST : await this.open(folder).catch(loseHalf);
+    }
     return this.prepared;
   }
 
