@@ -60,3 +60,10 @@ test('a drawing that is opened, saved and opened again looks the same, here and 
   expect(differenceOf(original!, once!)).toBeGreaterThan(SMALL);
   expect((await compareLook(first)).difference).toBeLessThan(SMALL);
 });
+
+test('a map whose lines lie far from its corner looks as if they lay there', async () => {
+  const map = (far: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 100 100">
+    <path transform="translate(${-far} ${-far})" d="M${far + 10} ${far + 10}h70l-30 70zm25 10v20h20z" fill-rule="evenodd"/></svg>`;
+  const { ours } = await compareLook(map(1e8));
+  expect(differenceOf(ours, await pictureOfSvg(map(0)))).toBeLessThan(SMALL);
+});

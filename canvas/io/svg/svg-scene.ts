@@ -8,7 +8,14 @@ import { PathDisplay } from '../../displays/path-display';
 import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
 import { FillRule } from '../../geometry/fill-rule';
-import { applyMatrix, IDENTITY, invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
+import {
+  applyMatrix,
+  IDENTITY,
+  invertMatrix,
+  matrixOf,
+  multiplyMatrices,
+  translation,
+} from '../../geometry/matrix';
 import type { PathData } from '../../geometry/path-data';
 import { isNonEmptyRect } from '../../geometry/rects';
 import type { Steps } from '../../geometry/steps';
@@ -144,6 +151,7 @@ export class SVGScene {
     const part = this.partOf(created, element, style, around);
     if (part === null) return void created.destroy();
     const node = part ?? created;
+    if (node instanceof PathDisplay) drawNearOrigin(node, around.scale);
     const toElement = localMatrix(node);
     const area = (): PaintedArea => {
       const displayBox = node.getLocalBounds().rectangle;
@@ -309,6 +317,16 @@ const outlineIn = (display: KGraphic & { fillRule?: FillRule }): Area => ({
   data: display.toPathData().transform(localMatrix(display)),
   fillRule: display.fillRule ?? FillRule.NONZERO,
 });
+
+/** In mm: further out the graphics card counts too coarsely. */
+const FAR = 100_000;
+
+/** The lines of maps and site plans may lie many kilometres from where the drawing begins. */
+function drawNearOrigin(path: PathDisplay, scale: number): void {
+  const { x, y } = path.getLocalBounds();
+  if (Math.max(Math.abs(x), Math.abs(y)) * scale < FAR) return;
+  path.parsePath(path.dPath, { isClosePath: path.isClosePath }, { matrix: translation(-x, -y) });
+}
 
 function localMatrix(display: Container): Matrix {
   display.updateLocalTransform();
