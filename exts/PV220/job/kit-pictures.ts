@@ -184,7 +184,7 @@ export class KitPictures {
         const { code, msg, depth } = answer;
         if (code !== 0 || !depth) {
           logger.warn('reliefDepthNative.failed，退回外接框拉伸', shortId(id), code, msg);
-          return undefined;
+          throw new Error(`pv220ExportPreviewImgsSync: code ${code}`);
         }
         const image = await this.readPicture(`${outputDir}/${depth}`);
         if (image.width !== width || image.height !== height) {
@@ -193,7 +193,7 @@ export class KitPictures {
         }
         return stretchTo(image, { width, height });
       };
-      // By one lost answer those of a turned element would lie beside its colours.
+      // By one failure those of a turned element would lie beside its colours.
       return await askTwice(() => this.inRenderFolder(draw));
     } catch (error) {
       logger.warn('reliefDepthNative.error，退回外接框拉伸', shortId(id), error);

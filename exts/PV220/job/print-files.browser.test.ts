@@ -175,6 +175,10 @@ describe('the heights of a relief are those of the design though', () => {
       (kit) => vi.spyOn(kit, 'pv220ExportPreviewImgsSync').mockRejectedValueOnce('no answer'),
     ],
     [
+      'the kit fails to draw them for once',
+      (kit) => vi.spyOn(kit, 'pv220ExportPreviewImgsSync').mockResolvedValueOnce({ code: -1 }),
+    ],
+    [
       'the answer that they are inverted gets lost',
       (kit, files) => {
         kit.pv220WarpDepthPngSync = async ({ outputRoot }) => {
