@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeUvPrinter } from '../fake-printer';
 import { UvSku } from '../model/hardware';
 import type { UvTask } from '../queue/uv-task';
@@ -27,6 +27,23 @@ test.each([
   await ext.startHeating(1);
   ext.taskQueue.deviceProTasks = deviceProTasks as UvTask[];
   await ext.endFrameAndRuns();
+  expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: target });
+});
+
+test.each([
+  ['is told again', false, 25],
+  ['leaves them warm for whoever has heated them since', true, 30],
+])('a printer that has lost the order to cool its heads %s', async (_, isHeatedAnew, target) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const startHeating = vi.fn(async (_request: { data: object }) => ({}));
+  const { ext } = createFakeUvPrinter({ startHeating });
+  await ext.startHeating(1);
+  startHeating.mockReturnValueOnce(new Promise(() => undefined));
+  void ext.endFrameAndRuns();
+  if (isHeatedAnew) await ext.startHeating(1);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(startHeating).toHaveBeenCalledTimes(3);
   expect(startHeating.mock.lastCall![0].data).toMatchObject({ target_temp1: target });
 });
 

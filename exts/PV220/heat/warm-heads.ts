@@ -2,6 +2,7 @@ import { watch } from 'vue';
 import type { Logger } from '@/common/log';
 import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilAnswered } from '@/ext-framework/core/runs/tell-until-answered';
 import { StoredRecords } from '../../printer-core/stored-records';
 import { isPrinting } from '../calibration/checks';
 import { UvDeviceState } from '../model/device-states';
@@ -56,11 +57,13 @@ export class WarmHeads {
     if (this.hasPrint) return this.isOverheated ? this.heat() : undefined;
     this.comeBack();
     const { endWaitToCool } = this;
+    // Somebody may want them warm again.
+    const isMeant = () => endWaitToCool === this.endWaitToCool;
+    const tell = () => stopHeating(this.ext);
     try {
-      await this.orders.cancel(() => stopHeating(this.ext));
+      await this.orders.cancel(() => tellUntilAnswered(tell, () => isMeant() && !this.isNeeded));
     } catch (error) {
-      // Somebody may want them warm again.
-      if (endWaitToCool === this.endWaitToCool) this.waitToCool();
+      if (isMeant()) this.waitToCool();
       throw error;
     }
     this.heated.remove(HEADS.id);

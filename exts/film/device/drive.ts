@@ -8,6 +8,7 @@ import { LateWork } from '@/ext-framework/core/runs/late-work';
 import { HELD_BACK_MS } from '@/ext-framework/core/runs/lent-states';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { StoppableOrders } from '@/ext-framework/core/runs/stoppable-orders';
+import { tellUntilNextOrder } from '@/ext-framework/core/runs/tell-until-answered';
 import { askByEveryRoad, settleCopies } from '@/ext-framework/processing/delivery/roads';
 import { busyStatesOf, type FilmInfo, hasFilmInWork, isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
@@ -23,8 +24,9 @@ type Speed = Record<string, unknown> & { value: number };
 
 /** No speed is a stop, which must not wait for a line that is dead. One that is late would hold the film in the roaster. */
 async function setSpeed(ext: FilmPrinter, name: 'motionAlwaysGo' | 'powderLoop', data: Speed): Promise<void> {
+  const stop = () => askByEveryRoad(ext, name, { data });
   if (data.value) await ext.apis![name]({ data });
-  else await askByEveryRoad(ext, name, { data });
+  else await tellUntilNextOrder(ext, stop, () => !isAtPrint(ext));
 }
 
 const isFedByHand = (info: FilmInfo) => busyStatesOf(info).includes('BUSY_ROASTER_FEED_EJECT');

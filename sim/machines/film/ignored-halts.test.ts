@@ -86,12 +86,18 @@ test.each<[string, string, Run, Run]>([
 });
 
 test.each<[string, string, Run, Run]>([
-  ['way home', 'head_go_home', (ext) => ext.resetHead(), (ext) => ext.motionStop()],
-  ['ink pump', 'ink_extraction', (ext) => ext.inkExtraction(), (ext) => ext.cancelInkExtraction()],
+  ['way home', 'busy_head_go_home', (ext) => ext.resetHead(), (ext) => ext.motionStop()],
+  ['ink pump', 'busy_ink_extraction', (ext) => ext.inkExtraction(), (ext) => ext.cancelInkExtraction()],
+  [
+    'powder',
+    'powder loop',
+    (ext) => ext.powderLoop('start', 'loop'),
+    (ext) => ext.powderLoop('stop', 'loop'),
+  ],
 ])('a stop of the %s that a busy printer has lost is told again', async (_, phase, start, stop) => {
   const ext = await startApp('PV210');
   await start(ext);
-  expect(machine.ways.phase!()).toBe(`busy_${phase}`);
+  expect(machine.ways.phase!()).toBe(phase);
   machine.setSwitches({ silent: true });
   const stopped = stop(ext);
   await sleep(2000);
