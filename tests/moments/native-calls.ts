@@ -66,7 +66,7 @@ export const fennowCalls: NativeCalls = {
   job: laserCalls.job,
   frame: { pm: fennowFrame, common: fennowFrame },
   cancel: { pm: call('fennowm/cancelProcess'), common: call('cancelProcess') },
-  'cancel upload': { common: call('cancelUploadGcode') },
+  'cancel upload': common['cancel upload'],
   'stop frame': { pm: call('fennowm/stopWalkBorder'), common: call('stopWalkBorder') },
 };
 

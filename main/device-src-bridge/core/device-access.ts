@@ -122,14 +122,18 @@ const serialInTask = (taskId = '') => /_([^_]+)_\d{13}$/.exec(taskId)?.[1];
 export function requirePmToStop(
   sn?: string,
   meantTask?: string,
-): Pick<ProcessManager, 'pauseProcessing' | 'cancelProcessing'> {
+): Pick<ProcessManager, 'pauseProcessing' | 'cancelProcessing' | 'cancelUploadGCode'> {
   const active = extGetter?.();
   const isNameless = active !== undefined && !serialOf(active);
   const named = sn ? findBySn(sn) : findByTask(meantTask);
   const ext = named ?? (isNameless ? active : requireExtBySnStrict(sn || serialInTask(meantTask)));
   const { processManager, job } = ext;
   if (processManager || !job) return managerOf(ext);
-  return { pauseProcessing: () => job.pause(), cancelProcessing: (taskId) => job.cancel(taskId) };
+  return {
+    pauseProcessing: () => job.pause(),
+    cancelProcessing: (taskId) => job.cancel(taskId),
+    cancelUploadGCode: () => job.cancelUpload(),
+  };
 }
 
 /** The function at a dotted path below `target`, bound to its owner. */

@@ -328,6 +328,13 @@ describe('the cancel of an upload', () => {
     await answer;
   });
 
+  test('reaches a machine without process manager', async () => {
+    const { ext, cancelled } = machine('IDLE');
+    load({ ...ext, processManager: undefined });
+    expect(await call('pm/cancelUploadGCode')).toMatchObject({ code: 'SUCCESS' });
+    expect(cancelled).toHaveBeenCalledOnce();
+  });
+
   test('ends what is being made for the active machine, too', async () => {
     const [sent, active] = [machine('IDLE'), machine('IDLE')];
     load(sent.ext);

@@ -146,8 +146,8 @@ const preparationEndpoints: BridgeEndpoint[] = [
     url: 'pm/cancelUploadGCode',
     job: 'ends upload',
     description: 'Ends the upload',
-    target: current,
-    method: 'processManager.cancelUploadGCode',
+    target: () => requirePmToStop(),
+    method: 'cancelUploadGCode',
   }),
   callEndpoint({
     url: 'pm/generateGcodeFromVyx',
