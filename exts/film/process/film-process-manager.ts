@@ -20,6 +20,8 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   private readonly ripLogger: Logger;
   private readonly prints: PrintOrders;
   private readonly stopWatching: (() => void)[];
+  /** Until its end the print shows as at work. */
+  private pausing?: Promise<unknown>;
 
   constructor(ext: FilmPrinter) {
     super(ext, `[${ext.id}加工状态机]`);
@@ -234,13 +236,22 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return this.start();
   }
 
+  override doPauseProcess(taskId?: string): Promise<unknown> {
+    const pausing = super.doPauseProcess(taskId);
+    this.pausing = pausing.catch(() => undefined);
+    return pausing;
+  }
+
   /** A print that waits for its start is none to go on with. */
-  override async doContinueProcess(): Promise<unknown> {
-    const { stage } = this.state;
-    // A repeated call has found it at work again.
-    if (workingStages.includes(stage)) return undefined;
-    if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
-    return super.doContinueProcess();
+  override doContinueProcess(): Promise<unknown> {
+    return this.command('start', undefined, async () => {
+      await this.pausing;
+      const { stage } = this.state;
+      // A repeated call has found it at work again.
+      if (workingStages.includes(stage)) return undefined;
+      if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
+      return this.findMeantTask('start');
+    });
   }
 
   override async doCancelProcess(taskId?: string): Promise<unknown> {

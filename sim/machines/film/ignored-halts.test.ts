@@ -542,6 +542,15 @@ test('a pause holds the print, though the tap to go on came right before it', as
   await job.cancel();
 });
 
+test('who goes on with a print that is still being paused has it printed on', async () => {
+  const { ext } = await startPrint();
+  const paused = pause(ext);
+  await ext.processManager.continueProcess();
+  await paused;
+  expect(machine.ways.phase!()).not.toBe('paused');
+  await cancel(ext);
+});
+
 test('a pause also holds a print with which a slow printer has yet to go on', async () => {
   const { ext } = await startPrint();
   await pause(ext);
