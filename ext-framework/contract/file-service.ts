@@ -31,6 +31,8 @@ export interface FileHelper {
   zipDir(folder: string, archive: string): Promise<unknown>;
   /** Unpacks a gzipped tar archive. */
   unzipGzToDir(archive: string, folder: string): Promise<unknown>;
+  /** In bytes. */
+  getFileSize?(path: string): Promise<number>;
   /** The size in bytes, and when it was written last; nothing for a missing file. */
   statFile(path: string): Promise<{ size: number; mtimeMs?: number } | undefined>;
   deleteDictory(area: string, path: string): Promise<unknown>;

@@ -38,6 +38,7 @@ export class FakePlatform implements GeneratorPlatform {
     read2Str: async (path: string) => String(this.read(path)),
     read2Buffer: async (path: string) => new TextEncoder().encode(String(this.read(path))).buffer,
     read2JSON: async (path: string) => JSON.parse(String(this.read(path))),
+    getFileSize: async (path: string) => String(this.read(path)).length,
     exists: async (path: string) => this.files.has(this.local(path)) || this.below(path).length > 0,
     readdirSync: async (folder: string) => [
       ...new Set(this.below(folder).map((file) => file.split('/')[0]!)),

@@ -59,14 +59,21 @@ test.each<[string, { isLayered?: boolean; repeated?: string }, object]>([
   );
 });
 
-test('half a copy, as a full phone leaves it, is not sent', async () => {
+test.each([false, true])('half a copy, which a full phone answers with %s, is not sent', async (answer) => {
   const { phone, tasks } = createTasks();
   vi.spyOn(phone.fs, 'copy').mockImplementation(async (_, target) => {
     phone.files.set(target.replace('/data/', ''), 'prep');
-    return false as never;
+    return answer as never;
   });
   await expect(tasks.begin({})).rejects.toThrow('not written');
   expect([...phone.files.values()]).not.toContain('prep');
+});
+
+test('a job whose copy the phone tells no size of is sent all the same', async () => {
+  const { phone, tasks } = createTasks();
+  const size = async (path: string) => (path.includes('T2') ? null : 4) as number;
+  vi.spyOn(phone.fs, 'getFileSize').mockImplementation(size);
+  expect(await tasks.begin({})).toBe('T2');
 });
 
 test('a program without a line is none', async () => {

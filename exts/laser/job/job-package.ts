@@ -3,6 +3,7 @@ import { formatTime } from '@/common/local-time';
 import type { Logger } from '@/common/log';
 import { writeWhole } from '@/common/whole-file';
 import { JobFile, NO_PROGRAM, type PreparedJob } from '@/ext-framework/processing/job/prepared-job';
+import { copyWhole } from '@/ext-framework/processing/job/task-files';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { jobFiles } from './job-files';
 import { type CanvasFacts, resolveCurrentCanvas } from './project-canvas';
@@ -27,7 +28,7 @@ export async function packJob(
   const source = (name: string) => `${appDataPath}/${job.folder}${name}`;
   const target = (name: string) => `${appDataPath}/${parts}${name}`;
   await files.writeData(target('description.json'), JSON.stringify(description));
-  await files.copy(source(JobFile.program), target('motion.gcode'));
+  await copyWhole(files, source(JobFile.program), target('motion.gcode'));
   // The phone may answer as if it had copied it.
   if (!(await files.exists(target('motion.gcode')))) throw new Error(NO_PROGRAM);
   if (await files.exists(source(JobFile.frame))) {
