@@ -10,7 +10,8 @@ afterEach(() => void vi.useRealTimers());
 type Call = { data?: Record<string, unknown>; params?: Record<string, unknown> };
 
 /** A machine with its lights at 30 and 60 %, and what it is told. */
-function createLaser(measured: object = { code: 0, data: { measure_z: 12.5 } }) {
+function createLaser(measured: object = { code: 0, data: { measure_z: 12.5 } }, { isFull = false } = {}) {
+  let hasPhoto = true;
   const told: [string, unknown][] = [];
   const note = (name: string) => (call?: Call) => void told.push([name, call?.data ?? call?.params]);
   const ext = createFakeLaser<Lr390Ext>(Lr390Ext, {
@@ -24,8 +25,15 @@ function createLaser(measured: object = { code: 0, data: { measure_z: 12.5 } }) 
       },
     },
     deviceContext: {
-      fileHelper: { writeData: async () => undefined },
-      zqm: { lr340MeasureLOCALSync: async () => measured },
+      fileHelper: {
+        async writeData() {
+          hasPhoto ||= !isFull;
+        },
+        async removeSync() {
+          hasPhoto = false;
+        },
+      },
+      zqm: { lr340MeasureLOCALSync: async () => (hasPhoto ? measured : { code: -1 }) },
     },
   });
   ext.deviceInfo = { fillLightBrightFront: 30, fillLightBrightBack: 60, globalOffsetZ: 0.5 };
@@ -48,6 +56,13 @@ test.each([
   const measuring = ext.camera.preciseFocus(isCalibrating);
   await vi.runAllTimersAsync();
   expect(await measuring).toBe(height);
+});
+
+test('measures no height on the last photo when a full phone only calls the new one written', async () => {
+  const { ext } = createLaser(undefined, { isFull: true });
+  const measuring = expect(ext.camera.preciseFocus()).rejects.toThrow('autoFocusFail');
+  await vi.runAllTimersAsync();
+  await measuring;
 });
 
 test('measures from the zero that another phone has calibrated, of which the machine need not tell', async () => {

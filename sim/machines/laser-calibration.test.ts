@@ -935,6 +935,16 @@ test('marks are not sought on an older photo when a full phone can’t keep the 
   await expect(ext.redBlueCalibration.autoAlign()).rejects.toMatchObject({ code: 'LR_CALIB_ALIGN_FAIL' });
 });
 
+test('nor are older marks burnt when it only calls the new ones written', async () => {
+  const { ext } = await connect(oldSablo, SabloMaxExt);
+  await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+  await ext.focusCalibration.cancel();
+  await vi.waitFor(() => expect(oldSablo.job.phase).toBe('idle'));
+  vi.spyOn(ext.fileHelper, 'writeData').mockResolvedValue(true);
+  await expect(ext.focusCalibration.uploadFocusGcode(40, 0, 3)).rejects.toHaveProperty('code');
+  expect(oldSablo.job.phase).toBe('idle');
+});
+
 test('both lights meet below a camera that is corrected and looks through the lenses', async () => {
   lr390.setSwitches({ costDown: true } as object);
   onTestFinished(() => lr390.setSwitches({ costDown: false } as object));

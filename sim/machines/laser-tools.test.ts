@@ -33,6 +33,7 @@ async function connect(machine: SimulatedMachine, Laser: typeof SabloMaxDevice):
     writeData: async (_: string, data: unknown) => {
       if (data instanceof Blob) photo = data;
     },
+    removeSync: async () => undefined,
   };
   const zqm = {
     lr320CoincideMeasure: async () => ({}),

@@ -61,8 +61,8 @@ export async function fetchPictures(
     return failure(pictures, 'getCalibPicture failed');
   }
   try {
-    // A phone that is full may unpack nothing: the pictures of the run before must not be measured in their place.
-    await fileHelper.removeSync(folder);
+    // A phone that is full may write or unpack nothing: the pictures of the run before must not be measured in their place.
+    for (const before of [folder, archive]) await fileHelper.removeSync(before);
     await writeWhole(fileHelper, archive, () => fileHelper.writeData(archive, pictures));
     await fileHelper.unzipGzToDir(archive, folder);
     return undefined;

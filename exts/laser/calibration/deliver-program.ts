@@ -29,7 +29,11 @@ export async function armProgram(
         signal: upload.signal,
       });
       assertStillFree(ext);
-    } else await fileHelper.writeData(path, program);
+    } else {
+      // A full phone may call written what it has not kept, and the marks of before would be burnt.
+      await fileHelper.removeSync(`${ext.appDataPath}/${path}`);
+      await fileHelper.writeData(path, program);
+    }
   } finally {
     height.end();
   }

@@ -64,9 +64,8 @@ test('a photo of a camera that hangs upside down fails when the kit does not tur
   expect(scaled).not.toHaveBeenCalled();
 });
 
-test('the last photo of the bed does not pass for a new one that the kit has not written', async () => {
-  const background = '/data/SabloMax/background.jpg';
-  const files = new Set([background]);
+test('the last photo of the bed does not pass for a new one that the phone or its kit has not written', async () => {
+  const files = new Set(['/data/SabloMax/capture.jpg', '/data/SabloMax/background.jpg']);
   const deviceContext = {
     appDataPath: '/data',
     fileHelper: {
@@ -80,7 +79,7 @@ test('the last photo of the bed does not pass for a new one that the kit has not
   };
   const ext = createFakeLaser(SabloMaxExt, { deviceContext });
   vi.spyOn(ext.camera, 'takeSmartPaperPhoto').mockResolvedValue(new Blob());
-  await ext.camera.onlyGetBgImg({ outPath: 'SabloMax/background.jpg' });
+  await ext.camera.onlyGetBgImg({ inPath: 'SabloMax/capture.jpg', outPath: 'SabloMax/background.jpg' });
   expect(files).toEqual(new Set());
 });
 

@@ -62,7 +62,7 @@ export class BedPhotos extends CameraShots {
     forceOldAlgo = false,
     ...photo
   }: BedPhotoOptions = {}): Promise<string> {
-    const { control, fileHelper } = this.ext;
+    const { control } = this.ext;
     const { signal } = photo;
     // The pointer is lit behind the photo.
     await this.ext.md?.renew();
@@ -78,7 +78,7 @@ export class BedPhotos extends CameraShots {
     const image = await this.takeSmartPaperPhoto(photo);
     if (!keepLaser) await control.switchLaser(true);
     signal?.throwIfAborted();
-    await fileHelper.writeData(this.fullPath(inPath), image);
+    await this.keepPhoto(inPath, image);
     await this.resizeIfNeeded(inPath);
     await this.ext.calibrationFiles.renewed;
     signal?.throwIfAborted();
@@ -270,7 +270,7 @@ export class BedPhotos extends CameraShots {
   private async takeMaterialPhoto(signal: AbortSignal): Promise<string> {
     const path = this.fileOf('capture');
     const photo = await this.takeSmartPaperPhoto({ useSharpness: true, signal });
-    await this.ext.fileHelper.writeData(this.fullPath(path), photo);
+    await this.keepPhoto(path, photo);
     await this.resizeIfNeeded(path);
     signal.throwIfAborted();
     return path;

@@ -144,6 +144,14 @@ export class CameraShots extends CameraLights {
     return { width: half(PHOTO_RATIO_NORMAL.width), height: half(PHOTO_RATIO_NORMAL.height) };
   }
 
+  /** A full phone may call written what it has not kept: the photo before would be measured, or lie under the design. */
+  protected async keepPhoto(path: string, photo: Blob): Promise<void> {
+    const { fileHelper } = this.ext;
+    const fullPath = this.fullPath(path);
+    await fileHelper.removeSync(fullPath);
+    await fileHelper.writeData(fullPath, photo);
+  }
+
   /** Brings the file to the size that the kit corrects; what came from the camera stays beside it. */
   async resizeIfNeeded(path: string): Promise<void> {
     const { fileHelper, isCostReduction, config } = this.ext;

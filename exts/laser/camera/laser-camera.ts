@@ -212,7 +212,7 @@ export class LaserCamera extends BedPhotos {
   ): Promise<number | undefined> {
     try {
       const image = await this.takeGlobalPhoto(photo);
-      await this.ext.fileHelper.writeData(this.fullPath(this.fileOf('measurePath')), image);
+      await this.keepPhoto(this.fileOf('measurePath'), image);
       const { code, data } = await read();
       this.logger.info('measureZ ==>', code, data);
       // Where it has seen no spot it may name no number: the bed would pass for the material.

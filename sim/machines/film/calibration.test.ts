@@ -95,13 +95,16 @@ it.each([
   await vi.waitFor(() => expect(printer.isRunning).toBe(false));
 });
 
-it('does not measure the pictures of the last calibration when the phone has no room for new ones', async () => {
+it.each([
+  ['unpack', { unzipGzToDir: async () => false }],
+  ['write, which it calls written', { writeData: async () => true }],
+])('does not measure the pictures of the last calibration when a full phone fails to %s', async (_, full) => {
   const { calibration, machine, messages, result } = await connect(0);
   await calibration.startAutoCalibrationForNative();
   expect(await result()).toMatchObject({ result: 'success' });
   const stored = structuredClone(machine.configs.printerCali);
   messages.length = 0;
-  Object.assign(calibration.ext.fileHelper, { unzipGzToDir: async () => false });
+  Object.assign(calibration.ext.fileHelper, full);
   await calibration.startAutoCalibrationForNative();
   expect(await result()).toMatchObject({ result: 'fail' });
   expect(machine.configs.printerCali).toEqual(stored);
