@@ -1,4 +1,5 @@
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
 import { checkUpload } from '@/exts/laser/checks/upload-checks';
@@ -212,6 +213,29 @@ test.each([
   ext.emit('FOCUS_FINISHED', {});
   moveTo(10);
   await ext.control.queryZForVerify();
+  expect(await jobHeight.isWrongFor()).toBe(false);
+});
+
+test.each([
+  ['so it has to where the job of another phone has left it at a height of its own', 13, 5, 11, true],
+  ['but not where that had lifted the head only until its end, and before anybody asked', 13, 3, 11, false],
+  ['nor behind a job that has gone on after a loss of power', 10, 2, 13, false],
+])('%s', async (_, found, thickness, end, isWrong) => {
+  const { ext, jobHeight, moveTo } = startApp(13);
+  // That job, or one that was taken back.
+  await jobHeight.note();
+  moveTo(found);
+  ext.updateDeviceInfo({ thickness });
+  ext.emit('WORK_PREPARED', { info: 'working' });
+  await sleep(100);
+  moveTo(end);
+  ext.deviceCmdParsing({
+    data: { level: 'notice', module: 'LASER_HEAD', type: 'MODE_CHANGE', info: { z: end } },
+  });
+  ext.emit('WORK_FINISHED', { info: 'working' });
+  await sleep(100);
+  expect(await jobHeight.isWrongFor()).toBe(isWrong);
+  ext.emit('FOCUS_FINISHED', {});
   expect(await jobHeight.isWrongFor()).toBe(false);
 });
 

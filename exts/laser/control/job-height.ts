@@ -5,6 +5,8 @@ import type { LaserWith } from '../device/laser-with';
 
 /** Two answers for the same height differ by no more, in mm. */
 const TOLERANCE = 0.1;
+/** Not every piece is flat, in mm. The marks of a calibration may end as near. */
+const UNEVEN = 1;
 /** Below the axis: no head stands there. */
 const NOWHERE = -1;
 
@@ -30,6 +32,8 @@ export class JobHeight {
   private isOwnDue = false;
   /** Where another phone's job has found the head. How far that leads it down nobody tells here. */
   private othersStart?: Promise<number | undefined>;
+  /** The same as it was last told: a job that begins at once may have moved the head before it is asked. */
+  private othersToldStart = Number.NaN;
   /** It has begun where the last job was broken off. */
   private isBegunThere = false;
   /** How thick the material is that the camera has focused on, in mm. */
@@ -51,10 +55,10 @@ export class JobHeight {
       // A machine may also tell so where a job has left its head.
       if (ext.control.isMoving) this.noteFocus();
     });
-    // So is where a whole job has left it.
+    // So is where a whole job has left it, unless that had heights of its own.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
-      this.othersStart = undefined;
+      void this.noteOthersEnd();
       // The next piece may be another one.
       this.measured = 0;
       if (!this.last.value?.isLevelled && !this.isBegunThere) this.last.value = undefined;
@@ -67,16 +71,38 @@ export class JobHeight {
     return (await control.queryZForVerify()) ?? control.queryZForVerify();
   }
 
+  /** Nobody knows it in a new start of the app. */
+  private get toldHeight(): number {
+    const { config, deviceInfo } = this.ext;
+    return config.PLANE_LOW_LIMIT + (deviceInfo.thickness ?? Number.NaN);
+  }
+
   private noteArrival(): void {
     // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
     const isOwn = this.isOwnDue && this.ext.delivery.jobs.mayBeThere;
     const start = isOwn ? undefined : this.readHeight();
     this.othersStart = start;
+    this.othersToldStart = this.toldHeight;
     this.isBegunThere = false;
     void start?.then((z) => {
       if (this.othersStart === start) this.isBegunThere = z !== undefined && this.isLeftAt(z);
     });
     this.isOwnDue = false;
+  }
+
+  /** Nobody tells here whether another phone's job had heights of its own. */
+  private async noteOthersEnd(): Promise<void> {
+    const { othersStart, othersToldStart } = this;
+    const found = await othersStart;
+    const z = found === undefined ? undefined : await this.readHeight();
+    // Since then somebody has focused, or the next job has come.
+    if (this.othersStart !== othersStart) return;
+    this.othersStart = undefined;
+    if (found === undefined || z === undefined) return;
+    // What goes on behind a loss of power ends where it has first begun.
+    const { start } = this.last.value ?? { start: found };
+    const isElsewhere = [found, othersToldStart, start].every((place) => Math.abs(z - place) > UNEVEN);
+    if (isElsewhere) this.last.value = { start, lowest: z, highest: z, isLevelled: true };
   }
 
   /** Wherever the user has focused since is right. */
@@ -93,10 +119,9 @@ export class JobHeight {
 
   /** Belongs ahead of a focus. Behind a lost link one that has failed may have reached its goal all the same. */
   watchFocus(goal?: number): NoteFailedFocus {
-    const { config, control, deviceInfo } = this.ext;
+    const { control } = this.ext;
     const last = this.last.value;
-    const { thickness = Number.NaN } = deviceInfo;
-    let start = last?.start ?? config.PLANE_LOW_LIMIT + thickness;
+    let start = last?.start ?? this.toldHeight;
     const note = () => {
       this.last.value = { start, lowest: 0, highest: AXIS_END, goal };
     };
@@ -153,7 +178,6 @@ export class JobHeight {
 
   /** The job would be burnt out of focus, or the head pressed into the material. */
   async isWrongFor(design: Partial<JobDesign> = {}): Promise<boolean> {
-    const { config, deviceInfo } = this.ext;
     const { descent = 0 } = design;
     const levels = this.levelsOf(design);
     // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
@@ -161,8 +185,7 @@ export class JobHeight {
     const othersStart = (await this.othersStart) ?? 0;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
-    const { thickness = Number.POSITIVE_INFINITY } = deviceInfo;
-    if (descent > (z ?? config.PLANE_LOW_LIMIT + thickness)) return true;
+    if (descent > (z ?? this.toldHeight)) return true;
     return z !== undefined && (this.isLeftAt(z) || z < othersStart - TOLERANCE);
   }
 
