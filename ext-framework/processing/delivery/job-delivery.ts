@@ -3,7 +3,7 @@ import { begunStages, burningStages, dueStages } from '../../contract/job-stages
 import { ORDER_LAPSED, type OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { assertInLan } from '../../core/checks/common-check-rules';
-import { raiseCommonError } from '../../core/checks/common-error';
+import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isNotTaken, isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 import { currentProcessingState, isAtWork, isProcessingState } from '../../core/job/processing-state';
 import { isStateTold } from './ask-state';
@@ -309,7 +309,8 @@ export class JobDelivery {
   /** The machine would drop the job that another phone has begun since the checks. */
   private assertNotTaken(): void {
     const isOthers = this.isAtJob && !this.jobs.mayBeThere;
-    if ((isOthers && this.ext.isHeadAtJob) || this.isJobAtRest) raiseCommonError(otherJob);
+    if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
+    if (this.isJobAtRest) raiseCommonError(CommonError.BUSY);
   }
 
   /** The machine tells to be idle, and may go on with its job. */

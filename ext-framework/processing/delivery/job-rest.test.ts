@@ -269,7 +269,7 @@ test.each([
     if (state === 'DISCONNECT') await pass(gapMs);
   }
   const frame = () => settled(delivery.orderFrame(delivery.beginFrame(), async () => undefined));
-  expect([ext.isHeadAtJob, (await frame()) !== 'done']).toEqual([isKept, isKept]);
+  expect([ext.isHeadAtJob, await frame()]).toEqual([isKept, isKept ? 'device is busy / working' : 'done']);
   // The gap is a part of the rest.
   await pass(Math.max(20_000 - gapMs, 0));
   expect([ext.isHeadAtJob, await frame()]).toEqual([false, 'done']);
