@@ -1046,10 +1046,13 @@ test('a refused cancel of the marks of a calibration is told once', async () => 
   expect(tell.mock.calls.map(([{ key }]) => key)).toEqual(['device.common.not_stopped']);
 });
 
-test('a calibration moves no head when the answer to its check wakes the phone', async () => {
-  const { ext } = await connect();
+test.each<[string, (...machine: Parameters<typeof leaveLan>) => void]>([
+  ['the answer to its check wakes the phone', () => void vi.setSystemTime(Date.now() + 20_000)],
+  ['only the cloud is there, which brings no cross', leaveLan],
+])('a calibration moves no head when %s', async (_, happen) => {
+  const { ext, machine } = await connect();
   vi.spyOn(ext, 'calibCheck').mockImplementation(async () => {
-    vi.setSystemTime(Date.now() + 20_000);
+    happen(ext, machine);
     return ['', undefined];
   });
   const measure = vi.spyOn(ext, 'measure');

@@ -5,6 +5,7 @@ import type { ValueOf } from '@/common/value-set';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
 import { askUser } from '@/ext-framework/core/checks/ask-user';
+import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
 import {
   LONG_ENOUGH,
@@ -130,6 +131,8 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     const [result] = await ext.calibCheck();
     assertWanted();
     if (result === false) return false;
+    // The cloud doesn't bring the cross: the head would go down for nothing.
+    assertInLan(ext);
     const height = typeof z === 'number' && z >= 0 ? z : await measureAtOrigin();
     assertWanted();
     if (height === undefined) return false;
