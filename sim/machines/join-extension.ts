@@ -7,6 +7,7 @@ import {
   operationOf,
 } from '@/ext-framework/contract/device-api';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { openNodeSocket } from '@/main/device/channel/fake-machine';
 import { createLanConnector } from '@/main/device/channel/lan-connector';
 import type { Authenticator } from '@/main/device/wire/connector-context';
@@ -152,8 +153,16 @@ export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<voi
   goOn();
 }
 
-/** From now on only the cloud passes its requests on. */
+const needsLan = ({ requiresLocal, upload, download }: Partial<ApiEntry>) =>
+  Boolean(requiresLocal || upload || download);
+
+/** From now on only the cloud passes its requests on, and no files. */
 export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
+  for (const entry of ext.getProtocolConfig('WIFI') ?? []) {
+    if (![entry, ...(entry.list ?? [])].some(needsLan)) continue;
+    const refuse = async () => raiseCommonError(CommonError.CLOUD_ONLY);
+    Object.assign(ext.apis!, { [entry.name]: refuse });
+  }
   const pipeline = new RequestPipeline({
     logger: ext.createLogger('[cloud]'),
     buildRequestBaseUrl: () => '',

@@ -65,6 +65,12 @@ interface MediaConnector {
   closeMediaStream?(): Promise<unknown>;
 }
 
+function refuseUncalibrated(ext: Cm420Ext): never {
+  // Through the cloud alone nobody can read whether it is.
+  assertInLan(ext);
+  return refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
+}
+
 /** What the machine's cameras see, corrected so that it fits the design. */
 export class Cm420Camera {
   lastLocalPosition?: Point;
@@ -89,7 +95,7 @@ export class Cm420Camera {
     const { ext } = this;
     await requireProcessHead(ext, signal);
     if (!(await checkCameraCalibData(ext, 'global'))) {
-      if (showToast) refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
+      if (showToast) refuseUncalibrated(ext);
       return undefined;
     }
     return this.whileLoading(async () => {
@@ -226,7 +232,7 @@ export class Cm420Camera {
   private async requireNearCamera(signal?: AbortSignal): Promise<void> {
     await requireProcessHead(this.ext, signal);
     if (await checkCameraCalibData(this.ext, 'local')) return;
-    refuse(this.ext, 'device.cm420.cameraNotCalibrated', 'info');
+    refuseUncalibrated(this.ext);
   }
 
   private async whileLoading<T>(run: () => Promise<T>): Promise<T> {
@@ -344,8 +350,12 @@ export class Cm420Camera {
     }
   }
 
-  private writeBlob(file: PhotoFile, photo: Blob): Promise<unknown> {
-    return this.ext.fileHelper.writeData(photoPath(this.ext, file), photo);
+  private async writeBlob(file: PhotoFile, photo: Blob): Promise<void> {
+    const { fileHelper } = this.ext;
+    const path = photoPath(this.ext, file);
+    // A full phone may call written what it has not kept: the photo before would pass for this one.
+    await fileHelper.removeSync(path);
+    await fileHelper.writeData(path, photo);
   }
 
   /** The live picture comes by a road of its own. */
