@@ -54,6 +54,9 @@ export async function refusalToStart<Ext extends UvPrinter>(
   return refusal ?? (watch.hasSlept || isTaken(ext) ? DEVICE_BUSY : undefined);
 }
 
+/** Belongs right ahead of the run: of two starts that were let through in the same moment only the first one begins. */
+export const refusalByNow = (ext: UvPrinter): string | undefined => (isTaken(ext) ? DEVICE_BUSY : undefined);
+
 export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);
 
 export const isInLan: Check = ({ deviceInfo }) =>

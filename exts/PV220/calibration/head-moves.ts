@@ -1,10 +1,12 @@
+import { succeeds } from '@/common/timing';
+import { waitMeasureFinishSettled } from '../checks/settle';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
-import { unlessAborted } from '../motion/cancellation';
+import { isCancellation, unlessAborted } from '../motion/cancellation';
 import type { DeviceControl } from '../motion/device-control';
 import { haltHead } from '../motion/halt-head';
 import { isHeadAtWork } from '../motion/stop-by-mode';
 import type { UvPrinter } from '../uv-printer';
-import { sayNotStopped } from './calibration-mode';
+import { CancelledByPrinter, sayNotStopped } from './calibration-mode';
 import { DEVICE_BUSY, isPrinting } from './checks';
 import { CalibrationFailure, LID_KEY } from './failures';
 import { type RunEnd, runToEnd } from './run-alone';
@@ -57,6 +59,16 @@ export const moveHeadAside = (ext: UvPrinter, runKind: string, failureKey: strin
     },
     { codeOf: () => failureKey, hasNoScans: true },
   );
+
+/**
+ * Behind its calibration mode the printer brings its heads home and caps them. Who hears that a print is done opens the lid
+ * to look at it, which would stop them. Of what happens meanwhile only a cancel by the user counts: the print is there.
+ */
+export async function untilHome(ext: UvPrinter, signal: AbortSignal): Promise<void> {
+  await succeeds(unlessAborted(waitMeasureFinishSettled(ext), signal));
+  const { reason } = signal;
+  if (isCancellation(reason) && !(reason instanceof CancelledByPrinter)) throw reason;
+}
 
 /** After that the head stands nowhere that the next step relies on. */
 export async function parkHeadIfPossible(ext: UvPrinter, signal: AbortSignal, tag: string): Promise<void> {

@@ -1,7 +1,16 @@
 import { watch } from 'vue';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
-import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
+import {
+  type Check,
+  DEVICE_BUSY,
+  hasAlgorithm,
+  isFree,
+  isInLan,
+  isPrinting,
+  refusalByNow,
+  refusalToStart,
+} from './checks';
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, isLanLost, runToEnd } from './run-alone';
@@ -24,6 +33,8 @@ export interface CalibrationPlan<Name extends string> {
   /** In their order. */
   steps: readonly Name[];
   run(step: Name, signal: AbortSignal): Promise<unknown>;
+  /** What has to be ready in the printer. A retry asks, too: its user may have taken the plate out to clean it. */
+  needs?: readonly Check[];
   /** Ahead of the printer's calibration mode. */
   prepare?(): Promise<void>;
   /** The last thing to do in that mode. */
@@ -78,9 +89,11 @@ export class ResumableCalibration<Name extends string> {
 
   /** From the first step on, or from one that has failed. Checks of its own come first. */
   async launch(from?: Name, own: readonly Check[] = []): Promise<StartAck> {
-    const code = await refusalToStart(this.ext, this.plan.tag, [...own, ...this.checks]);
+    const { ext, plan } = this;
+    const refusal = await refusalToStart(ext, plan.tag, [...own, ...this.checks, ...(plan.needs ?? [])]);
+    const code = refusal ?? refusalByNow(ext);
     if (code) return { accepted: false, code };
-    void this.run({ from }).then(this.plan.onEnd);
+    void this.run({ from }).then(plan.onEnd);
     return { accepted: true };
   }
 

@@ -1,4 +1,11 @@
-import { assertHandsMayReachIn, type Check, isFree, isInLan, refusalToStart } from '../calibration/checks';
+import {
+  assertHandsMayReachIn,
+  type Check,
+  isFree,
+  isInLan,
+  refusalByNow,
+  refusalToStart,
+} from '../calibration/checks';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
@@ -71,7 +78,8 @@ export class InkGuideService {
     work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
   ): Promise<StartAck> {
     const { ext } = this;
-    const code = await refusalToStart(ext, TAG, [...startChecks, ...checks]);
+    const refusal = await refusalToStart(ext, TAG, [...startChecks, ...checks]);
+    const code = refusal ?? refusalByNow(ext);
     if (code) {
       ext.logInfo(`${TAG} ${op} refused`, code);
       return { accepted: false, code };

@@ -2,6 +2,7 @@ import { sleep } from '@/common/timing';
 import { withCalibrationMode } from '../calibration/calibration-mode';
 import type { Check } from '../calibration/checks';
 import { CalibrationFailure } from '../calibration/failures';
+import { untilHome } from '../calibration/head-moves';
 import { needleBreakChart } from '../charts/charts';
 import { areDoorsOpen, readPeripherals } from '../checks/peripherals';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
@@ -76,4 +77,5 @@ export async function printNeedleBreak(task: NeedleBreakTask): Promise<void> {
     if (cancelled) throw new DeviceOperationCancelledError('needle-break');
     if (!success) throw new CalibrationFailure(reason || 'UNKNOWN', 'the pattern was not printed');
   });
+  await untilHome(ext, signal);
 }

@@ -1,6 +1,7 @@
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { CancelledByPrinter } from '../calibration/calibration-mode';
 import { CalibrationFailure } from '../calibration/failures';
+import { untilHome } from '../calibration/head-moves';
 import { cancelRun, runAlone, warnOfNextPrint } from '../calibration/run-alone';
 import { UvDeviceState } from '../model/device-states';
 import type { HeadSelector } from '../model/hardware';
@@ -39,6 +40,8 @@ export type InspectedPrinter = UvPrinter & {
 };
 
 const TAG = '[pv220][nozzle]';
+/** A run of its own: a cancel would stop the heads in an inspection, and they are to be capped. */
+const WAY_HOME = `${TAG} way home`;
 
 /** Prints patterns that show blocked nozzles. */
 export class NozzleInspectionService {
@@ -59,10 +62,12 @@ export class NozzleInspectionService {
       if (ext.isDeviceDisconnected()) raiseCommonError(CommonError.DISCONNECTED);
       const isElseUnderWay = !options.externalCalibrationSession && ext.runs.isUnderWay();
       if (isElseUnderWay) throw new InspectionRefusal('device.pv220.task_running_wait');
-      const inspection = runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), {
-        hasNoScans: true,
-      });
-      await inspection.finally(() => void warnOfNextPrint(ext));
+      const inspect = async () => {
+        await runAlone(ext, TAG, (signal) => inspectNozzles(ext, options, signal), { hasNoScans: true });
+        if (options.externalCalibrationSession) return;
+        await ext.runs.during(WAY_HOME, ({ signal }) => untilHome(ext, signal));
+      };
+      await inspect().finally(() => void warnOfNextPrint(ext));
       return { success: true };
     } catch (error) {
       return this.describe(error);
@@ -93,6 +98,7 @@ export class NozzleInspectionService {
     const { ext } = this;
     const isRunning = this.isRunning();
     cancelRun(ext, TAG);
+    cancelRun(ext, WAY_HOME);
     if (!isRunning) {
       ext.logInfo(`${TAG} cancel called but no inspection in progress`);
       return;

@@ -180,6 +180,70 @@ test('a calibration whose way home the printer never gets can be cancelled and b
   }
 });
 
+type Phone = Awaited<ReturnType<typeof connect>>;
+
+const prints: Record<string, { make(phone: Phone): Promise<object>; cancel(ext: Printer): unknown }> = {
+  'charts of two heads': {
+    async make({ ext, next }) {
+      const ended = next('ext:printCali:result');
+      await ext.printCali.start();
+      return ended;
+    },
+    cancel: ({ printCali }) => printCali.cancel(),
+  },
+  'an inspection': {
+    make: ({ ext }) => ext.nozzleInspection({ head: 1, plate: 'big', overrideFiles: ['uv1-position1'] }),
+    cancel: (ext) => ext.cancelNozzleInspection(),
+  },
+};
+
+test.each(Object.entries(prints))(
+  'the heads are home when the user is called to look at %s, and get there also behind a cancel',
+  async (_, { make, cancel }) => {
+    const phone = await connect(openDoors);
+    const { ext } = phone;
+    onTestFinished(() => void delete machine.times.headMove);
+    let isWanted = true;
+    ext.overrideApis({
+      async finishCalibration(send) {
+        machine.times.headMove = 5000;
+        await send!();
+        delete machine.times.headMove;
+        if (!isWanted) void after(1000).then(() => cancel(ext));
+      },
+    });
+    expect(await make(phone)).toMatchObject({ success: true });
+    expect(machine.ways.phase!()).toBe('idle');
+    isWanted = false;
+    expect(await make(phone)).toMatchObject({ success: false });
+    expect(machine.ways.phase!()).toBe('motion');
+    await after(5000);
+    expect(await ext.apis!.getAxisPosition()).toEqual({ x: 0, y: 0, z: 0 });
+  },
+);
+
+test('an alignment is taken up again only above the large plate and between open doors', async () => {
+  const { ext, next } = await connect(openDoors);
+  const { scanAlign } = ext;
+  const reached = next('ext:scanAlign:state', { step: 'smallBoard' });
+  await scanAlign.startCalibration();
+  await reached;
+  const ended = next('ext:scanAlign:result');
+  await scanAlign.cancel();
+  await ended;
+  // Its user has cleaned the plate.
+  for (const [change, code] of [
+    [{ plate: 0 }, 'device.pv220.plate_mismatch'],
+    [{ plate: 2 }, 'device.pv220.plate_mismatch'],
+    [{ rearDoorOpen: false }, 'device.pv220.please_open_doors_before_calibration'],
+  ] as const) {
+    turn({ ...openDoors, ...change });
+    expect(await scanAlign.retryCalibration()).toEqual({ accepted: false, code });
+  }
+  turn(openDoors);
+  expect(await scanAlign.retryCalibration()).toEqual({ accepted: true });
+});
+
 test('a printer that is calibrated once more finds what it has found before', async () => {
   const { ext, next } = await connect({ newFromBox: true, plate: 2 });
   const found: unknown[] = [];

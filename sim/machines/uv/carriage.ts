@@ -146,6 +146,14 @@ export class Carriage {
     });
   }
 
+  /** By itself, to where the heads are capped. */
+  returnHome(): void {
+    const way = Math.max(...Object.values(this.position));
+    const ms = this.machine.times.headMove ?? MS_PER_MM * way;
+    if (!way || this.running || this.machine.switches.lidOpen) return;
+    this.run('Motion', ms, (share) => this.travel({ x: 0, y: 0, z: 0 }, share));
+  }
+
   /** The sensor looks for the top of what lies there, or along the plate. */
   private scan({ mode = '', z = AxisLimits.Z_AXIS.max }: { mode?: string; z?: number }): object {
     const isHeight = mode === 'z-measure';

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { withCalibrationMode } from '@/exts/PV220/calibration/calibration-mode';
+import type { StartAck } from '@/exts/PV220/calibration/resumable-calibration';
 import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import type { MachineRequest } from '../request';
 import { preparePrints } from './prepared-print';
@@ -121,4 +122,18 @@ test('the finger that lifts from a refused move does not hold the print that has
   expect(await ext.deviceCtrlStartMove({ axis: 'y', dir: 1 })).toMatchObject({ success: false });
   expect(await ext.deviceCtrlStopMove()).toEqual({ success: true });
   expect(await states()).toEqual(['PRINTING']);
+});
+
+const longRuns: Record<string, (ext: Ext) => Promise<StartAck>> = {
+  'an alignment of the sensor': ({ scanAlign }) => scanAlign.startCalibration(),
+  'charts of two heads': ({ printCali }) => printCali.start(),
+  'a cycle of white ink': ({ inkGuide }) => inkGuide.startWhiteInkCycle(false),
+};
+
+test.each(Object.entries(longRuns))('%s whose start is tapped twice is accepted once', async (_, start) => {
+  printer.turn({ frontDoorOpen: true, rearDoorOpen: true });
+  const { ext } = await connectPrepared();
+  const acks = await Promise.all([start(ext), start(ext)]);
+  expect(acks.map(({ accepted }) => accepted)).toEqual([true, false]);
+  expect(ext.runs.isUnderWay()).toBe(true);
 });

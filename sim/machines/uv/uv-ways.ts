@@ -138,10 +138,11 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     Object.entries(attachments)
       .filter(([name]) => switches[name as keyof typeof attachments])
       .map(([, id]) => [id, renewed.get(id) ?? machine.model.firmware] as const);
-  const setSession = (next: typeof session) =>
+  const setSession = (next: typeof session, onSet = () => {}) =>
     command(() => {
       if (next && queue.isAtWork) throw new MachineRefusal(503, 'the printer is printing');
       session = next;
+      onSet();
       onOccupation();
       return {};
     });
@@ -197,7 +198,7 @@ export function uvWays(machine: Machine, sku: number = UvSku.DOUBLE_UV): Machine
     'POST /project/measure/finish': setSession(undefined),
     'POST /project/measure/cancel': setSession(undefined),
     'POST /project/calibration/start': setSession('Calibration'),
-    'POST /project/calibration/finish': setSession(undefined),
+    'POST /project/calibration/finish': setSession(undefined, () => carriage.returnHome()),
     'POST /project/calibration/cancel': command((...request) => {
       carriage.stop();
       calibrationPrinter.interrupt();

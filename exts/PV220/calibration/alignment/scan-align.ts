@@ -20,15 +20,13 @@ import { type CalibrationEnd, ResumableCalibration, type StartAck } from '../res
 import { mapUnknownError, ScanAlignErrorCode } from './align-errors';
 import { ALIGN_TAG, type AlignPrinter, type AlignStep, type AlignValues, alignSteps } from './align-steps';
 
-const checks: readonly Check[] = [
-  isConnected,
-  isInLan,
-  hasAlgorithm,
+const needs: readonly Check[] = [
   isHeadAwake(HeadSelector.HEAD1),
   whileFree(hasOpenDoors),
   whileFree(hasPlate(ScanAlignErrorCode.CIS_BOARD_NOT_DETECTED, PalletKind.BIG)),
   isLidClosed,
 ];
+const checks: readonly Check[] = [isConnected, isInLan, hasAlgorithm, ...needs];
 
 /** By the texts that tell the user what to do. */
 const refusalCodes: Readonly<Partial<Record<string, string>>> = {
@@ -55,6 +53,7 @@ export class ScanAlignService {
       tag: ALIGN_TAG,
       steps: Object.keys(alignSteps) as AlignStep[],
       run: (step, signal) => alignSteps[step](ext, signal, this.calibValue),
+      needs,
       homingCode: ScanAlignErrorCode.CIS_DEVICE_RESET_FAILED,
       codeOf: mapUnknownError,
       onStep: (step) => ext.emitExtMsg('ext:scanAlign:state', { step }),

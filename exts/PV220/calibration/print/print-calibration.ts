@@ -14,9 +14,10 @@ import {
   isHeadAwake,
   isInLan,
   isLidClosed,
+  refusalByNow,
   refusalToStart,
 } from '../checks';
-import { parkHeadIfPossible } from '../head-moves';
+import { parkHeadIfPossible, untilHome } from '../head-moves';
 import type { StartAck } from '../resumable-calibration';
 import { cancelRun, type RunOptions, runToEnd } from '../run-alone';
 import { runSteps } from '../run-steps';
@@ -94,6 +95,7 @@ export class PrintCaliService {
     const print = async (signal: AbortSignal) => {
       await this.endTries();
       await runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
+      await untilHome(ext, signal);
     };
     return this.launch('start', print, { hasNoScans: true });
   }
@@ -146,6 +148,8 @@ export class PrintCaliService {
     options?: RunOptions,
   ): StartAck {
     const { ext } = this;
+    const refusal = refusalByNow(ext);
+    if (refusal) return { accepted: false, code: toPrintCode(refusal) };
     void runToEnd(ext, PRINT_CALI_TAG, work, { ...options, codeOf: () => PrintCaliErrorCode.UNKNOWN }).then(
       (end) => ext.emitExtMsg('ext:printCali:result', { op, ...end }),
     );
