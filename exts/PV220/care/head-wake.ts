@@ -3,6 +3,7 @@ import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { LINK_LOST_KEY } from '../calibration/failures';
 import { findOccupiedKey } from '../checks/busy';
 import { findWasteFault, getInkNotInPlaceMessage, isLidOpen, readMaintenanceTanks } from '../checks/supplies';
+import { initUVDeviceInfo } from '../device/readings';
 import { type HeadSelector, MoisturizingSwitch } from '../model/hardware';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
@@ -48,6 +49,8 @@ export class HeadWakeService {
       this.isParking = switchStatus === MoisturizingSwitch.SLEEP;
       return this.switchHeads(head, switchStatus, run).finally(() => {
         this.isParking = false;
+        // All screens show which heads sleep, and what is left of their liquid.
+        void initUVDeviceInfo(ext);
       });
     };
     return ext.runs.during(CLEANING, switchHeads, careAndMove);

@@ -45,6 +45,18 @@ test.each([
   expect(await ext.switchMoisturizingInk({ head: 0, switchStatus: 2 })).toEqual({ success: true });
 });
 
+test('the screens show which heads sleep by now', async () => {
+  const { ext } = await connect({ sku: 2 });
+  for (const [switchStatus, states] of [
+    [1, [1, 2]],
+    [2, [1, 1]],
+  ] as const) {
+    expect(await ext.switchMoisturizingInk({ head: 2, switchStatus })).toEqual({ success: true });
+    const shown = () => ext.deviceInfo.printerHeadParam?.map((head) => head.work_state);
+    await vi.waitFor(() => expect(shown()).toEqual(states));
+  }
+});
+
 test('a printer that ends the sleep of its heads is sent no second one, also when its user has left it', async () => {
   const { ext } = await connect({ sku: 2 });
   const asleep = ext.switchMoisturizingInk({ head: 0, switchStatus: 1 });
