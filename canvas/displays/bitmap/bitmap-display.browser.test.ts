@@ -9,7 +9,7 @@ import { extractDisplayToCanvas } from '../extract-display';
 import { BitmapDisplay } from './bitmap-display';
 import { canvasFit } from './canvas-fit';
 import { drawWhole, imageToCanvas, readPixels } from './image-conversion';
-import { loadImage } from './load-image';
+import { loadImage, loadImageFile } from './load-image';
 import { preparePicture } from './picture-texture';
 import { createCanvas } from './plain-canvas';
 
@@ -131,6 +131,9 @@ test('the graphics card gets the first picture of an animated one, as jobs do', 
   const { result } = await loadBitmapDisplay({ source: await loadImage(base64) });
   for (const bitmap of [await load({ base64 }), result])
     expect(bitmap.getTextureImageSource()).toBeInstanceOf(HTMLCanvasElement);
+  const sticker =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACGFjVEwAAAABAAAAALQt6aAAAAAKSURBVHicY2AAAAACAAFIr6RxAAAAAElFTkSuQmCC';
+  expect((await load({ base64: sticker })).getTextureImageSource()).toBeInstanceOf(HTMLCanvasElement);
   // 1100 pixels wide: a canvas would keep the memory of a photo.
   const large = await load({ base64: base64.replace('hAQAB', 'hTAQB') });
   expect((large.getTextureImageSource() as HTMLImageElement).src).toMatch(/^blob:/);
@@ -313,4 +316,18 @@ test('a damaged photo of which the browser paints nothing counts as missing', as
   vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage').mockReturnValue(undefined);
   await expect(loadImage(damaged)).rejects.toBe('damaged');
   vi.restoreAllMocks();
+});
+
+test('half a WebP file, of which the browser shows nothing, is not added: every job would fail by it', async () => {
+  const { canvas, context } = createCanvas({ width: 400, height: 300 });
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, 400, 300);
+  for (let x = 0; x < 400; x += 8) {
+    context.fillStyle = `rgb(${x % 255}, 9, ${(x * 7) % 255})`;
+    context.fillRect(x, 0, 5, x);
+  }
+  const whole = await (await fetch(canvas.toDataURL('image/webp'))).blob();
+  const source = await loadImageFile(whole.slice(0, whole.size / 2));
+  for (const add of [() => loadBitmapDisplay({ source }), () => preparePicture(source)])
+    await expect(add()).rejects.toThrow('Nothing of the picture can be read');
 });

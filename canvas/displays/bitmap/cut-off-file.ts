@@ -1,5 +1,6 @@
 import { imageToCanvas } from './image-conversion';
 import { fileOf, isFileKept, openFile } from './picture-file';
+import { assertShowsSomething } from './plain-canvas';
 
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
@@ -10,29 +11,28 @@ async function readEnds(image: HTMLImageElement): Promise<{ start: string; end: 
   try {
     if (address.startsWith('data:')) {
       const from = address.indexOf(',') + 1;
-      return { start: atob(address.slice(from, from + 32)), end: atob(address.slice(-8)) };
+      return { start: atob(address.slice(from, from + 56)), end: atob(address.slice(-8)) };
     }
     if (address.startsWith('blob:')) {
       const file = await openFile(await fileOf(image));
       const read = async (part: Blob) => String.fromCharCode(...new Uint8Array(await part.arrayBuffer()));
-      return { start: await read(file.slice(0, 24)), end: await read(file.slice(-4)) };
+      return { start: await read(file.slice(0, 42)), end: await read(file.slice(-4)) };
     }
   } catch {}
   return { start: '', end: '' };
 }
 
-/** GIF files, and WebP files whose head says so. */
+/** GIF files, and WebP and PNG files whose head says so. */
 const mayMove = (start: string) =>
-  start.startsWith('GIF8') || (start.slice(8, 16) === 'WEBPVP8X' && (start.charCodeAt(20) & 2) !== 0);
+  start.startsWith('GIF8') ||
+  start.slice(37, 41) === 'acTL' ||
+  (start.slice(8, 16) === 'WEBPVP8X' && (start.charCodeAt(20) & 2) !== 0);
 
 /** Only where the file is at hand: any other would be read as a whole for this. */
 export const isAnimated = async (image: HTMLImageElement): Promise<boolean> =>
   (image.src.startsWith('data:') || isFileKept(image)) && mayMove((await readEnds(image)).start);
 
-async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
-  const { start, end } = await readEnds(image);
-  // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
-  if (mayMove(start)) return false;
+async function canBeCopied(image: HTMLImageElement, end: string): Promise<boolean> {
   // To copy a single pixel, the browser reads the whole file once more.
   if (FILE_END.test(end)) return true;
   try {
@@ -46,8 +46,14 @@ async function canBeCopied(image: HTMLImageElement): Promise<boolean> {
 
 /**
  * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
- * gets what the browser has read of it. Of an animated picture it gets the first one.
+ * gets what the browser has read of it. Of an animated picture it gets the first one. Fails when nothing can be read.
  */
 export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
-  return (await canBeCopied(image)) ? image : imageToCanvas(image);
+  const { start, end } = await readEnds(image);
+  // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
+  if (mayMove(start)) return imageToCanvas(image);
+  if (await canBeCopied(image, end)) return image;
+  const painted = imageToCanvas(image);
+  assertShowsSomething(painted);
+  return painted;
 }

@@ -2,7 +2,7 @@ import { AsyncQueue } from '@/common/queue';
 import { imageToCanvas, writeDataURL } from './image-conversion';
 import { keepFile } from './picture-file';
 import { openAside } from './picture-thread';
-import { releaseCanvas } from './plain-canvas';
+import { assertShowsSomething, releaseCanvas } from './plain-canvas';
 
 /** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
 async function loadDamaged(address: string): Promise<HTMLImageElement> {
@@ -17,9 +17,7 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
     });
     // Painted at once: a second time there may be nothing of it.
     const painted = imageToCanvas(image);
-    const { data } = painted.getContext('2d')!.getImageData(0, 0, painted.width, painted.height);
-    // A job would leave it out without a word.
-    if (!new Uint32Array(data.buffer).some(Boolean)) throw new Error('Nothing of the picture can be read');
+    assertShowsSomething(painted);
     const written = await writeDataURL(painted);
     releaseCanvas(painted);
     if (!written) throw new Error('The picture is too large for the device');

@@ -28,6 +28,19 @@ export function assertTakesPixels(canvas: HTMLCanvasElement): void {
   if (!takesPixels(canvas)) throw new Error(`The picture is too large: ${canvas.width} x ${canvas.height}`);
 }
 
+/** Of all at once, the pixels of a photo would take its memory once more. */
+const ROWS = 64;
+
+/** Of a damaged file a browser may paint nothing, and say nothing. A job would leave the picture out, or fail by it. */
+export function assertShowsSomething(canvas: HTMLCanvasElement): void {
+  const context = canvas.getContext('2d')!;
+  for (let y = 0; y < canvas.height; y += ROWS) {
+    const { data } = context.getImageData(0, y, canvas.width, ROWS);
+    if (new Uint32Array(data.buffer).some(Boolean)) return;
+  }
+  throw new Error('Nothing of the picture can be read');
+}
+
 /** Asked each time: it takes much less than to halve a photo, which most browsers don't need. */
 export function mixesAllPixels(): boolean {
   const { canvas: line, context: painter } = createCanvas({ width: 16, height: 16 });

@@ -1,4 +1,6 @@
+import { paintIfCutOff } from '@/canvas/displays/bitmap/cut-off-file';
 import { loadImageFile } from '@/canvas/displays/bitmap/load-image';
+import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { readFileContent } from '@/main/services/file/page-files';
@@ -26,7 +28,13 @@ interface OptimizedPicture {
 
 export async function loadImageElement(source: BitmapSource): Promise<HTMLImageElement> {
   const isPath = typeof source === 'string';
-  return loadImageFile(isPath ? new Blob([await readFileContent(source, 'arraybuffer')]) : source);
+  const image = await loadImageFile(
+    isPath ? new Blob([await readFileContent(source, 'arraybuffer')]) : source,
+  );
+  // Of half a file, a browser may read the size alone.
+  const shown = await paintIfCutOff(image);
+  if (shown instanceof HTMLCanvasElement) releaseCanvas(shown);
+  return image;
 }
 
 async function loadOptimized(path: string) {

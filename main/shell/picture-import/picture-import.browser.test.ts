@@ -4,10 +4,10 @@ import { vyxApp } from '../app/vyx-app';
 import { loadBitmapFile } from './bitmap-loader';
 import { ImportFileViewModel, ImportKind, isImportable } from './import-file-view-model';
 
-async function picture(width: number, height: number): Promise<Blob> {
+async function picture(width: number, height: number, type?: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext('2d');
-  return canvas.convertToBlob();
+  canvas.getContext('2d')!.fillRect(0, 0, width / 2, height / 2);
+  return canvas.convertToBlob({ type });
 }
 
 afterEach(() => vi.restoreAllMocks());
@@ -31,8 +31,10 @@ describe('loadBitmapFile', () => {
     expect(await loadBitmapFile('photo.png')).toMatchObject({ width: (10 / 72) * 25.4 });
   });
 
-  it('answers nothing for a file that is no picture', async () => {
+  it('answers nothing for a file that is no picture, or lacks what a browser needs to show one', async () => {
     expect(await loadBitmapFile(new Blob(['text']))).toBeUndefined();
+    const half = await picture(900, 900, 'image/webp');
+    expect(await loadBitmapFile(half.slice(0, half.size - 100))).toBeUndefined();
   });
 });
 
