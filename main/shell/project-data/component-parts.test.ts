@@ -294,6 +294,16 @@ test('an area stays one in a mode that lacks only what was chosen for the rest',
   ]);
 });
 
+test('an area stays one when its project is opened on a machine without its type', async () => {
+  const stored = source.projectData;
+  stored.get(driver.canvas.id)!.displays.get('tag')!.processingType = 'INTAGLIO';
+  open(stored);
+  expect(await made()).toEqual([
+    [FILL, false],
+    [FILL, true],
+  ]);
+});
+
 test.each(['selected', 'opened', 'begun', 'copied'])(
   'a photo in a component that was %s is part of the job',
   async (way) => {

@@ -5,14 +5,14 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { DisplayProcessing, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
 import { processingOf } from '@/gcode/job/component-parts';
 import { createLogger } from '@/main/bridge/logger';
-import { withParts, withPhotos } from './component-parts';
+import { isFilled, withParts, withPhotos } from './component-parts';
 import { type DisplayCopyRequest, setDisplays } from './display-copy';
 import { fitFill, moveToType } from './display-parameters';
 import { normalizePathPlanning } from './path-planning';
 import { entriesOf, entryOf } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { CanvasRecord, DisplayJSON, ExportedCanvas, SavedParamSet } from './project-types';
-import { imageTypeOf, type TypeTable } from './recommendation';
+import { imageTypeOf, type TypeTable, typeForFill } from './recommendation';
 import { limitSpeeds } from './speed';
 
 const logger = createLogger('[project-data]');
@@ -136,7 +136,8 @@ function restoreType(
   setIds: ReadonlySet<string>,
 ): void {
   const isOffered = types.some(({ value }) => value === display.processingType);
-  if (types[0] && !isOffered) moveToType(display, types[0].value);
+  const fitting = typeForFill(types, isFilled(liveDisplay));
+  if (fitting && !isOffered) moveToType(display, fitting.value);
   const entry = entryOf(display);
   if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
     entry.materialType = MaterialType.CUSTOMIZE;

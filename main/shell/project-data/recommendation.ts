@@ -39,14 +39,19 @@ export function imageTypeOf(displayType: string): ImageType {
   return displayType === ImageType.BITMAP ? ImageType.BITMAP : ImageType.VECTOR;
 }
 
+/** Areas stay areas, and lines lines, where the machine can make them so. */
+export const typeForFill = (
+  types: readonly ProcessingTypeEntry[],
+  isFill: boolean,
+): ProcessingTypeEntry | undefined => types.find((type) => type.isFill === isFill) ?? types[0];
+
 export function defaultProcessingType(
   { getProcessingTypes }: ExtensionValues,
   mode: ProcessMode,
   imageType: ImageType,
   isFill: boolean,
 ): ProcessingType {
-  const types = getProcessingTypes({ mode, imageType });
-  const chosen = types.find((type) => type.isFill === isFill) ?? types[0];
+  const chosen = typeForFill(getProcessingTypes({ mode, imageType }), isFill);
   if (chosen) return chosen.value;
   if (imageType === ImageType.BITMAP) return 'BITMAP_ENGRAVING';
   // A machine that offers none, such as a UV printer, makes nothing of it. The next one may be a laser.
