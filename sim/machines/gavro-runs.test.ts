@@ -304,6 +304,23 @@ test('a head that vibrates comes to rest when the lid is opened', async () => {
   expect(isMoving()).toBe(false);
 });
 
+test.each([
+  ['a measurement', (ext: Gavro) => ext.accurateMeasure()],
+  ['a photo of the bed', (ext: Gavro) => ext.setBackGroundImg()],
+])('%s moves no head when the lid is opened while the machine is still asked', async (_, begin) => {
+  const { ext } = await connect();
+  const { getRunningStatus: ask } = ext.apis!;
+  vi.spyOn(ext.apis!, 'getRunningStatus').mockImplementationOnce(async (...request) => {
+    const answer = await ask!(...request);
+    machine.setSwitches({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+    return answer;
+  });
+  const move = vi.spyOn(ext.apis!, 'goto');
+  await expect(begin(ext)).rejects.toMatchObject({ code: 'CM420_LID_OPEN' });
+  expect(move).not.toHaveBeenCalled();
+});
+
 test('a lid that was closed while nobody heard of it is told once the machine is back', async () => {
   const { ext, lose, attach } = await connect();
   const tell = vi.spyOn(ext, 'emitExtMsg');

@@ -788,6 +788,20 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
+  test('moves no head when the lid is opened behind the checks of the upload', async () => {
+    const { ext } = await connect();
+    const { noteParts } = ext.tasks;
+    vi.spyOn(ext.tasks, 'noteParts').mockImplementationOnce(async (parts) => {
+      switchTo({ lidOpen: true });
+      await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
+      return noteParts.call(ext.tasks, parts);
+    });
+    const move = vi.spyOn(ext.motion, 'gotoPosition');
+    await ext.processManager.uploadGCode();
+    expect(move).not.toHaveBeenCalled();
+    expect(machine.job.phase).toBe('ready');
+  });
+
   test('does not burn when the lid is opened behind the checks of its start', async () => {
     const { ext } = await connect();
     const { processManager: job } = ext;
@@ -1540,6 +1554,14 @@ describe('its cameras', () => {
     const yesterday = Date.now() / 1000 - 86_400;
     await utimes(phone.onDisk(photoPath(ext, 'globalSrc')), yesterday, yesterday);
     expect(await ext.correctBgImgWithThickness(3)).toBeUndefined();
+  });
+
+  test('give no picture of before when a full phone only calls the new one written', async () => {
+    const { ext } = await connect();
+    await ext.takeLocalPhoto();
+    const write = vi.spyOn(ext.fileHelper, 'writeData').mockResolvedValue(true);
+    onTestFinished(() => write.mockRestore());
+    await expect(ext.takeLocalPhoto()).rejects.toThrow('code=-1');
   });
 
   test('show the bed for the thickness that was given last', async () => {

@@ -22,24 +22,34 @@ export class UserOperation {
     return this.current?.signal;
   }
 
-  /** For an operation with checks of its own ahead of it. The result tells whether it was cancelled since. */
-  watchCancel(): () => boolean {
-    return this.ext.runs.watchCancel(OPERATION);
+  /**
+   * For what has checks ahead of it. The result fails if it was cancelled since, or the lid opened: by then somebody may
+   * reach in.
+   */
+  watchCancel(kind = OPERATION): () => void {
+    const { ext } = this;
+    const isCancelled = ext.runs.watchCancel(kind);
+    const { lidState: wasOpen } = ext.deviceInfo;
+    return () => {
+      if (isCancelled()) throw waitAborted(OPERATION);
+      if (!wasOpen && ext.deviceInfo.lidState) throw lidOpened;
+    };
   }
 
   /** A move that may wait begins neither behind a cancel of what it waits for, nor for who has left. */
   watchTap(): () => void {
     const { cancels } = this;
-    const isLeft = this.ext.runs.watchCancel(MOVE);
+    const assertWanted = this.watchCancel(MOVE);
     return () => {
-      if (cancels !== this.cancels || isLeft()) throw waitAborted(OPERATION);
+      if (cancels !== this.cancels) throw waitAborted(OPERATION);
+      assertWanted();
     };
   }
 
   /** A cancel counts from the first check on. */
-  async run<T>(work: (signal: AbortSignal) => Promise<T>, isCancelled = this.watchCancel()): Promise<T> {
+  async run<T>(work: (signal: AbortSignal) => Promise<T>, assertWanted = this.watchCancel()): Promise<T> {
     await this.ext.runs.aheadOfMove(() => this.ext.checkIdle());
-    if (isCancelled()) throw waitAborted(OPERATION);
+    assertWanted();
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });
     this.current = operation;
     try {
@@ -56,9 +66,9 @@ export class UserOperation {
   /** Waits for the moves before it. Leaving the machine ends it, from the first check on. */
   async photograph<T>(take: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const { runs } = this.ext;
-    const isLeft = runs.watchCancel(MOVE);
+    const assertWanted = this.watchCancel(MOVE);
     await runs.aheadOfMove(() => this.ext.checkIdle());
-    if (isLeft()) throw waitAborted(OPERATION);
+    assertWanted();
     return runs.move((run) => this.lead(run, take));
   }
 

@@ -19,10 +19,10 @@ export async function testInkjetHead(
   ext: Cm420Ext,
   options: { acknowledgeInkLow?: boolean } = {},
 ): Promise<HeadTestResult> {
-  const isCancelled = ext.operation.watchCancel();
+  const assertWanted = ext.operation.watchCancel();
   const items = await ext.runs.aheadOfMove(() => runPrinterTestPreChecks(ext, options));
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
-  return ext.operation.run((signal) => spray(ext, signal), isCancelled);
+  return ext.operation.run((signal) => spray(ext, signal), assertWanted);
 }
 
 function spray(ext: Cm420Ext, signal: AbortSignal): Promise<Measurement> {

@@ -135,7 +135,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     const { sent: types } = ext.nativeTypes;
     const taskId = this.ownTaskId();
     const { folder } = ext.programs.sent!;
-    const headType = await this.makeReady(upload);
+    const headType = await this.makeReady(upload, ignoreKeys);
     const isPrint = isInkjetHead(headType);
     const kind = isPrint ? inkjetJob : laserJob;
     await this.sendFile(folder, kind, upload, onProgress);
@@ -166,7 +166,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   }
 
   /** Answers for which head the job is. */
-  private async makeReady({ signal }: UploadAttempt): Promise<string | undefined> {
+  private async makeReady({ signal }: UploadAttempt, ignoreKeys: string[]): Promise<string | undefined> {
     const { ext } = this;
     await ext.delivery.settleLastStop();
     throwIfUploadCanceled(signal, '激光头归位前');
@@ -181,7 +181,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     if (type !== this.checkedHead) raiseCommonError(headChanged);
     await ext.tasks.noteParts(type ?? '');
     assertInLan(ext);
-    await this.goHomeBeforeUpload(signal);
+    await this.goHomeBeforeUpload(signal, ignoreKeys.includes('gapClose'));
     throwIfUploadCanceled(signal, '激光头归位后');
     return type;
   }
@@ -225,10 +225,15 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     });
   }
 
-  async goHomeBeforeUpload(signal?: AbortSignal): Promise<void> {
+  async goHomeBeforeUpload(signal?: AbortSignal, mayBeOpen = false): Promise<void> {
     const { runs, motion } = this.ext;
+    const goHome = async () => {
+      // Since the checks somebody may reach in. The job can do without this move.
+      if (!mayBeOpen) assertStillClosed(this.ext);
+      return motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal });
+    };
     try {
-      await runs.move(() => motion.gotoPosition({ x: 0, y: 0, z: 0 }, { signal }));
+      await runs.move(goHome);
     } catch (error) {
       this.logger.warn('[CM420] goHome before upload failed (non-fatal)', failureText(error));
     }
