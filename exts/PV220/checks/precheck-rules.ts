@@ -10,6 +10,8 @@ import { UvSku } from '../model/hardware';
 import { INK_GUIDE_DONE_STEP } from '../model/onboarding-steps';
 import { isHeadAtWork } from '../motion/stop-by-mode';
 import { offerToEndUnsent } from '../queue/left-waiting';
+import { notePlate } from '../queue/plate-watch';
+import { OPENED } from '../queue/start-obstacles';
 import type { UvInfo } from '../uv-info';
 import { offerToEndMode } from './busy';
 import type { CheckedPrinter } from './checked-printer';
@@ -116,12 +118,15 @@ const BETWEEN_MOVES_MS = 2000;
 const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
   rule(async (ext) => {
     const ordered = ext.orders.begin('job');
+    const isExchanged = notePlate(ext);
     if (await isStillMeasured(ext)) return false;
     const hasRested = hasPassed(lookMs, ext.modeWatch.changedAt);
     if (!hasRested) await waitForMode(ext, () => isHeadAtWork(ext), lookMs);
     ordered.throwIfAborted();
     if (ext.runs.isUnderWay()) return key('task_running_wait');
-    return findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
+    const fault = findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
+    // Through an open door, while the head went home: the design would be printed beside its place.
+    return fault || (isExchanged() && OPENED);
   }, NO_HEIGHT);
 
 /** Between two moves that another phone has ordered, nobody is to exchange the plate. */

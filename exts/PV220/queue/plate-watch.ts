@@ -27,15 +27,22 @@ export function watchPlate(ext: Pick<UvPrinter, 'deviceInfo'>, isTouched = false
   return plate;
 }
 
+/** The result answers whether another plate has been put in since. */
+export function notePlate(ext: Pick<UvPrinter, 'deviceInfo'>): () => boolean {
+  const { pallet } = readBed(ext);
+  return () => differs(pallet, readBed(ext).pallet);
+}
+
 /**
  * Until the printer has begun with what it was sent, which it may long make ready, or the link is lost. Calls back with
- * true when the lid is opened before.
+ * true when the lid is opened before, or the plate exchanged.
  */
 export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened: boolean) => void): void {
+  const isExchanged = notePlate(ext);
   const findEnd = () => {
     const { lid, currentDeviceMode, localConnected } = ext.deviceInfo;
     if (begunModes.includes(currentDeviceMode) || localConnected === false) return 'begun';
-    return lid === true ? 'opened' : undefined;
+    return lid === true || isExchanged() ? 'opened' : undefined;
   };
   const end = findEnd();
   if (end) {

@@ -141,6 +141,18 @@ test('a garment plate that was put in unheard refuses a flat print before anythi
   expect(moves).toEqual([]);
 });
 
+test('a plate that is exchanged while the head goes home to measure it gets no print made for the one before', async () => {
+  const { ext } = await connect({ plate: LARGE });
+  ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
+  const home = ext.apis!.printHeadPositionCtrl;
+  vi.spyOn(ext.apis!, 'printHeadPositionCtrl').mockImplementationOnce((request) => {
+    turn({ plate: SMALL });
+    return home(request);
+  });
+  const refusal = { key: 'detectBigBoardHeight', message: 'device.pv220.start_dropped_opened' };
+  await expect(prePrintingCheck(ext, () => 'printed')).rejects.toMatchObject(refusal);
+});
+
 test('a known height is measured anew only when something else may lie there', async () => {
   const { ext, join, pullCable } = await connect({ plate: LARGE });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: LARGE };
@@ -400,28 +412,32 @@ test.each([
 });
 
 test.each([
-  ['is still told of it', 0],
-  ['cares for its heads', 60],
-])('a lid opened while the printer %s ends the print', async (_, headCare) => {
+  ['a lid opened', 'is still told of it', 0, { lidOpen: true }],
+  ['a lid opened', 'cares for its heads', 60, { lidOpen: true }],
+  ['a plate exchanged', 'cares for its heads', 60, { plate: SMALL }],
+])('%s while the printer %s ends the print', async (_, __, headCare, change) => {
   turn({ headCare });
   const { ext } = await connectPrepared();
-  const openLid = async () => {
-    turn({ lidOpen: true });
-    await vi.waitFor(() => expect(ext.deviceInfo.lid).toBe(true));
+  const reachIn = async () => {
+    turn(change);
+    const told = 'plate' in change ? { pallet: SMALL } : { lid: true };
+    await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject(told));
   };
   const { notifyTaskInfo: send } = ext.apis!;
   vi.spyOn(ext.apis!, 'notifyTaskInfo').mockImplementationOnce(async (request) => {
     const answer = await send(request);
-    if (!headCare) await openLid();
+    if (!headCare) await reachIn();
     return answer as never;
   });
   expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
   if (headCare) {
     await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
-    await openLid();
+    await reachIn();
   }
   // The printer itself only holds it.
   await vi.waitFor(async () => expect(await states()).toEqual([]));
+  // Else it would go on to care for its heads.
+  turn({ lidOpen: true });
 });
 
 test.each(['the LAN was lost', 'the app has started anew'])(
