@@ -33,7 +33,10 @@ export const printerRows = {
   'power cut': { weight: 1, run: (scene) => scene.cutPower() },
   'print ends': { weight: 4, run: (scene) => scene.finishPrint() },
   // On another phone.
-  'others print': byHand((at) => at.createElsewhere(), 4),
+  'others print': {
+    weight: 4,
+    run: ({ witness, at }) => witness.printElsewhere(at.createElsewhere),
+  },
   'others start': byHand((at) => at.start(), 3),
   'others pause': byHand((at) => at.pause(), 2),
   'others cancel': byHand((at) => at.cancel(at.queue()[0]?.id ?? ''), 3),

@@ -37,8 +37,8 @@ interface Print extends QueuedPrint {
   begunByHand: number;
   /** When it was the first one, by the clock. */
   firstSince: number;
-  /** When it has left the queue, by the clock. */
-  goneAt: number;
+  /** When it has left the queue, or somebody else has held it, by the clock. */
+  endedAt: number;
 }
 
 /**
@@ -61,6 +61,7 @@ export class PrintWitness extends Story {
   private readonly prints = new Map<string, Print>();
   private count = 0;
   private hands = 0;
+  private isMadeElsewhere = false;
   private isMoving = false;
 
   constructor(
@@ -85,6 +86,16 @@ export class PrintWitness extends Story {
       this.look();
     } finally {
       this.hands--;
+    }
+  }
+
+  /** While anything else is done by hand, a new print is one that this phone has ordered before. */
+  async printElsewhere(create: () => unknown): Promise<void> {
+    this.isMadeElsewhere = true;
+    try {
+      await this.byHand(create);
+    } finally {
+      this.isMadeElsewhere = false;
     }
   }
 
@@ -121,12 +132,12 @@ export class PrintWitness extends Story {
     }
     // A start that names none is for the next one.
     const started = print ? [print] : [...this.prints.values()].filter(({ isOthers }) => !isOthers);
-    const isDue = ({ phase, begun, goneAt }: Print) =>
+    const isDue = ({ phase, begun, endedAt }: Print) =>
       phase === 'running' ||
       begun > tap.at ||
       (this.line.startsByItself && phase !== 'paused') ||
       // It was at work until now.
-      (begun > 0 && Date.now() - goneAt < NEWS_MS);
+      (begun > 0 && Date.now() - endedAt < NEWS_MS);
     if (isStart(tap) && started.length > 0 && !started.some(isDue))
       this.fault(`a ${name} was told as done, and nothing has started`);
     if (name === 'stop film' && this.isMoving) this.fault('a stop was told as done, and the film moves');
@@ -162,7 +173,7 @@ export class PrintWitness extends Story {
   }
 
   private takeIn(id: string): Print {
-    const isOthers = this.hands > 0;
+    const isOthers = this.isMadeElsewhere;
     const name = `${isOthers ? "others'" : 'own'} ${this.prints.size + 1}`;
     const print: Print = {
       id,
@@ -172,7 +183,7 @@ export class PrintWitness extends Story {
       begun: 0,
       begunByHand: 0,
       firstSince: 0,
-      goneAt: 0,
+      endedAt: 0,
     };
     this.prints.set(id, print);
     this.tell(`printer: has ${name}`);
@@ -189,7 +200,7 @@ export class PrintWitness extends Story {
     this.count++;
     this.tell(`printer: ${name} is ${phase}${isByHand ? ', by hand' : ''}`);
     print.phase = phase;
-    if (phase === 'gone') print.goneAt = Date.now();
+    if (phase === 'gone' || (phase === 'paused' && isByHand)) print.endedAt = Date.now();
     if (phase === 'running') print.begun = this.count;
     if (phase === 'running' && isByHand) print.begunByHand = this.count;
     if (phase === 'gone' && before === 'ready' && !isByHand) {
