@@ -1,4 +1,4 @@
-import { isRecord } from '@/common/records';
+import { isRecord, type PlainRecord } from '@/common/records';
 import type { FirmwareFile } from '../../contract/firmware';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { accLog, accLogError } from '../accessory-log';
@@ -28,6 +28,15 @@ export async function noteBurning<T>(
   }
 }
 
+// Also one from a later time: the phone's clock may have been set back.
+const isRecent = ({ at }: PlainRecord) => Date.now() - Number(at) <= LONGEST_MS;
+
+/** Whether that accessory may still burn, though nobody has followed it since the link was lost. */
+export function isLeftBurning(ext: DeviceExtBase, id: string): boolean {
+  const note = ext.storage.get<unknown>(keyOf(ext), null);
+  return isRecord(note) && note.id === id && isRecent(note);
+}
+
 /**
  * Belongs behind each connection. The app may have been closed while the accessory burnt, or somebody else have signed in: a
  * purifier without firmware draws off no smoke, so until it is done the machine takes no job.
@@ -40,8 +49,7 @@ export async function awaitLeftBurning(
   const note = storage.get<unknown>(keyOf(ext), null);
   // Whoever holds the lock still follows it.
   if (!isRecord(note) || !firmware || firmware.lock.isHeld) return;
-  // The phone's clock may have been set back.
-  if (!(Date.now() - Number(note.at) <= LONGEST_MS)) return storage.set(keyOf(ext), null);
+  if (!isRecent(note)) return storage.set(keyOf(ext), null);
   const giveBack = firmware.lock.take();
   const file = { id: String(note.id), fileSize: Number(note.fileSize) || 0 };
   accLog(ext, TAG, 'an accessory may still burn', file);

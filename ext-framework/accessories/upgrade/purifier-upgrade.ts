@@ -14,6 +14,7 @@ import { accLog, accLogError } from '../accessory-log';
 import { AccessoryConnectStatus, type AccessoryUpdateStatus } from '../accessory-service';
 import type { Clock } from '../clock';
 import { purifierOf } from '../purifier/purifier-record';
+import { isLeftBurning } from './left-burning';
 
 const TAG = 'fw';
 
@@ -42,7 +43,10 @@ export class PurifierFirmwareUpgrade {
   ) {}
 
   status(): AccessoryUpdateStatus {
-    return { ...this.state };
+    const { state, ext } = this;
+    // Told of a failure, people switch the purifier off. The next connection follows it to its end.
+    const mayGoOn = state.step === FAILED && isLeftBurning(ext, AccessoryFirmwareId.BigPurifier);
+    return mayGoOn ? { ...state, step: UPLOAD, error: '' } : { ...state };
   }
 
   async check(): Promise<Partial<FirmwareCheckResult>> {

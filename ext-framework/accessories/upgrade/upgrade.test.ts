@@ -347,6 +347,20 @@ test('a purifier that an earlier connection has left burning is followed, and th
   expect(lock.isHeld).toBe(false);
 });
 
+test('a purifier that burns on without the phone has not failed, unless it never comes back', async () => {
+  const machine = createMachine({}, [1, 0.2]);
+  const { ext, clock, upgrade } = machine;
+  offer(machine);
+  keepNotes(ext);
+  clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
+  await upgrade.start();
+  await vi.waitFor(() => expect(ext.firmware!.lock.isHeld).toBe(false));
+  expect(upgrade.status()).toMatchObject({ step: 'upload', error: '' });
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 660_000);
+  onTestFinished(() => now.mockRestore());
+  expect(upgrade.status()).toMatchObject({ step: 'failed', error: 'update' });
+});
+
 test('a burning whose end nobody tells doesn’t hold each further connection', async () => {
   const { ext, clock, burn } = createMachine({}, [1, 0.2]);
   const { lock } = ext.firmware!;
