@@ -120,8 +120,8 @@ export class FilmPrintProcessor {
   }
 
   /** At the printer, now. */
-  private async askStage(taskId: string): Promise<MachineState | undefined> {
-    const task = (await askQueue(this.ext))?.tasks.find(({ id }) => id === taskId);
+  private async askStage(taskId: string, limitMs?: number): Promise<MachineState | undefined> {
+    const task = (await askQueue(this.ext, limitMs))?.tasks.find(({ id }) => id === taskId);
     return task && toMachineState(task.currentStatus ?? '');
   }
 
@@ -132,8 +132,9 @@ export class FilmPrintProcessor {
   ): Promise<unknown> {
     await this.assertPausable(taskId);
     const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
-      // The printer holds a print by itself, too.
-      if ((await this.askStage(taskId)) === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
+      // The printer holds a print by itself, too. One that has answered may only be slow.
+      const stage = await this.askStage(taskId, mayBeRefusal(error) ? LOOK_LIMIT_MS : undefined);
+      if (stage === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
       throw error;
     });
     // Its own report is lost with the LAN, and the cloud may lose it, too.

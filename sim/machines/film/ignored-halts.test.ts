@@ -162,7 +162,8 @@ test.each([
   takeRoad(ext, machine);
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
   machine.setSwitches({ answerDelay: 3000 });
-  await ext.processManager.pause();
+  // A second tap changes nothing.
+  for (let taps = 0; taps < 2; taps++) await ext.processManager.pause();
   await ext.processManager.start();
   expect(machine.ways.phase!()).not.toBe('paused');
   await ext.processManager.cancel();
