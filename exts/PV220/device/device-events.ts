@@ -4,6 +4,7 @@ import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { sayNotStopped } from '../calibration/calibration-mode';
 import { showPrintArea } from '../canvas/print-area';
 import { CLEANING } from '../care/clean-service';
+import { waitForMode } from '../checks/settle';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
 import { endHeadProtectPending } from '../process/head-protect-pending';
@@ -37,6 +38,8 @@ function withPageTexts({
 const RESET_FAILED = 'device.pv220.all_axis_reset_failed';
 /** Within which most printers have stopped. */
 const STOP_MS = 1000;
+/** Within which most printers tell what they are at. */
+const MODE_MS = 2000;
 
 /** What a UV printer does when it connects, leaves or raises an alarm. */
 export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
@@ -109,6 +112,8 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     void ext.taskQueue.cleanUpUnseen();
     this.checkResume('onConnected');
     ext.services.headTemp.onConnectionChanged(true);
+    // Until then one that prints would look idle, and let itself be reset.
+    await waitForMode(ext, (mode) => mode !== '' || ext.isDeviceDisconnected(), MODE_MS);
   }
 
   /** Has the printer report what it is at, and its alarms. */

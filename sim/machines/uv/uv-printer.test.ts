@@ -103,6 +103,14 @@ test('each state refuses what it must, and a lost printer everything', async () 
   expect(ext.deviceInfo.fmUpdateStatus).toMatchObject({ step: 'failed', error: 'deviceNotConnected' });
 });
 
+test('a slow printer that prints is never shown as idle to who connects it, nor reset', async () => {
+  turn({ otherPhonePrints: true });
+  machine.setSwitches({ answerDelay: 100 });
+  const { ext } = await connectPrinter();
+  expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS');
+  await expect(ext.resetFactory()).rejects.toMatchObject({ code: 'COMMON_BUSY' });
+});
+
 test('a sleeping printer is woken, and a deaf one is told as asleep', async () => {
   const { ext } = await connect();
   const sleep = async () => {
