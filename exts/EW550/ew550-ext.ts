@@ -9,6 +9,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
+import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
@@ -286,16 +287,22 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
 
   // Its settings.
 
-  async setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
-    await this.apis!.setDeviceInfo!({ data: info });
-    this.updateDeviceInfo(info);
+  /** Another change, also at the press itself, may be told before this one is confirmed. */
+  private async writeInfo(info: MachineSettings & PlainRecord, send: () => Promise<unknown>): Promise<void> {
+    // What the cloud still knows of them is no news.
+    for (const name of Object.keys(info)) delete this.knownBefore[name];
+    const { renew } = await hearWhileAsking(this, send);
+    this.updateDeviceInfo(renew(info));
+  }
+  setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
+    return this.writeInfo(info, () => this.apis!.setDeviceInfo!({ data: info }));
   }
   setParamChangeConfirm(paramChangeConfirm: boolean): Promise<void> {
     return this.setDeviceInfo({ paramChangeConfirm });
   }
-  async setTemperatureUnit(temperatureUnit: 'C' | 'F'): Promise<void> {
-    await this.apis!.setTemperatureUnit!({ data: { temperatureUnit } });
-    this.updateDeviceInfo({ temperatureUnit });
+  setTemperatureUnit(temperatureUnit: 'C' | 'F'): Promise<void> {
+    const info = { temperatureUnit };
+    return this.writeInfo(info, () => this.apis!.setTemperatureUnit!({ data: info }));
   }
   async setLanguage(language: string): Promise<void> {
     await this.apis!.setLanguage!({ data: { language: toDeviceLanguage(language) } });

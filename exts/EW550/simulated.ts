@@ -1,3 +1,4 @@
+import { pickFields } from '@/common/plain-data';
 import { MACHINES_PORT } from '@/sim/machines/control-server';
 import type { Machine } from '@/sim/machines/machine';
 import { leaveOff, machineInfo } from '@/sim/machines/operations';
@@ -8,6 +9,7 @@ import { createUpgrade } from '@/sim/machines/press/upgrade';
 import { command, MachineRefusal } from '@/sim/machines/request';
 import type { MachineWays, SimulatedModel } from '@/sim/machines/simulated-model';
 import type { UpgradeProgress } from '../cloud-reports/cloud-frames';
+import type { MachineSettings } from './ew550-ext';
 import type { Ew550Status } from './work-status';
 
 /** From its sign-in at the cloud to its first reports, and until it takes orders. */
@@ -22,6 +24,7 @@ function pressWays(machine: Machine): MachineWays {
     fontReportLost: false,
     distanceNotFound: false,
   };
+  const settings: MachineSettings = { language: 'EN', temperatureUnit: 'C', paramChangeConfirm: false };
   let status: Ew550Status = { workStatus: 'P_IDLE' };
   const setStatus = (next: Ew550Status) => {
     status = next;
@@ -35,7 +38,8 @@ function pressWays(machine: Machine): MachineWays {
   function assertFree(): void {
     if (status.workStatus !== 'P_IDLE') throw new MachineRefusal(503, `the press is at ${status.workStatus}`);
   }
-  const tellInfo = () => machine.notice('MACHINE_INFO', 'VALUE_CHANGE', machineInfo(machine));
+  const readInfo = () => ({ ...machineInfo(machine), ...settings });
+  const tellInfo = () => machine.notice('MACHINE_INFO', 'VALUE_CHANGE', readInfo());
   const materials = createMaterials(machine);
   const tellMaterials = () => machine.notice('DEVICE_CONFIG', 'VALUE_CHANGE', materials.read());
   const font = createFont(machine, switches);
@@ -54,7 +58,7 @@ function pressWays(machine: Machine): MachineWays {
 
   const describe = () =>
     structuredClone({
-      '/device/info': { info: machineInfo(machine) },
+      '/device/info': { info: readInfo() },
       '/device/status': { info: status },
       '/device/config': { info: materials.read() },
     });
@@ -109,9 +113,10 @@ function pressWays(machine: Machine): MachineWays {
     calls: {
       new: {
         ...font.calls,
-        'POST /device/machineInfo': () => ({ info: machineInfo(machine) }),
+        'POST /device/machineInfo': () => ({ info: readInfo() }),
         'PUT /device/machineInfo': command((_, { data }) => {
           if (data.deviceName) machine.name = data.deviceName;
+          Object.assign(settings, pickFields(data, Object.keys(settings)));
           tellInfo();
           return {};
         }),

@@ -77,6 +77,34 @@ test('nor does the late answer to an older question undo it, if the next one is 
   expect(ext.deviceInfo.temperatureUnit).toBe('F');
 });
 
+test.each([
+  { meanwhile: 'changed again on this phone', unit: 'C' },
+  { meanwhile: 'changed again at the press', unit: 'C' },
+  { meanwhile: 'read from an older copy of the cloud', unit: 'F' },
+])('the unit in force is shown, though it is $meanwhile before a change is confirmed', async (row) => {
+  onTestFinished(startFastClock());
+  let isFirst = true;
+  const { ext, machine } = await connect(async (entry, _, send) => {
+    const answer = await send();
+    if (entry.type !== 'put' || !isFirst) return answer;
+    isFirst = false;
+    await sleep(3000);
+    return answer;
+  });
+  const { device } = cloud.state.devices.find(cloud.state.users[0]!, machine.model.cloudId)!;
+  const before = structuredClone(device.describe());
+  const reports = vi.spyOn(ext, 'deviceMqttMsgParsing');
+  if (row.unit === 'F') reports.mockReturnValue();
+  const first = ext.setTemperatureUnit('F');
+  await sleep(500);
+  const data = { temperatureUnit: 'C' } as const;
+  if (row.unit === 'F') ext.takeLastReports(before);
+  else if (row.meanwhile.endsWith('phone')) await ext.setTemperatureUnit(data.temperatureUnit);
+  else machine.ways.calls!.new!['PUT /device/machineInfo']!(machine, { data } as never);
+  await first;
+  expect(ext.deviceInfo.temperatureUnit).toBe(row.unit);
+});
+
 test('a press at work is not free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
