@@ -19,11 +19,20 @@ export async function listFolder(ext: Owner, folder: string): Promise<string[]> 
 
 export const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
-/** A phone may answer a copy without having made one. */
-export async function copyFile(ext: Owner, source: string, target: string): Promise<void> {
+/** A phone may answer without having written anything. */
+function writeChecked(ext: Owner, path: string, write: () => Promise<unknown>): Promise<void> {
   const files = filesOf(ext);
-  await writeWhole(files, target, async () => {
-    await files.copy(source, target);
-    if (!(await files.exists(target))) throw new Error(`The phone has not copied ${lastPart(source)}.`);
+  return writeWhole(files, path, async () => {
+    await write();
+    if (!(await files.exists(path))) throw new Error(`The phone has not written ${lastPart(path)}.`);
   });
+}
+
+export const copyFile = (ext: Owner, source: string, target: string): Promise<void> =>
+  writeChecked(ext, target, () => filesOf(ext).copy(source, target));
+
+/** What lay there before would be printed in place of what a full phone only calls written. */
+export async function writeAnew(ext: Owner, path: string, write: () => Promise<unknown>): Promise<void> {
+  await filesOf(ext).removeSync(path);
+  await writeChecked(ext, path, write);
 }

@@ -46,6 +46,7 @@ test('the design of the page becomes the pictures of a print', async () => {
     write: async (path: string, picture: Blob) => written.set(path.split('/').at(-1)!, picture),
     writeJSON: async (_: string, param: Record<string, unknown>) => params.push(param),
     exists: async () => true,
+    removeSync: async () => undefined,
     read2JSON: async () => ({ projectInfo: { estimateTime: 90, pdFileSize: 7, totalPdFileNum: 3 } }),
   });
 

@@ -5,7 +5,7 @@ import { isSameData } from '@/common/plain-data';
 import { askTwice, withTimeout } from '@/common/timing';
 import { hasWholeJson, replaceWhole } from '@/common/whole-file';
 import type { DeviceFormValues, ProjectCanvas } from '@/ext-framework/contract/project-data';
-import { copyFile } from '../../printer-core/folders';
+import { copyFile, writeAnew } from '../../printer-core/folders';
 import { printKitOf } from '../../printer-core/phone';
 import { canvasPrintOptions, marginsOf, TRIM_MAX_SPACE } from '../../printer-core/print-image';
 import { stripWidths } from '../../printer-core/side-strips';
@@ -216,7 +216,8 @@ export class PrintProcessUtils extends PrinterInput {
     { canvas, ...form }: { canvas: HTMLCanvasElement; type?: string; quality?: number },
     path: string,
   ): Promise<void> {
-    await this.files.write(path, await writePicture(canvas, form));
+    const picture = await writePicture(canvas, form);
+    await writeAnew(this.ext, path, () => this.files.write(path, picture));
   }
 
   initPrintInfo(): void {
@@ -251,7 +252,8 @@ export class PrintProcessUtils extends PrinterInput {
     const host = this.hostOf(this.calibrationFile);
     const whiteInkVolume = Number(ext.storage.get('customWhiteVolume', 0)) || undefined;
     const params = phonePrnParam(settings, designImageData, host, { ...job, whiteInkVolume });
-    await this.files.writeJSON(this.common(PrintFile.PARAMS), params);
+    const path = this.common(PrintFile.PARAMS);
+    await writeAnew(ext, path, () => this.files.writeJSON(path, params));
     ext.log('write prn param json success');
   }
 
@@ -309,10 +311,11 @@ export class PrintProcessUtils extends PrinterInput {
         prnConfigName: PrintFile.PARAMS,
         outputPath: ext.workDesPath,
       };
-      const answer = await noteKitWork({}, () => withTimeout(this.generatePrnSync(work), ESTIMATE_MS));
-      // The file may still be that of another design.
-      if (!isKitSuccess(answer))
-        throw new Error('The phone has not worked out the print.', { cause: answer });
+      await writeAnew(ext, ext.workDesPath, async () => {
+        const answer = await noteKitWork({}, () => withTimeout(this.generatePrnSync(work), ESTIMATE_MS));
+        if (!isKitSuccess(answer))
+          throw new Error('The phone has not worked out the print.', { cause: answer });
+      });
     }
     return this.files.read2JSON(ext.workDesPath);
   }
@@ -321,7 +324,8 @@ export class PrintProcessUtils extends PrinterInput {
     const { ext, settings } = this;
     const work = await this.getWorkDescData(taskType);
     const name = ext.appContext.projectName || UNNAMED_PROJECT;
-    await this.files.writeJSON(ext.workDesPath, { ...work, knifeType: settings.knifeType, name });
+    const described = { ...work, knifeType: settings.knifeType, name };
+    await writeAnew(ext, ext.workDesPath, () => this.files.writeJSON(ext.workDesPath, described));
   }
 
   async genPrxFile(outputPath: string): Promise<void> {

@@ -1,4 +1,5 @@
 import type { ProcessTaskFiles, TaskManager } from '@/ext-framework/contract/task-manager';
+import { copyFile, writeAnew } from '../../printer-core/folders';
 import { filesOf } from '../../printer-core/phone';
 import type { FilmPrinter } from '../film-printer';
 import { BASE_PROFILE } from '../rip-files/colour-profiles';
@@ -34,9 +35,11 @@ export async function prepareTask(ext: FilmPrinter, type: string): Promise<Print
   await ext.processUtils.createWorkDesc(type);
   await ext.processUtils.requireCalibration();
   const thumb = `${ext.commonPath}/${PrintFile.THUMB}`;
-  // The file service keeps its failures to itself, and the last task's archive lies there.
-  if (!(await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true)))
-    throw new Error('The print could not be packed.');
+  await writeAnew(ext, ext.preTaskPath, async () => {
+    // The file service keeps its failures to itself.
+    if (!(await filesOf(ext).zipFiles([thumb, ext.workDesPath], ext.preTaskPath, true)))
+      throw new Error('The print could not be packed.');
+  });
   return task;
 }
 
@@ -56,7 +59,7 @@ export async function keepTaskFiles(ext: FilmPrinter, task: PrintTaskFiles): Pro
   ];
   for (const [source, target] of copies) {
     // A print does without a picture or a profile that nobody has brought.
-    if (source && (await files.exists(source))) await files.copy(source, target);
+    if (source && (await files.exists(source))) await copyFile(ext, source, target);
   }
   const params = await files.read2JSON<object>(`${commonPath}/${PrintFile.PARAMS}`);
   await files.writeJSON(task.prnParamPath, { ...params, onlyWorkDes: false });

@@ -464,6 +464,32 @@ test('a design of the page is printed from data that the phone makes', async () 
   await vi.waitFor(async () => expect(await ext.fileHelper.exists(files.gcodeRootPath)).toBe(false));
 });
 
+test.each([
+  ['write', '1/preLook.png'],
+  ['writeJSON', '1/prn_param.json'],
+  ['writeJSON', 'projectInfo'],
+  ['generatePrnSync', '1/workDes.json'],
+  ['zipFiles', '1/preTask.zip'],
+  ['copy', 'whiteLayer.png'],
+] as const)(
+  'a full phone that only answers its %s of %s prints neither the last design nor a part of this one',
+  async (method, lost) => {
+    const ext = await startApp('PV210');
+    await openPage(ext);
+    await ext.processManager.createPVTask();
+    await ext.processManager.cancel();
+    const calls = (method === 'generatePrnSync' ? phone.zqm : ext.fileHelper) as typeof phone.zqm;
+    const { [method]: write } = calls;
+    const spy = vi.spyOn(calls, method).mockImplementation(async (...params) => {
+      const isLost = params.some((param) => JSON.stringify(param)?.includes(lost));
+      return isLost ? { code: 0 } : write!(...params);
+    });
+    onTestFinished(() => void spy.mockRestore());
+    await expect(ext.processManager.createPVTask()).rejects.toThrow('not written');
+    expect((await ext.taskController.getDeviceTasks()).printTasks).toEqual([]);
+  },
+);
+
 test('a design of the page is printed as it was drawn, and drawn anew when its settings are not those of its preview', async () => {
   const ext = await startApp('PV210');
   await openPage(ext);
