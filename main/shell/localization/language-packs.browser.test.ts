@@ -151,6 +151,13 @@ test.each<[string, () => unknown]>([
     () => vi.mocked(fileHelper.read2String).mockReturnValueOnce(new Promise(() => undefined)),
   ],
   [
+    'a file service that never answers does not keep them closed either',
+    () => {
+      vi.mocked(fileHelper.read2String).mockReturnValue(new Promise(() => undefined));
+      vi.spyOn(fileHelper, 'read2Str').mockImplementation(read);
+    },
+  ],
+  [
     'a phone that is slow to answer costs no text',
     () => {
       vi.mocked(fileHelper.read2String).mockImplementation((path) => sleep(4000).then(() => read(path)));

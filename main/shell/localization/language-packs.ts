@@ -1,6 +1,6 @@
 import type { MessageTree } from '@/common/messages';
 import { isRecord } from '@/common/records';
-import { withTimeout } from '@/common/timing';
+import { TimeoutError, withTimeout } from '@/common/timing';
 import { hasWhole } from '@/common/whole-file';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
@@ -36,7 +36,12 @@ async function readJson<T>(path: string): Promise<T> {
       return read();
     };
     // A slow phone may still answer the first question.
-    return Promise.any([first, readAgain()]).catch(() => first);
+    const answer = Promise.any([first, readAgain()]).catch(() => first);
+    // Many languages lack a file, as the phone has said then.
+    if (!(error instanceof TimeoutError)) return answer;
+    // The phone's file server may answer where its file service is silent.
+    const fetched = fileHelper.read2Str(fileHelper.getPath(path)).then((text) => JSON.parse(text) as T);
+    return Promise.race([answer, fetched.catch(() => answer)]);
   });
 }
 
