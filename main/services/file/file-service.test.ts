@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { sleepPhone } from '@/common/fake-sleep';
-import { sleep } from '@/common/timing';
+import { sleep, withTimeout } from '@/common/timing';
 import { MiddleCenter, NO_ANSWER } from '../../bridge/hub';
 import { VyxFileHelper } from './file-service';
 
@@ -317,6 +317,32 @@ test('a project that the phone is still taking over does not replace the next on
   await Promise.all(saves);
   expect(kept).toEqual(['large', 'small']);
 });
+
+test.each<[string, (files: VyxFileHelper) => Promise<unknown>]>([
+  ['save', (files) => files.autoSave2Tmp('older', 1, 2)],
+  ['deletion', (files) => files.deleteTmp()],
+])(
+  'a %s for which the phone needs longer than anybody waits does not undo the next save',
+  async (_, begin) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    serveWrites(({ body }) => ({ result: true, filePath: body }));
+    const { files } = connect();
+    let kept: unknown;
+    vi.spyOn(files, 'request').mockImplementation(async (_method, params) => {
+      const [content] = params as unknown[];
+      const taking = sleep(content === 'newer' ? 0 : 8000).then(() => {
+        kept = content;
+      });
+      return withTimeout(taking, 5000, NO_ANSWER) as never;
+    });
+    const late = expect(begin(files)).rejects.toBe(NO_ANSWER);
+    const saved = files.autoSave2Tmp('newer', 1, 2);
+    await vi.advanceTimersByTimeAsync(20_000);
+    await Promise.all([late, saved]);
+    expect(kept).toBe('newer');
+  },
+);
 
 test.each([
   ['getVyxFileInfo', 'saveVYX'],

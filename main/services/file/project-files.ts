@@ -22,9 +22,14 @@ const project = (id: unknown) => `project ${id}`;
 /** By which deletions it goes. */
 const deletionsOf = (what: string) => (what.startsWith(draft('')) ? [what, ALL_DRAFTS] : [what]);
 
-/** A phone that never answers must not hold up what comes next for good. */
-const whenOver = (change = Promise.resolve<unknown>(undefined)) =>
-  withTimeout(change, 10_000).catch(() => undefined);
+/**
+ * A phone that has not answered in time may still be at it. One that never answers must not hold up what comes next for
+ * good.
+ */
+function whenOver(change: Promise<unknown> = Promise.resolve()): Promise<unknown> {
+  const over = change.catch((error) => error === NO_ANSWER && new Promise(() => undefined));
+  return withTimeout(over, 10_000).catch(() => undefined);
+}
 
 function projectFiles(content: Content, shot: BodyInit, base?: string): TemporaryFile[] {
   const time = uniqueTime();
@@ -129,7 +134,10 @@ export class ProjectFiles extends FileContents {
     const before = [this.changed.get(what), ...taken.map(([, answer]) => answer)];
     const over = Promise.all(before.map((change) => whenOver(change)));
     const deletion = over.then(() => this.request(method, params, 5000));
-    this.changed.set(what, deletion);
+    this.changed.set(
+      what,
+      over.then(() => whenOver(deletion)),
+    );
     return deletion;
   }
 
@@ -137,7 +145,7 @@ export class ProjectFiles extends FileContents {
   private askAsSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     return this.whenSaved(what, () => {
       const answer = this.request(method, params, 5000);
-      this.takenOver.set(what, answer);
+      this.takenOver.set(what, whenOver(answer));
       return answer;
     });
   }
@@ -170,8 +178,9 @@ export class ProjectFiles extends FileContents {
         if (names.some((name) => save < (this.newest.get(name) ?? 0))) throw new Error(SAVE_FAILED);
         this.newest.set(what, save);
         const answer = handOver(paths);
-        this.takenOver.set(what, answer);
-        this.changed.set(what, whenOver(answer));
+        const over = whenOver(answer);
+        this.takenOver.set(what, over);
+        this.changed.set(what, over);
         const taken = await answer;
         // Some phones don't fail, they answer that it was not done.
         if (taken === false) await drop();
