@@ -54,7 +54,9 @@ const apisOf = (ext: InstanceType<typeof Ext>) =>
     | 'getConfigs'
     | 'getPrinterCapStatus'
     | 'getLaserHeadInfo'
-    | 'stopCalibrationVibration',
+    | 'stopCalibrationVibration'
+    | 'resumePrint'
+    | 'pausePrint',
     ApiOperation
   >;
 
@@ -979,6 +981,11 @@ describe('a job', () => {
     expect(await answer()).toBe('fails');
     switchTo({ refuses: false });
     expect(await answer()).toBe('goes on');
+    // An order without an answer is taken back by a pause, which may come late.
+    for (const name of ['resumePrint', 'pausePrint'] as const)
+      vi.spyOn(apisOf(ext), name).mockRejectedValueOnce(new Error('timeout'));
+    expect(await answer()).toBe('fails');
+    await vi.waitFor(() => expect(machine.job.phase).toBe('paused'));
   });
 
   test.each(['waits', 'is paused'])(
@@ -1373,6 +1380,24 @@ test('the calibration of its head is fetched once, and one that it lacks is no f
   // Those of its cameras are fetched ahead since the connection.
   const files = JSON.stringify(fetched.mock.calls).match(/BLUE10SIM\/(?!global|local)[^"]+/g);
   expect(files).toEqual(['BLUE10SIM/calib_md5.json']);
+});
+
+test('a calibration of its head that a full phone only calls written is fetched again, and no older one counts', async () => {
+  const { ext } = await connect();
+  let calib = 'older';
+  vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async () => ({ calib }) as never);
+  const load = async () => {
+    await invalidateCameraCalibration(ext);
+    return loadHeadCalibration(ext);
+  };
+  await load();
+  calib = 'newer';
+  const { writeData } = ext.fileHelper;
+  vi.spyOn(ext.fileHelper, 'writeData').mockImplementation(
+    async (path, data) => /\/calib\.json/.test(path) || writeData(path, data),
+  );
+  await load();
+  expect(await load()).toEqual({ calib: 'newer' });
 });
 
 test.each(['calib_md5.json', 'global_calib.json'])(

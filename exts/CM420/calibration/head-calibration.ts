@@ -1,6 +1,7 @@
 import { failureText } from '@/common/failure-text';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { askAgainIfEmpty } from '@/common/timing';
+import { replaceWhole } from '@/common/whole-file';
 import { isMissingFile } from '@/ext-framework/core/files/machine-document';
 import type { Cm420Ext } from '../device/cm420-ext';
 import { headOf, isInkjetHead, isRedHead } from '../heads';
@@ -90,9 +91,11 @@ export async function mirrorHeadCalibration(
   record: PlainRecord,
   md5?: PlainRecord | null,
 ): Promise<void> {
+  const { fileHelper } = ext;
   const mirror = mirrorOf(ext, folder);
-  await ext.fileHelper.writeData(mirror.record, JSON.stringify(record));
-  if (md5?.calib) await ext.fileHelper.writeData(mirror.md5, JSON.stringify(md5));
+  // Beside the new digest an older record would pass for the machine's.
+  await replaceWhole(fileHelper, mirror.record, (next) => fileHelper.writeData(next, JSON.stringify(record)));
+  if (md5?.calib) await fileHelper.writeData(mirror.md5, JSON.stringify(md5));
 }
 
 /**

@@ -5,6 +5,7 @@ import { jobStages } from '@/ext-framework/contract/job-stages';
 import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
+import { UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import { TopicWaits } from '@/ext-framework/core/reports/topic-waits';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { ToldOfJob } from '@/ext-framework/core/state/told-of-job';
@@ -219,6 +220,8 @@ export class Cm420Ext extends Cm420Calls {
     try {
       await processManager.continueProcess();
     } catch (error) {
+      // What has no answer is taken back: the machine will pause.
+      if (error instanceof UnansweredError) throw error;
       // It stops for a grave flame only.
       const state = await processManager.readDeviceRunningState();
       if (stageOfWorkState(state ?? '') !== 'START_PROCESS') throw error;
