@@ -14,6 +14,8 @@ interface Move<D extends Ordered> {
   wholeGroups: ReadonlySet<string>;
   /** Whether the first one lies farther in the direction of the move. */
   isBeyond(one: D, other: D): boolean;
+  /** From these places on nobody is left to pass, by group; the empty text stands for all that isn't bound to one. */
+  ends: Map<string, number>;
 }
 
 const putBehind = <D>(list: D[], item: D, neighbour: D) => {
@@ -26,16 +28,25 @@ const putBehind = <D>(list: D[], item: D, neighbour: D) => {
 const isBound = (wholeGroups: ReadonlySet<string>, { groupTag }: Ordered) =>
   isGroupTag(groupTag) && !wholeGroups.has(groupTag);
 
-/** One place farther; a group in the way is passed whole. */
+/** One place farther; a group in the way is passed whole. Those that lie farther have moved already. */
 function step<D extends Ordered>(move: Move<D>, item: D): void {
-  const { list, selected, wholeGroups, isBeyond } = move;
+  const { list, selected, wholeGroups, isBeyond, ends } = move;
   const isOwnGroup = isBound(wholeGroups, item);
-  const next = list.find((other) => {
+  const isInWay = (other: D) => {
     if (!isBeyond(other, item)) return false;
     if (isOwnGroup) return other.groupTag === item.groupTag && !selected.has(other);
     return !selected.has(other) || isBound(wholeGroups, other);
-  });
-  if (!next) return;
+  };
+  const place = list.indexOf(item);
+  const scope = isOwnGroup ? item.groupTag : '';
+  const end = ends.get(scope) ?? list.length;
+  let at = place + 1;
+  while (at < end && !isInWay(list[at]!)) at++;
+  if (at >= end) {
+    ends.set(scope, place);
+    return;
+  }
+  const next = list[at]!;
   const isPassedWhole = !isOwnGroup && isGroupTag(next.groupTag);
   putBehind(list, item, isPassedWhole ? list.findLast(({ groupTag }) => groupTag === next.groupTag)! : next);
 }
@@ -73,6 +84,7 @@ export function reorder<D extends Ordered>(
     selected: new Set(selected),
     wholeGroups: new Set(wholeGroups),
     isBeyond: (one, other) => forwards(one, other) > 0,
+    ends: new Map(),
   };
   if (action === LayerOrderAction.TOP || action === LayerOrderAction.END) toEnd(move, items);
   else for (const item of items.reverse()) step(move, item);

@@ -85,6 +85,20 @@ test.each([
   ['e[abCD]', 'END', 'eCDab'],
 ] as const)('%s goes %s: %s', (from, action, to) => expect(arrange(from, action)).toBe(to));
 
+test.each(['UP', 'DOWN'] as const)('a large drawing that has nothing to pass goes %s at once', (action) => {
+  let looks = 0;
+  const place = (zOrder: number) => ({
+    groupTag: 'g-map',
+    get zOrder() {
+      looks++;
+      return zOrder;
+    },
+  });
+  const drawing = Array.from({ length: 2000 }, (_, at) => place(at));
+  expect(reorder(drawing, drawing, ['g-map'], action)).toEqual(drawing);
+  expect(looks / drawing.length).toBeLessThan(100);
+});
+
 test('displays are placed below a target and its group, into the group, or on top', () => {
   const { canvas } = driver.load(squares('abcde'));
   canvas.createGroup(['b', 'c']);
