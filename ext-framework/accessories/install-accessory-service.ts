@@ -30,12 +30,14 @@ function createAccessoryService(ext: DeviceExtBase, clock: Clock): AccessoryServ
   ext.on('connected', () =>
     awaitLeftBurning(ext, ({ id, fileSize = 0 }) => {
       const file = { id, fileSize, name: '', url: '', md5: '', checked: true, blob: new Blob() };
-      const follow = (onProgress: (share: number) => void) => {
-        const burn = { file, offset: 0, total: fileSize, onProgress };
-        const route = chooseAccessoryUpgradeRoute(ext, id);
-        if (route === 'platform') return platform.waitUpgradeFinish(platformAccessoryIds[id]!, burn);
-        return followOrderedBurning(ext, burn, { mode: burnModes[route], clock });
-      };
+      // With its note a burning that has failed would pass for one that goes on.
+      const follow = (onProgress: (share: number) => void) =>
+        noteBurning(ext, file, async () => {
+          const burn = { file, offset: 0, total: fileSize, onProgress };
+          const route = chooseAccessoryUpgradeRoute(ext, id);
+          if (route === 'platform') return platform.waitUpgradeFinish(platformAccessoryIds[id]!, burn);
+          return followOrderedBurning(ext, burn, { mode: burnModes[route], clock });
+        });
       return id === AccessoryFirmwareId.BigPurifier
         ? firmwareUpgrade.follow(follow)
         : follow(() => undefined);

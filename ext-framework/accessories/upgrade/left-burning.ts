@@ -54,7 +54,7 @@ export async function awaitLeftBurning(
   const file = { id: String(note.id), fileSize: Number(note.fileSize) || 0 };
   accLog(ext, TAG, 'an accessory may still burn', file);
   try {
-    await noteBurning(ext, file, () => follow(file));
+    await follow(file);
   } catch (error) {
     accLogError(ext, TAG, 'not followed', error);
   } finally {

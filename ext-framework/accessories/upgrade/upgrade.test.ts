@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { watchEffect } from 'vue';
 import type { FirmwareFile } from '../../contract/firmware';
 import { createFakeExt } from '../../core/fake-ext';
 import type { DownloadedFirmware } from '../../firmware/accessory-hooks';
@@ -359,6 +360,27 @@ test('a purifier that burns on without the phone has not failed, unless it never
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 660_000);
   onTestFinished(() => now.mockRestore());
   expect(upgrade.status()).toMatchObject({ step: 'failed', error: 'update' });
+});
+
+test('an open page learns that a burning has failed behind a new connection', async () => {
+  const machine = createMachine({}, [1, 0.2]);
+  const { ext, clock, upgrade } = machine;
+  const { lock } = ext.firmware!;
+  offer(machine);
+  keepNotes(ext);
+  clock.onTick = (now) => now > 12_000 && Object.assign(ext, { connected: false });
+  await upgrade.start();
+  await vi.waitFor(() => expect(lock.isHeld).toBe(false));
+  let shown: unknown;
+  const close = watchEffect(() => {
+    shown = upgrade.status();
+  });
+  onTestFinished(close);
+  clock.onTick = () => undefined;
+  ext.connected = true;
+  ext.emit('connected');
+  await vi.waitFor(() => expect(lock.isHeld).toBe(false));
+  expect(shown).toMatchObject({ step: 'failed', error: 'update' });
 });
 
 test('a burning whose end nobody tells doesn’t hold each further connection', async () => {
