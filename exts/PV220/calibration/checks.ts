@@ -39,23 +39,24 @@ export async function firstRefusal<Ext extends UvPrinter>(
 
 /**
  * As `firstRefusal`, for a run that begins at once after the answer: it may have been cancelled meanwhile, or another
- * start have been quicker.
+ * start have been quicker. With `begin`, only the first of two starts begins that are let through in the same moment.
  */
 export async function refusalToStart<Ext extends UvPrinter>(
   ext: Ext,
   kind: string,
   checks: readonly Check<Ext>[],
+  begin?: () => void,
 ): Promise<string | undefined> {
   const isCancelled = ext.runs.watchCancel(kind);
   const watch = watchForSleep();
   const refusal = await firstRefusal(ext, checks).finally(watch.end);
   if (isCancelled()) return CANCELLED;
+  if (refusal) return refusal;
   // By the time the phone wakes somebody may have a hand in the printer.
-  return refusal ?? (watch.hasSlept || isTaken(ext) ? DEVICE_BUSY : undefined);
+  if (watch.hasSlept || isTaken(ext)) return DEVICE_BUSY;
+  begin?.();
+  return undefined;
 }
-
-/** Belongs right ahead of the run: of two starts that were let through in the same moment only the first one begins. */
-export const refusalByNow = (ext: UvPrinter): string | undefined => (isTaken(ext) ? DEVICE_BUSY : undefined);
 
 export const isConnected: Check = (ext) => (ext.isDeviceDisconnected() ? 'DISCONNECTED' : undefined);
 

@@ -1,16 +1,7 @@
 import { watch } from 'vue';
 import { motionSpeedLimits, Z_ZERO } from '../model/limits';
 import { absoluteMoveAndWait } from '../motion/absolute-move';
-import {
-  type Check,
-  DEVICE_BUSY,
-  hasAlgorithm,
-  isFree,
-  isInLan,
-  isPrinting,
-  refusalByNow,
-  refusalToStart,
-} from './checks';
+import { type Check, DEVICE_BUSY, hasAlgorithm, isFree, isInLan, isPrinting, refusalToStart } from './checks';
 import { CalibrationFailure } from './failures';
 import { type HomingPrinter, homeAllAxes } from './head-moves';
 import { cancelRun, isLanLost, runToEnd } from './run-alone';
@@ -90,11 +81,9 @@ export class ResumableCalibration<Name extends string> {
   /** From the first step on, or from one that has failed. Checks of its own come first. */
   async launch(from?: Name, own: readonly Check[] = []): Promise<StartAck> {
     const { ext, plan } = this;
-    const refusal = await refusalToStart(ext, plan.tag, [...own, ...this.checks, ...(plan.needs ?? [])]);
-    const code = refusal ?? refusalByNow(ext);
-    if (code) return { accepted: false, code };
-    void this.run({ from }).then(plan.onEnd);
-    return { accepted: true };
+    const checks = [...own, ...this.checks, ...(plan.needs ?? [])];
+    const code = await refusalToStart(ext, plan.tag, checks, () => void this.run({ from }).then(plan.onEnd));
+    return code ? { accepted: false, code } : { accepted: true };
   }
 
   async run({ from, until }: { from?: Name; until?: Name }): Promise<CalibrationEnd<Name>> {

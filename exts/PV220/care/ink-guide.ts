@@ -1,11 +1,4 @@
-import {
-  assertHandsMayReachIn,
-  type Check,
-  isFree,
-  isInLan,
-  refusalByNow,
-  refusalToStart,
-} from '../calibration/checks';
+import { assertHandsMayReachIn, type Check, isFree, isInLan, refusalToStart } from '../calibration/checks';
 import { moveHeadAside } from '../calibration/head-moves';
 import type { StartAck } from '../calibration/resumable-calibration';
 import { cancelRun, runToEnd } from '../calibration/run-alone';
@@ -78,23 +71,21 @@ export class InkGuideService {
     work: (signal: AbortSignal, onPhase: (phase: string) => void) => Promise<void>,
   ): Promise<StartAck> {
     const { ext } = this;
-    const refusal = await refusalToStart(ext, TAG, [...startChecks, ...checks]);
-    const code = refusal ?? refusalByNow(ext);
-    if (code) {
-      ext.logInfo(`${TAG} ${op} refused`, code);
-      return { accepted: false, code };
-    }
     const onPhase = (phase: string) => ext.emitExtMsg('ext:inkGuide:state', { op, phase });
     const run = async (signal: AbortSignal) => {
       await wakeForRun(ext, signal);
       await work(signal, onPhase);
     };
-    void runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true }).then((end) => {
+    const begin = async () => {
+      const end = await runToEnd(ext, TAG, run, { codeOf: () => failureKeys[op], hasNoScans: true });
       // A print may find something else on the plate.
       ext.height.forget();
       ext.emitExtMsg('ext:inkGuide:result', { op, ...end });
-    });
-    return { accepted: true };
+    };
+    const code = await refusalToStart(ext, TAG, [...startChecks, ...checks], () => void begin());
+    if (!code) return { accepted: true };
+    ext.logInfo(`${TAG} ${op} refused`, code);
+    return { accepted: false, code };
   }
 
   async startWhiteInkCycle(skip: boolean): Promise<StartAck> {

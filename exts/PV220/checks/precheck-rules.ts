@@ -125,7 +125,7 @@ const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
     ordered.throwIfAborted();
     if (ext.runs.isUnderWay()) return key('task_running_wait');
     const fault = findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
-    // Through an open door, while the head went home: the design would be printed beside its place.
+    // A door may have been open while the head went home, and the design would be printed beside its place.
     return fault || (isExchanged() && OPENED);
   }, NO_HEIGHT);
 

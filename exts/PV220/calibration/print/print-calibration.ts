@@ -14,7 +14,6 @@ import {
   isHeadAwake,
   isInLan,
   isLidClosed,
-  refusalByNow,
   refusalToStart,
 } from '../checks';
 import { parkHeadIfPossible, untilHome } from '../head-moves';
@@ -79,25 +78,23 @@ export class PrintCaliService {
     return this.ext.runs.isUnderWay(PRINT_CALI_TAG);
   }
 
-  /** Answers why the charts can't be printed now. */
-  async runGates(): Promise<string | null> {
-    const refusal = await refusalToStart(this.ext, PRINT_CALI_TAG, checks);
+  /** Answers why the charts can't be printed now; else `begin` prints them. */
+  async runGates(begin?: () => void): Promise<string | null> {
+    const refusal = await refusalToStart(this.ext, PRINT_CALI_TAG, checks, begin);
     return refusal ? toPrintCode(refusal) : null;
   }
 
   async start(): Promise<StartAck> {
     const { ext } = this;
-    const code = await this.runGates();
-    if (code) {
-      ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
-      return { accepted: false, code };
-    }
     const print = async (signal: AbortSignal) => {
       await this.endTries();
       await runSteps(ext, signal, printSteps(ext), (phase) => this.emitPhase(phase));
       await untilHome(ext, signal);
     };
-    return this.launch('start', print, { hasNoScans: true });
+    const code = await this.runGates(() => this.launch('start', print, { hasNoScans: true }));
+    if (!code) return { accepted: true };
+    ext.logInfo(PRINT_CALI_TAG, 'start gate rejected', code);
+    return { accepted: false, code };
   }
 
   /** The next charts are printed by what the printer has. A try that was cut off may have cost it that. */
@@ -119,10 +116,11 @@ export class PrintCaliService {
     if (!isReading(x) || !isReading(y)) {
       return { accepted: false, code: PrintCaliErrorCode.VALUE_OUT_OF_RANGE };
     }
-    const refusal = await refusalToStart(ext, PRINT_CALI_TAG, [isConnected]);
-    if (refusal) return { accepted: false, code: toPrintCode(refusal) };
+    const apply = (signal: AbortSignal) => this.applyAndPark(signal, { x, y });
     // The user may still have the chart in his hands.
-    return this.launch('apply', (signal) => this.applyAndPark(signal, { x, y }), { mayOpenLid: true });
+    const begin = () => this.launch('apply', apply, { mayOpenLid: true });
+    const refusal = await refusalToStart(ext, PRINT_CALI_TAG, [isConnected], begin);
+    return refusal ? { accepted: false, code: toPrintCode(refusal) } : { accepted: true };
   }
 
   private async applyAndPark(signal: AbortSignal, readings: Readings): Promise<void> {
@@ -142,18 +140,11 @@ export class PrintCaliService {
     ext.logInfo(PRINT_CALI_TAG, 'apply done', readings);
   }
 
-  private launch(
-    op: Operation,
-    work: (signal: AbortSignal) => Promise<void>,
-    options?: RunOptions,
-  ): StartAck {
+  private launch(op: Operation, work: (signal: AbortSignal) => Promise<void>, options?: RunOptions): void {
     const { ext } = this;
-    const refusal = refusalByNow(ext);
-    if (refusal) return { accepted: false, code: toPrintCode(refusal) };
     void runToEnd(ext, PRINT_CALI_TAG, work, { ...options, codeOf: () => PrintCaliErrorCode.UNKNOWN }).then(
       (end) => ext.emitExtMsg('ext:printCali:result', { op, ...end }),
     );
-    return { accepted: true };
   }
 
   private emitPhase(phase: string): void {
