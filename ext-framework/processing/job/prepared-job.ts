@@ -65,14 +65,3 @@ export interface PreparedJob {
   /** The stamp of what the native side had written, of which this is a copy. */
   readonly written?: string;
 }
-
-/**
- * In place of a job of which a phone that has lost its power has kept only a part. The machine gets nothing of it, nor
- * what was written for another one.
- */
-export const LOST: PreparedJob = { folder: 'lost/', design: { processMode: '', elementsData: [] } };
-
-export function loseHalf(error: unknown): PreparedJob {
-  if (error instanceof SyntaxError) return LOST;
-  throw error;
-}

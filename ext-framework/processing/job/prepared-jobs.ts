@@ -9,16 +9,8 @@ import { machineFolder } from '../../core/files/machine-folder';
 import { isProcessingState } from '../../core/job/processing-state';
 import type { ToldOfJob } from '../../core/state/told-of-job';
 import { FixedFiles } from './fixed-files';
-import {
-  DESIGN,
-  designOf,
-  type JobDesign,
-  JobFile,
-  LOST,
-  loseHalf,
-  NO_PROGRAM,
-  type PreparedJob,
-} from './prepared-job';
+import { openJob, readJobText, reopenJob } from './job-folder';
+import { DESIGN, designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
 
 const { program, frame, preview } = JobFile;
@@ -277,11 +269,12 @@ export class PreparedJobs {
     });
   }
 
-  /** The text of a file of the job; empty without one. */
-  async read(path: string): Promise<string> {
-    const { fileHelper, appDataPath } = this.ext;
-    const fullPath = `${appDataPath}/${path}`;
-    return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
+  read(path: string): Promise<string> {
+    return readJobText(this.ext, path);
+  }
+
+  open(folder: string): Promise<PreparedJob> {
+    return openJob(this.ext, folder);
   }
 
   private async findNative(names: readonly string[]): Promise<string[]> {
@@ -296,18 +289,8 @@ export class PreparedJobs {
   private async own(): Promise<PreparedJob | undefined> {
     if (this.prepared || this.hasBegunNew) return this.prepared;
     const { folder, size } = await this.fixed.lastJob();
-    if (folder?.startsWith(`${this.root}/`)) {
-      const file = await this.ext.fileHelper.statFile(folder + program);
-      const isCut = file && file.size < size;
-      this.prepared = isCut ? LOST : await this.open(folder).catch(loseHalf);
-    }
+    if (folder?.startsWith(`${this.root}/`)) this.prepared = await reopenJob(this.ext, folder, size);
     return this.prepared;
-  }
-
-  /** The job whose files lie in the folder. */
-  async open(folder: string): Promise<PreparedJob> {
-    const design = JSON.parse((await this.read(folder + DESIGN)) || 'null') as JobDesign | null;
-    return { folder, design: design ?? undefined };
   }
 
   private get root(): string {

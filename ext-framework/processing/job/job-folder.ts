@@ -1,0 +1,35 @@
+import type { FileHelper } from '../../contract/file-service';
+import { DESIGN, type JobDesign, JobFile, type PreparedJob } from './prepared-job';
+
+interface Phone {
+  readonly appDataPath: string;
+  readonly fileHelper: Pick<FileHelper, 'exists' | 'read2Str' | 'statFile'>;
+}
+
+/**
+ * In place of a job of which a phone that has lost its power has kept only a part. The machine gets nothing of it, nor
+ * what was written for another one.
+ */
+const LOST: PreparedJob = { folder: 'lost/', design: { processMode: '', elementsData: [] } };
+
+/** The text of a file of the job; empty without one. */
+export async function readJobText({ appDataPath, fileHelper }: Phone, path: string): Promise<string> {
+  const fullPath = `${appDataPath}/${path}`;
+  return (await fileHelper.exists(fullPath)) ? fileHelper.read2Str(fullPath) : '';
+}
+
+/** The job whose files lie in the folder. */
+export async function openJob(phone: Phone, folder: string): Promise<PreparedJob> {
+  const design = JSON.parse((await readJobText(phone, folder + DESIGN)) || 'null') as JobDesign | null;
+  return { folder, design: design ?? undefined };
+}
+
+/** The same for one of an earlier start of the app. `size` is how long its program was then. */
+export async function reopenJob(phone: Phone, folder: string, size: number): Promise<PreparedJob> {
+  const program = await phone.fileHelper.statFile(folder + JobFile.program);
+  if (program && program.size < size) return LOST;
+  return openJob(phone, folder).catch((error) => {
+    if (error instanceof SyntaxError) return LOST;
+    throw error;
+  });
+}
