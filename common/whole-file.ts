@@ -31,6 +31,16 @@ export async function writeWhole<T>(
   }
 }
 
+/** Without the old file, which would pass for the new one: a full phone may call written what it has not kept. */
+export async function writeDataAnew(
+  files: Pick<Files, 'removeSync'> & { writeData(path: string, data: unknown): Promise<unknown> },
+  path: string,
+  data: unknown,
+): Promise<void> {
+  await files.removeSync(path);
+  await files.writeData(path, data);
+}
+
 const nextOf = (path: string) => `${path}.next`;
 
 interface Turn {

@@ -1,7 +1,7 @@
 import { watch } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { hasPassed, sleep } from '@/common/timing';
-import { inTurn } from '@/common/whole-file';
+import { inTurn, writeDataAnew } from '@/common/whole-file';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
@@ -350,12 +350,8 @@ export class Cm420Camera {
     }
   }
 
-  private async writeBlob(file: PhotoFile, photo: Blob): Promise<void> {
-    const { fileHelper } = this.ext;
-    const path = photoPath(this.ext, file);
-    // A full phone may call written what it has not kept: the photo before would pass for this one.
-    await fileHelper.removeSync(path);
-    await fileHelper.writeData(path, photo);
+  private writeBlob(file: PhotoFile, photo: Blob): Promise<void> {
+    return writeDataAnew(this.ext.fileHelper, photoPath(this.ext, file), photo);
   }
 
   /** The live picture comes by a road of its own. */

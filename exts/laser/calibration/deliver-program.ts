@@ -1,3 +1,4 @@
+import { writeDataAnew } from '@/common/whole-file';
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
 import type { LaserWith } from '../device/laser-with';
@@ -29,11 +30,7 @@ export async function armProgram(
         signal: upload.signal,
       });
       assertStillFree(ext);
-    } else {
-      // A full phone may call written what it has not kept, and the marks of before would be burnt.
-      await fileHelper.removeSync(`${ext.appDataPath}/${path}`);
-      await fileHelper.writeData(path, program);
-    }
+    } else await writeDataAnew(fileHelper, `${ext.appDataPath}/${path}`, program);
   } finally {
     height.end();
   }

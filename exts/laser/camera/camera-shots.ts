@@ -1,4 +1,5 @@
 import { AsyncQueue } from '@/common/queue';
+import { writeDataAnew } from '@/common/whole-file';
 import { warnOnAllScreens } from '@/ext-framework/core/messages/native-warning';
 import { isLidOpen } from '../calibration/lid-and-link';
 import type { PhotoSize } from '../definition/laser-definition';
@@ -144,12 +145,8 @@ export class CameraShots extends CameraLights {
     return { width: half(PHOTO_RATIO_NORMAL.width), height: half(PHOTO_RATIO_NORMAL.height) };
   }
 
-  /** A full phone may call written what it has not kept: the photo before would be measured, or lie under the design. */
-  protected async keepPhoto(path: string, photo: Blob): Promise<void> {
-    const { fileHelper } = this.ext;
-    const fullPath = this.fullPath(path);
-    await fileHelper.removeSync(fullPath);
-    await fileHelper.writeData(fullPath, photo);
+  protected keepPhoto(path: string, photo: Blob): Promise<void> {
+    return writeDataAnew(this.ext.fileHelper, this.fullPath(path), photo);
   }
 
   /** Brings the file to the size that the kit corrects; what came from the camera stays beside it. */
