@@ -1,3 +1,4 @@
+import { pickFields } from '@/common/plain-data';
 import { isRecord, type PlainRecord } from '@/common/records';
 import { type DeviceRequest, operationOf } from '../../contract/device-api';
 import type { DeviceInfo } from '../../contract/device-info';
@@ -76,15 +77,13 @@ export async function writeSettings(
   const write = ++writes;
   const request = { ...(key && { key }), data: form.data(kv) };
   const { renew } = await hearWhileAsking(ext, () => sendSettings(ext, request, { isBorrowed }));
-  const shownOf = (taken: PlainRecord) => deviceInfo ?? form.shown?.(taken) ?? taken;
-  const ordered = shownOf({ ...kv });
+  const shownOf = (some: PlainRecord) => deviceInfo ?? form.shown?.(some) ?? some;
   const newest = confirmed.get(ext) ?? new Map<string, number>();
   confirmed.set(ext, newest);
-  for (const name of Object.keys(kv)) {
-    if (newest.get(name)! > write) delete kv[name];
-    else newest.set(name, write);
-  }
-  if (Object.keys(kv).length) ext.updateDeviceInfo(shownOf(kv));
+  const inForce = Object.keys(kv).filter((name) => !(newest.get(name)! > write));
+  for (const name of inForce) newest.set(name, write);
+  if (inForce.length) ext.updateDeviceInfo(shownOf(pickFields(kv, inForce)));
+  const ordered = shownOf(kv);
   // A newer order or another phone has changed them meanwhile, before or behind the machine's word on these.
   if (!isBorrowed && JSON.stringify(renew(ordered)) !== JSON.stringify(ordered)) void ext.renewSettings();
 }

@@ -26,7 +26,7 @@ export class UserOperation {
    * For what has checks ahead of it. The result fails if it was cancelled since, or the lid opened: by then somebody may
    * reach in.
    */
-  watchCancel(kind = OPERATION): () => void {
+  watchChecks(kind = OPERATION): () => void {
     const { ext } = this;
     const isCancelled = ext.runs.watchCancel(kind);
     const { lidState: wasOpen } = ext.deviceInfo;
@@ -39,7 +39,7 @@ export class UserOperation {
   /** A move that may wait begins neither behind a cancel of what it waits for, nor for who has left. */
   watchTap(): () => void {
     const { cancels } = this;
-    const assertWanted = this.watchCancel(MOVE);
+    const assertWanted = this.watchChecks(MOVE);
     return () => {
       if (cancels !== this.cancels) throw waitAborted(OPERATION);
       assertWanted();
@@ -47,7 +47,7 @@ export class UserOperation {
   }
 
   /** A cancel counts from the first check on. */
-  async run<T>(work: (signal: AbortSignal) => Promise<T>, assertWanted = this.watchCancel()): Promise<T> {
+  async run<T>(work: (signal: AbortSignal) => Promise<T>, assertWanted = this.watchChecks()): Promise<T> {
     await this.ext.runs.aheadOfMove(() => this.ext.checkIdle());
     assertWanted();
     const operation = this.ext.runs.begin(OPERATION, { second: 'ends' });
@@ -66,7 +66,7 @@ export class UserOperation {
   /** Waits for the moves before it. Leaving the machine ends it, from the first check on. */
   async photograph<T>(take: (signal: AbortSignal) => Promise<T>): Promise<T> {
     const { runs } = this.ext;
-    const assertWanted = this.watchCancel(MOVE);
+    const assertWanted = this.watchChecks(MOVE);
     await runs.aheadOfMove(() => this.ext.checkIdle());
     assertWanted();
     return runs.move((run) => this.lead(run, take));

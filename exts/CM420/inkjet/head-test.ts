@@ -19,7 +19,7 @@ export async function testInkjetHead(
   ext: Cm420Ext,
   options: { acknowledgeInkLow?: boolean } = {},
 ): Promise<HeadTestResult> {
-  const assertWanted = ext.operation.watchCancel();
+  const assertWanted = ext.operation.watchChecks();
   const items = await ext.runs.aheadOfMove(() => runPrinterTestPreChecks(ext, options));
   if (items.length) return { code: 0, distance: 0, inkLowConfirm: { items } };
   return ext.operation.run((signal) => spray(ext, signal), assertWanted);

@@ -5,7 +5,7 @@ import type { LaserWith } from '../device/laser-with';
 
 /** Two answers for the same height differ by no more, in mm. */
 const TOLERANCE = 0.1;
-/** Not every piece is flat, in mm. The marks of a calibration may end as near. */
+/** In mm. An uneven piece is as far out of focus, and the marks of a calibration may end as near to their start. */
 const UNEVEN = 1;
 /** Below the axis: no head stands there. */
 const NOWHERE = -1;
@@ -21,6 +21,14 @@ interface Heights {
   isLevelled?: boolean;
 }
 
+/** Of another phone. How far it leads the head down nobody tells here. */
+interface OthersJob {
+  /** Where it has found the head. */
+  start: Promise<number | undefined>;
+  /** The same as it was last told: a job that begins at once may have moved the head before it is asked. */
+  toldStart: number;
+}
+
 /** Takes how a focus has failed: broken off, it leaves the head anywhere. */
 export type NoteFailedFocus = (failure?: { isRefused?: boolean }) => void;
 
@@ -30,10 +38,7 @@ export type NoteFailedFocus = (failure?: { isRefused?: boolean }) => void;
  */
 export class JobHeight {
   private isOwnDue = false;
-  /** Where another phone's job has found the head. How far that leads it down nobody tells here. */
-  private othersStart?: Promise<number | undefined>;
-  /** The same as it was last told: a job that begins at once may have moved the head before it is asked. */
-  private othersToldStart = Number.NaN;
+  private others?: OthersJob;
   /** It has begun where the last job was broken off. */
   private isBegunThere = false;
   /** How thick the material is that the camera has focused on, in mm. */
@@ -47,7 +52,7 @@ export class JobHeight {
       if (info !== 'framing') this.noteArrival();
     });
     ext.on('disconnect', () => {
-      this.othersStart = undefined;
+      this.others = undefined;
       this.measured = 0;
     });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
@@ -55,7 +60,7 @@ export class JobHeight {
       // A machine may also tell so where a job has left its head.
       if (ext.control.isMoving) this.noteFocus();
     });
-    // So is where a whole job has left it, unless that had heights of its own.
+    // Where a whole job has left it is right, too, unless that had heights of its own.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
       void this.noteOthersEnd();
@@ -80,28 +85,27 @@ export class JobHeight {
   private noteArrival(): void {
     // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
     const isOwn = this.isOwnDue && this.ext.delivery.jobs.mayBeThere;
-    const start = isOwn ? undefined : this.readHeight();
-    this.othersStart = start;
-    this.othersToldStart = this.toldHeight;
+    const others = isOwn ? undefined : { start: this.readHeight(), toldStart: this.toldHeight };
+    this.others = others;
     this.isBegunThere = false;
-    void start?.then((z) => {
-      if (this.othersStart === start) this.isBegunThere = z !== undefined && this.isLeftAt(z);
+    void others?.start.then((z) => {
+      if (this.others === others) this.isBegunThere = z !== undefined && this.isLeftAt(z);
     });
     this.isOwnDue = false;
   }
 
   /** Nobody tells here whether another phone's job had heights of its own. */
   private async noteOthersEnd(): Promise<void> {
-    const { othersStart, othersToldStart } = this;
-    const found = await othersStart;
+    const { others } = this;
+    const found = await others?.start;
     const z = found === undefined ? undefined : await this.readHeight();
     // Since then somebody has focused, or the next job has come.
-    if (this.othersStart !== othersStart) return;
-    this.othersStart = undefined;
-    if (found === undefined || z === undefined) return;
+    if (this.others !== others) return;
+    this.others = undefined;
+    if (!others || found === undefined || z === undefined) return;
     // What goes on behind a loss of power ends where it has first begun.
     const { start } = this.last.value ?? { start: found };
-    const isElsewhere = [found, othersToldStart, start].every((place) => Math.abs(z - place) > UNEVEN);
+    const isElsewhere = [found, others.toldStart, start].every((place) => Math.abs(z - place) > UNEVEN);
     if (isElsewhere) this.last.value = { start, lowest: z, highest: z, isLevelled: true };
   }
 
@@ -109,7 +113,7 @@ export class JobHeight {
   noteFocus(): void {
     if (this.ext.isInProcessing) return;
     this.last.value = undefined;
-    this.othersStart = undefined;
+    this.others = undefined;
     this.measured = 0;
   }
 
@@ -182,7 +186,7 @@ export class JobHeight {
     const levels = this.levelsOf(design);
     // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
     if (levels.length > 0) return Math.max(...levels) < this.measured;
-    const othersStart = (await this.othersStart) ?? 0;
+    const othersStart = (await this.others?.start) ?? 0;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
     if (descent > (z ?? this.toldHeight)) return true;
