@@ -1,6 +1,6 @@
 import { imageToCanvas } from './image-conversion';
 import { fileOf, isFileKept, openFile } from './picture-file';
-import { assertShowsSomething } from './plain-canvas';
+import { assertShowsSomething, releaseCanvas } from './plain-canvas';
 
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
@@ -56,4 +56,10 @@ export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageE
   const painted = imageToCanvas(image);
   assertShowsSomething(painted);
   return painted;
+}
+
+/** Of half a file, a browser may read the size alone. */
+export async function assertCanBeShown(image: HTMLImageElement): Promise<void> {
+  const shown = await paintIfCutOff(image);
+  if (shown instanceof HTMLCanvasElement) releaseCanvas(shown);
 }

@@ -8,14 +8,7 @@ import { PathDisplay } from '../../displays/path-display';
 import { parseSVGTextElement } from '../../displays/text/svg-text';
 import { setTransformFromMatrix } from '../../displays/transforms';
 import { FillRule } from '../../geometry/fill-rule';
-import {
-  applyMatrix,
-  IDENTITY,
-  invertMatrix,
-  matrixOf,
-  multiplyMatrices,
-  translation,
-} from '../../geometry/matrix';
+import { applyMatrix, IDENTITY, invertMatrix, matrixOf, multiplyMatrices } from '../../geometry/matrix';
 import type { PathData } from '../../geometry/path-data';
 import { isNonEmptyRect } from '../../geometry/rects';
 import type { Steps } from '../../geometry/steps';
@@ -35,6 +28,7 @@ import {
   type SvgSurroundings,
 } from './element-style';
 import { fadePicture, type PictureMask } from './fade-picture';
+import { drawNearOrigin } from './near-origin';
 import { type PaintedArea, toMatrix } from './read-gradients';
 import { dashesOf } from './stroke-dashes';
 import { readTextStyle } from './svg-fonts';
@@ -317,16 +311,6 @@ const outlineIn = (display: KGraphic & { fillRule?: FillRule }): Area => ({
   data: display.toPathData().transform(localMatrix(display)),
   fillRule: display.fillRule ?? FillRule.NONZERO,
 });
-
-/** In mm: further out the graphics card counts too coarsely. */
-const FAR = 100_000;
-
-/** The lines of maps and site plans may lie many kilometres from where the drawing begins. */
-function drawNearOrigin(path: PathDisplay, scale: number): void {
-  const { x, y } = path.getLocalBounds();
-  if (Math.max(Math.abs(x), Math.abs(y)) * scale < FAR) return;
-  path.parsePath(path.dPath, { isClosePath: path.isClosePath }, { matrix: translation(-x, -y) });
-}
 
 function localMatrix(display: Container): Matrix {
   display.updateLocalTransform();

@@ -1,6 +1,5 @@
-import { paintIfCutOff } from '@/canvas/displays/bitmap/cut-off-file';
+import { assertCanBeShown } from '@/canvas/displays/bitmap/cut-off-file';
 import { loadImageFile } from '@/canvas/displays/bitmap/load-image';
-import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { createLogger } from '@/main/bridge/logger';
 import { QoApi } from '@/main/services/facade';
 import { readFileContent } from '@/main/services/file/page-files';
@@ -31,9 +30,7 @@ export async function loadImageElement(source: BitmapSource): Promise<HTMLImageE
   const image = await loadImageFile(
     isPath ? new Blob([await readFileContent(source, 'arraybuffer')]) : source,
   );
-  // Of half a file, a browser may read the size alone.
-  const shown = await paintIfCutOff(image);
-  if (shown instanceof HTMLCanvasElement) releaseCanvas(shown);
+  await assertCanBeShown(image);
   return image;
 }
 
