@@ -843,8 +843,8 @@ test('a job that this page has sent is taken back though the phone does not tell
   );
   expect(await sendDesign(ext)).toBe('success');
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('BEFORE_START'));
-  void ext.job.cancelUpload();
-  await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+  await ext.job.cancelUpload();
+  expect(machine.job.phase).toBe('idle');
 });
 
 test.each(['cancelProcessing', 'cancelUploadGCode'] as const)(
