@@ -68,3 +68,20 @@ test('a piece in the attachment is framed once, though the next design is read w
   await framed;
   expect(uploadWalkBorder.mock.lastCall).toMatchObject([{ params: { loopPrint: '0' } }]);
 });
+
+test.each([
+  ['LASER_PLANE', 1],
+  ['LASER_CYLINDER', 0],
+])(
+  'behind a job whose attachment has broken down, a design in %s is framed %i times',
+  async (mode, times) => {
+    const uploadWalkBorder = vi.fn();
+    const ext = createFakeLaser(undefined, { apis: { uploadWalkBorder } });
+    vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+    Object.assign(ext, { isIgnoreBoundary: true, errorStatus: { uAxisAbnormality: true } });
+    ext.programs.prepared = { folder: 'job/', design: { processMode: 'LASER_CYLINDER', elementsData: [] } };
+    ext.dataParser = { processMode: mode, elementsTotal: 1 } as never;
+    await ext.frame.start('G0X50Y50').catch(() => undefined);
+    expect(uploadWalkBorder).toHaveBeenCalledTimes(times);
+  },
+);

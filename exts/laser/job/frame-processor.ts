@@ -20,6 +20,8 @@ const workReports = [
 
 const designChecks = withDataChecks('walkBorder');
 const frameChecks = withDeviceChecks('startWalkBorder');
+/** The attachment that is broken may be that of the last job, and taken off by now. */
+const onBed = { ignoreKeys: ['uAxisAbnormality'] };
 
 type FrameOrder = Record<'loopPrint' | 'gcodeType', string>;
 
@@ -64,8 +66,9 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     const { ext } = this;
     // Behind the checks another design may have been read.
     const order = this.frameOrder();
+    const place = ext.dataParser && !ext.jobUsage.axesOf(ext.dataParser).U ? onBed : {};
     const start = () =>
-      frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), order));
+      frameChecks.run(ext, (_) => this.order(program, ext.delivery.beginFrame(ordered), order), place);
     return ext.dataParser ? designChecks.run(ext, start) : start();
   }
 
@@ -74,7 +77,7 @@ export class FrameProcessor extends DeliveredFrame<SabloMaxDevice> {
     const { ext } = this;
     const ordered = ext.orders.begin('frame');
     const frame = { loopPrint: '1', gcodeType: 'frame' };
-    return frameChecks.run(ext, () => this.order(program, ext.delivery.beginFrame(ordered), frame));
+    return frameChecks.run(ext, (_) => this.order(program, ext.delivery.beginFrame(ordered), frame), onBed);
   }
 
   private async order(program: string, frame: UploadAttempt, order: FrameOrder): Promise<void> {
