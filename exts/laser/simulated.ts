@@ -78,7 +78,7 @@ export function laserWays(machine: Machine, { plane = 8, ...bed }: LaserBuild = 
       }
       if (name === 'power') {
         lights.forget();
-        head.forget();
+        head.breakOff();
       }
     },
     shines: () => lights.now,

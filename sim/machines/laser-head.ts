@@ -1,5 +1,6 @@
 import { drawSpot } from '../phone/kit/height-spot';
 import { encodePng } from '../phone/kit/png';
+import type { Job } from './job';
 import type { LaserLights } from './laser-lights';
 import { AXIS_END } from './laser-reach';
 import type { Machine } from './machine';
@@ -18,6 +19,8 @@ export class LaserHead {
   private move?: ReturnType<typeof setTimeout>;
   private target = 0;
   private isFocusing = false;
+  /** A job that the loss of power has broken off, and where it had found the head. */
+  private brokenOff?: { job: Job; start: number };
 
   constructor(
     private readonly machine: Machine,
@@ -80,6 +83,16 @@ export class LaserHead {
     this.isFocusing = false;
   }
 
+  /** The same for the program of a job. */
+  breakOff(): void {
+    this.forget();
+    const { interrupted, times } = this.machine;
+    if (!interrupted || interrupted.job === this.brokenOff?.job) return;
+    const { job, worked } = interrupted;
+    this.brokenOff = { job, start: this.height };
+    this.follow(job, worked / times.job);
+  }
+
   private stop(info?: string): void {
     this.forget();
     this.machine.notice(STATUS, 'FOCUS_STOPED', info ?? {});
@@ -92,9 +105,10 @@ export class LaserHead {
   }
 
   /** A program moves it, too, and leaves it where it was broken off. */
-  private follow(): void {
-    const { program, job } = this.machine;
-    if (program) this.height = heightAfter(program.motion, job.progress, this.height);
+  private follow(job = this.machine.job.current, share = this.machine.job.progress): void {
+    const { brokenOff, height, machine } = this;
+    const start = job && job === brokenOff?.job ? brokenOff.start : height;
+    if (machine.program) this.height = heightAfter(machine.program.motion, share, start);
   }
 
   /** Without the fill lights the camera sees nothing but the measuring light. */

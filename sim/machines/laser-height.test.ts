@@ -148,6 +148,33 @@ test('a head that another phone has moved unheard is not shown where it was', as
   expect(ext.deviceInfo.thickness).toBe(5);
 });
 
+test.each([
+  ['is given up', 'end', false],
+  ['goes on to its end', 'start', true],
+])(
+  'behind a job that a loss of power has broken off and that %s, the head stands where that leaves it',
+  async (_, action, canUpload) => {
+    const { ext, machine } = await connectFocusing('LR320SIM0001');
+    machine.configs.zPositionSecondCompensate = -3;
+    await ext.reader.renewSettings();
+    await ext.control.controlZ(5);
+    await ext.jobHeight.note();
+    machine.program = { motion: `${down}${'G1X1Y1\n'.repeat(99)}${up}` };
+    machine.job.prepare({ kind: 'processing', taskId: 'T1' });
+    machine.job.start();
+    await vi.waitFor(() => expect(machine.job.progress).toBeGreaterThan(0.1));
+    machine.setSwitches({ power: false });
+    ext.onDisconnect();
+    machine.setSwitches({ power: true });
+    const part = await joinLaser(ext as never, machine);
+    onTestFinished(part);
+    await ext.apis!.setPowerResume!({ params: { action } });
+    if (action === 'start') machine.job.finish();
+    await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
+    expect(await checkUpload(ext)).toMatchObject({ canUpload });
+  },
+);
+
 function startApp(z: number, phone = createPhone(), Laser: unknown = SabloMaxExt) {
   const { ext } = createLaserOnPhone(Laser as never, phone);
   ext.updateDeviceInfo({ snCode: 'S1', zPositionSecondCompensate: -3 });
