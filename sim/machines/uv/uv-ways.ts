@@ -19,7 +19,7 @@ import { UvUpkeep } from './upkeep';
 
 /** From switching on until it takes orders, and from a wake-up. */
 const STARTUP_MS = 1500;
-const WAKE_MS = 300;
+const WAKE_MS = 150;
 
 const processActions: Readonly<Record<UvWork, string>> = {
   WorkReady: 'ready',
