@@ -139,8 +139,8 @@ test('a cancel that a lost link cuts off is not told as done, though the printer
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
   const { reports } = ext.modeWatch;
-  onTestFinished(() => printer.turn({ orderDelay: 0, lidOpen: false }));
-  printer.turn({ orderDelay: 60_000 });
+  onTestFinished(() => printer.turn({ answerDelay: 0, lidOpen: false }));
+  printer.turn({ answerDelay: 60_000 });
   const cancelled = cancel(ext);
   printer.turn({ lidOpen: true });
   await vi.waitFor(() => expect(ext.modeWatch.reports).toBeGreaterThan(reports));
