@@ -1,6 +1,6 @@
 import { imageToCanvas } from './image-conversion';
 import { fileOf, isFileKept, openFile } from './picture-file';
-import { assertShowsSomething, releaseCanvas } from './plain-canvas';
+import { assertShowsSomething, releaseCanvas, takesPixels } from './plain-canvas';
 
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
@@ -54,7 +54,8 @@ export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageE
   if (mayMove(start)) return imageToCanvas(image);
   if (await canBeCopied(image, end)) return image;
   const painted = imageToCanvas(image);
-  assertShowsSomething(painted);
+  // One that is too large for the device shows nothing, either, and is made smaller later.
+  if (takesPixels(painted)) assertShowsSomething(painted);
   return painted;
 }
 
