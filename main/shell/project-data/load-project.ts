@@ -136,8 +136,8 @@ function restoreType(
   setIds: ReadonlySet<string>,
 ): void {
   const isOffered = types.some(({ value }) => value === display.processingType);
-  const fitting = typeForFill(types, isFilled(liveDisplay));
-  if (fitting && !isOffered) moveToType(display, fitting.value);
+  const fitting = isOffered ? undefined : typeForFill(types, isFilled(liveDisplay));
+  if (fitting) moveToType(display, fitting.value);
   const entry = entryOf(display);
   if (!isValueOf(MaterialType, entry.materialType) && !setIds.has(entry.materialType)) {
     entry.materialType = MaterialType.CUSTOMIZE;
