@@ -14,7 +14,8 @@ export const KNOWN_ALARMS: readonly string[] = [
   ...['5035', '5036', '5037', '5040', '5046', '5047', '5048'],
 ];
 /** Their message is the temperature. */
-const OVERHEATED = ['5002', '5047', '5048'];
+const OVERHEATED: readonly string[] = ['5002', '5047', '5048'];
+export const isOverheated = (code: string) => OVERHEATED.includes(code);
 
 /** What the machine tells of its ink cap in words of its own. */
 export const INK_CAP_CODES = { uncap: 5027, cap: 5028 } as const;
@@ -80,7 +81,7 @@ export function mapCm420Alarm(alarm: {
   }
   const title = key(code);
   const content = `${title}_content`;
-  const isHot = OVERHEATED.includes(code) && isNumber(message);
+  const isHot = isOverheated(code) && isNumber(message);
   return { ...base, title, content: isHot ? `${key('laser_head_overheat_temp')}\n${content}` : content };
 }
 

@@ -1,13 +1,18 @@
 import { catalogueOf, type MessageCatalogue, type MessageTable } from '@/ext-framework/messages/catalogue';
-import { KNOWN_ALARMS } from '../alarms';
+import { isOverheated, KNOWN_ALARMS } from '../alarms';
 
 const CODE = '{code}';
 
-/** Most codes say something to the service alone, and share one text. */
+const TOO_HOT = '5002';
+
+/** Most codes say something to the service alone, and share one text. So do those of a laser head that is too hot. */
 function complete(table: MessageTable): MessageTable {
   const shared = Object.entries(table).filter(([key]) => key.includes(CODE));
   const texts = KNOWN_ALARMS.flatMap((code) =>
-    shared.map(([key, text]) => [key.replace(CODE, code), text.replace(CODE, code)]),
+    shared.map(([key, text]) => [
+      key.replace(CODE, code),
+      isOverheated(code) ? table[key.replace(CODE, TOO_HOT)] : text.replace(CODE, code),
+    ]),
   );
   return { ...Object.fromEntries(texts), ...table };
 }
