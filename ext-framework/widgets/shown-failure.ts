@@ -18,10 +18,13 @@ interface Refusal {
   toast?: { text?: string };
 }
 
+/** Failures with such a code come from the app itself, and their words are for developers. */
+const isNamed = ({ code }: Refusal) => typeof code === 'string' && /^[A-Z][A-Z\d]*_/.test(code);
+
 /** What a page says of a failure, for messages that take markup. Some machines refuse with the text of a toast. */
 export function shownFailure(failure: unknown): string {
   const refusal: Refusal = typeof failure === 'string' ? { message: failure } : (failure ?? {});
   const known = texts[String(refusal.code)];
-  const own = refusal.toast?.text || (!known && refusal.message);
+  const own = refusal.toast?.text || (!known && !isNamed(refusal) && refusal.message);
   return own ? escapeHtml(String(own)) : translate(known ?? 't7k_app.failed_please_try');
 }
