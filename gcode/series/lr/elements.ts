@@ -78,7 +78,7 @@ function setDirection(element: ProcessElement, { processDirection, processMode }
   }
   const angle = Number(element.scanAngle ?? 0);
   element.processDirection = { direct, angle };
-  if (element.angleType !== AngleType.incremental) return !isTurned;
+  if (Number(element.angleType) !== AngleType.incremental) return !isTurned;
   element.increaseAngle = angle;
   return !isTurned && angle === 0;
 }

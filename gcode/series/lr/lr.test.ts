@@ -290,6 +290,15 @@ test('an area whose passes turn is burnt once when their number was emptied', as
   expect((await generate('SabloMax', [item])).program.elements).toMatchObject([{ repeat: 1 }]);
 });
 
+test.each([2, '2'])(
+  'each pass of an area turns further, also where that is stored as a text (%j)',
+  async (angleType) => {
+    const item = { ...fill, params: { ...fill.params, angleType, scanAngle: 30, repeat: 3 } };
+    const { program } = await generate('SabloMax', [item]);
+    expect(program.elements).toMatchObject([{ increaseAngle: 30, repeat: 3 }]);
+  },
+);
+
 test.each(['LASER_CYLINDER', 'CONVEYOR_EXTENSION'])(
   'a design for %s is only made for machines that have the attachment',
   async (mode) => {
