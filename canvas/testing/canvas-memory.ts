@@ -15,3 +15,22 @@ export function watchCanvases() {
   onTestFinished(() => watch.mockRestore());
   return { held, most: () => most };
 }
+
+/** Canvases that would take more than so many pixels together stay blank from now on, as those of phones do. */
+export function limitCanvases(most: number): void {
+  const painted = new Set<HTMLCanvasElement>();
+  const painter = CanvasRenderingContext2D.prototype;
+  for (const name of ['drawImage', 'fillRect', 'putImageData'] as const) {
+    const paint = painter[name] as (...given: unknown[]) => void;
+    const watch = vi.spyOn(painter, name);
+    watch.mockImplementation(function (this: CanvasRenderingContext2D, ...given: unknown[]) {
+      const pixels = [...painted.add(this.canvas)].reduce(
+        (sum, { width, height }) => sum + width * height,
+        0,
+      );
+      if (pixels <= most) paint.apply(this, given);
+      else painted.delete(this.canvas);
+    } as never);
+    onTestFinished(() => watch.mockRestore());
+  }
+}

@@ -4,6 +4,7 @@ import { imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import { BitmapSizeLimit } from '../../displays/bitmap/texture-size';
 import { KCanvas } from '../../index';
+import { limitCanvases } from '../../testing/canvas-memory';
 import type { PrintImageOptions } from './print-image';
 
 vi.mock('../../displays/bitmap/canvas-fit', { spy: true });
@@ -123,6 +124,12 @@ test('white ink lies under what is printed, in the same places', async () => {
   expect(colorsOf(covered.binaryCanvas!, points)).toEqual(['black', 'black', 'white', 'black', 'white']);
   const bare = await print({ ...options, binaryImg: { enabled: true, excludeColorBar: true } });
   expect(colorsOf(bare.binaryCanvas!, points)).toEqual(['white', 'black', 'white', 'black', 'white']);
+});
+
+test('a phone without memory for the white ink prints nothing, and not the colours alone', async () => {
+  // The whole picture, and twice what is left of it without its gap.
+  limitCanvases(600 * (700 + 2 * 310));
+  await expect(print({ ...TRIM, binaryImg: { enabled: true } })).rejects.toThrow('too large');
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { clipToMask } from '../../displays/bitmap/bitmap-image';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { drawWhole, imageDataToCanvas } from '../../displays/bitmap/image-conversion';
-import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
 import { matrixToArray } from '../../geometry/matrix';
@@ -66,6 +66,7 @@ export async function calcBinaryImg(
   painter.translate(-shotImgRect.x, -shotImgRect.y);
   if (Object.hasOwn(AREAS, bitmapAreaType)) await AREAS[bitmapAreaType]!(context, painter, options);
   painter.resetTransform();
+  assertTakesPixels(canvas);
   const processed = processImgFn?.(canvas) ?? canvas;
   if (processed !== canvas) releaseCanvas(canvas);
   paintTones(processed, style, bgStyle);
@@ -128,6 +129,7 @@ async function paintWhiteChannels(
     targetSize: undefined,
   });
   if (!shot) return;
+  assertTakesPixels(shot.canvas);
   painter.drawImage(shot.canvas, shot.x, shot.y, shot.width, shot.height);
   releaseCanvas(shot.canvas);
 }

@@ -156,9 +156,16 @@ export class CanvasHelper extends KitPictures {
     let depthImg = await this.depthOf(request, colorImg);
     const { flipEach } = options;
     if (flipEach) {
-      const unflipped = [colorImg, depthImg];
-      [colorImg, depthImg] = [flipCanvas(colorImg, flipEach), flipCanvas(depthImg, flipEach)];
-      unflipped.forEach(releaseCanvas);
+      // One after the other: each may take a quarter of the memory that a phone has for canvases.
+      const flip = (picture: HTMLCanvasElement) => {
+        try {
+          return flipCanvas(picture, flipEach);
+        } finally {
+          releaseCanvas(picture);
+        }
+      };
+      colorImg = flip(colorImg);
+      depthImg = flip(depthImg);
     }
     return { colorImg, depthImg, rect: { x, y, width, height }, scaleNum };
   }

@@ -1,5 +1,5 @@
 import { fittedSize } from '@/canvas/displays/bitmap/canvas-fit';
-import { imageSize, imageToCanvas, writePicture } from '@/canvas/displays/bitmap/image-conversion';
+import { imageSize, writePicture } from '@/canvas/displays/bitmap/image-conversion';
 import { loadImage } from '@/canvas/displays/bitmap/load-image';
 import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { Logger } from '@/common/log';
@@ -12,7 +12,7 @@ import { roundRect } from './element-record';
 import { assertArtifactsExist, type FilmElement, type FilmLayer } from './film-checks';
 import type { FilmPictures } from './film-pictures';
 import { assertWhole } from './kit-pictures';
-import { flipCanvas } from './print-images';
+import { flipCanvas, stretchTo } from './print-images';
 import type { UvPrintSettings } from './print-settings';
 
 const TAG = '[PV220][DTF]';
@@ -115,7 +115,7 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
   try {
     const image = await loadImage(address);
     // The canvas of an iPhone is smaller than the largest print.
-    const whole = imageToCanvas(image, fittedSize(imageSize(image)));
+    const whole = stretchTo(image, fittedSize(imageSize(image)));
     const turned = flipCanvas(whole, 'xy');
     releaseCanvas(whole);
     const png = await writePicture(turned);

@@ -105,6 +105,7 @@ export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvas
   const [x, y] = [sides.includes('x'), sides.includes('y')];
   context.setTransform(x ? -1 : 1, 0, 0, y ? -1 : 1, x ? width : 0, y ? height : 0);
   context.drawImage(source, 0, 0);
+  assertTakesPixels(canvas);
   return canvas;
 }
 
@@ -114,6 +115,7 @@ export function drawOver(source: HTMLCanvasElement, background: string): HTMLCan
   context.fillStyle = background;
   context.fillRect(0, 0, canvas.width, canvas.height);
   context.drawImage(source, 0, 0);
+  assertTakesPixels(canvas);
   return canvas;
 }
 
@@ -160,7 +162,11 @@ export function drawImageWithAffine({ img, transform, bgStyle, resultCtx }: Affi
 
 const affineOf = ({ a, b, c, d, e, f }: AffineRecord): Affine => [a, b, c, d, e, f];
 
-export const stretchTo = (
+export function stretchTo(
   image: HTMLCanvasElement | HTMLImageElement,
   { width, height }: { width: number; height: number },
-): HTMLCanvasElement => imageToCanvas(image, { width, height });
+): HTMLCanvasElement {
+  const canvas = imageToCanvas(image, { width, height });
+  assertTakesPixels(canvas);
+  return canvas;
+}

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { watchCanvases } from '@/canvas/testing/canvas-memory';
+import { limitCanvases, watchCanvases } from '@/canvas/testing/canvas-memory';
 import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
 import { ProcessManager } from '../process/process-manager';
@@ -516,6 +516,24 @@ describe('pictures', () => {
     expect(await depthOf('texture')).toEqual([54, 54, 54, 255]);
     expect(await depthOf('emboss')).toEqual([54, 54, 54, 255]);
   });
+
+  // One of them is the phone's own.
+  test.each([
+    [3, 'refused'],
+    [4, [54, 54, 54, 255]],
+  ])(
+    'of heights are turned over by a phone with memory for %i pictures, or refused',
+    async (count, heights) => {
+      const helper = await draw({ fill: '#ff0000' });
+      limitCanvases(count * 80 * 40);
+      const turned = helper.exportColorAndDepthImgs({ id: 'a', type: 'texture', options: { flipEach: 'x' } });
+      const made = await turned.then(
+        ({ depthImg }) => firstPixel(depthImg),
+        () => 'refused',
+      );
+      expect(made).toEqual(heights);
+    },
+  );
 
   test('of a whole plate are changed in strips, and come out as in one piece', async () => {
     const { canvas, context } = newCanvas(3, 700);
