@@ -28,7 +28,7 @@ export function createContext(
       return connector.heardAt;
     },
     get isTransferring() {
-      return connector.fileManager?.isTransferring === true;
+      return connector.fileManager?.fillsLink === true;
     },
     rawSend: (data) => transport.send(data),
     sendFrame: (record) => transport.send(codec.encode(connector.withSessionToken(record))),

@@ -64,7 +64,9 @@ export class FileDownload extends FileTransfer {
   protected override async finish({ code, message }: TransferResult): Promise<void> {
     this.logger.log('finishFileTransfer', code, message);
     const told = this.control.finish!({ data: { code, message, channel: this.channel } });
-    if (code === FileTransferCode.Timeout || code === FileTransferCode.ReceiveDataTimeout) {
+    const isLate = code === FileTransferCode.Timeout || code === FileTransferCode.ReceiveDataTimeout;
+    // Its requests may only have waited behind a job on a slow link, which would end with the stream.
+    if (isLate && !this.connector.fileManager?.isTransferring) {
       this.logger.log('超时，关闭文件流连接以释放设备发送队列');
       this.socket.disconnect();
     }

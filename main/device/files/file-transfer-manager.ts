@@ -1,4 +1,6 @@
+import { hasPassed } from '@/common/timing';
 import { createLogger } from '@/main/bridge/logger';
+import { DELIVERY_MS } from '../wire/late-stops';
 import type { ChannelMessage } from '../wire/message-codec';
 import type { SocketFactory } from '../wire/web-socket';
 import type { FileTransfer } from './file-transfer';
@@ -18,6 +20,7 @@ const unfinishedChannels = new Map<string, number[]>();
 export class FileTransferManager {
   readonly fileWsManager: WSManager;
   private readonly fileTransferMap = new Map<number, FileTransfer>();
+  private endedAt = -Infinity;
 
   constructor(
     private readonly connector: TransferConnector,
@@ -29,6 +32,11 @@ export class FileTransferManager {
 
   get isTransferring(): boolean {
     return this.fileTransferMap.size > 0;
+  }
+
+  /** What a cancelled file has left in a slow network holds up all answers, too, long after it has left the page. */
+  get fillsLink(): boolean {
+    return this.isTransferring || !hasPassed(DELIVERY_MS, this.endedAt);
   }
 
   generateChannel(): number {
@@ -50,6 +58,7 @@ export class FileTransferManager {
 
   removeFileTransfer(channel: number): void {
     this.fileTransferMap.delete(channel);
+    this.endedAt = Date.now();
   }
 
   /** Takes the machine's own end of a transfer out of the messages of the instruction channel. */

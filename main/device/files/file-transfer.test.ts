@@ -155,6 +155,26 @@ test('a lost packet is asked for again; without an answer the download ends and 
   await machineHears({ code: FileTransferCode.Success }, { code: FileTransferCode.ReceiveDataTimeout });
 });
 
+test('a job on its way does not end with a download that had to wait behind it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  machine.file = someBytes(3000);
+  const held: Bytes[] = [];
+  machine.intercept = (packet) => packet.length > 1 && held.push(packet) > 0;
+  const job = someBytes(1000);
+  const sent = upload(new Blob([job]));
+  await vi.waitFor(() => expect(held).toHaveLength(1));
+  const late = expect(download()).rejects.toMatchObject({ code: FileTransferCode.ReceiveDataTimeout });
+  for (const count of [2, 3, 4]) {
+    await vi.waitFor(() => expect(held).toHaveLength(count));
+    vi.advanceTimersByTime(5000);
+  }
+  await late;
+  machine.intercept = () => false;
+  machine.sendStream(buildWindowRequest(held[0]![1]!, 0, 1000));
+  await sent;
+  expect(Buffer.from(machine.uploaded!).equals(job)).toBe(true);
+});
+
 test('data that comes twice is a sign of life', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   machine.file = someBytes(2000);
@@ -181,6 +201,25 @@ test('the user cancels an upload: nothing more is sent and the machine is told',
   });
   await machineHears({ code: FileTransferCode.Canceled });
   expect(onUploadProgress).toHaveBeenCalledTimes(1);
+});
+
+test('what a cancelled upload has left in a slow network does not cost the connection', async () => {
+  connector.disconnect(DisconnectReason.UserInitiated);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
+  await connect();
+  const canceler = new AbortController();
+  const how = { signal: canceler.signal, onUploadProgress: () => canceler.abort() };
+  await expect(upload(new Blob([someBytes(5000)]), how)).rejects.toBeDefined();
+  machine.answers['/user/ping'] = ({ reqId }) => {
+    setTimeout(() => machine.tell({ type: 'response', transactionId: reqId, code: 0 }), 7000);
+    return null;
+  };
+  for (let count = 0; count < 8; count++) {
+    vi.advanceTimersByTime(3000);
+    await connector.request({ url: '/any' });
+  }
+  machine.answers = {};
+  expect(connector.isConnected).toBe(true);
 });
 
 test('a machine that has taken an upload without an answer is told that it has ended', async () => {
