@@ -91,6 +91,8 @@ export function installPageSide({ job, frame }: Options): void {
 
   let running = Promise.resolve('done');
   let goOn: (tap: () => void) => void = ignore;
+  /** A moment that was missed leaves its hold, which would stop the next one. */
+  let unhold: () => void = ignore;
   const tap = (road: Road, name: OwnTap) => endOf(make(road, name));
 
   /** Calls back at each share of its work that the call tells. */
@@ -118,12 +120,16 @@ export function installPageSide({ job, frame }: Options): void {
     orderEnd: () => running,
     holdAt: ({ call, when }) =>
       new Promise((reached) => {
+        unhold();
         const owner = [ext().apis, ext().processor, ext()].find(
           (part) => part && call in part,
         ) as unknown as Record<string, Call>;
         const run = owner[call]!;
-        owner[call] = async (...args) => {
+        unhold = () => {
           owner[call] = run;
+        };
+        owner[call] = async (...args) => {
+          unhold();
           const held = new Promise<() => void>((resolve) => {
             goOn = resolve;
           });
