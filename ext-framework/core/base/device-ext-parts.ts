@@ -118,6 +118,7 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.events.onReceiveError(error);
   }
   onActive(): unknown {
+    void this.programs.noteTurn();
     return this.events.onActive();
   }
   onInactivate(): unknown {

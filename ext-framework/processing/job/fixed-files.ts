@@ -91,6 +91,12 @@ export class FixedFiles {
     return this.save(known);
   }
 
+  /** For whichever machine. */
+  async isProgramBeingMade(): Promise<boolean> {
+    const { making = [] } = await this.known();
+    return making.includes(JobFile.program);
+  }
+
   /** The folder of the job that was made last, and how long its program was. */
   async lastJob(): Promise<{ folder?: string; size: number }> {
     const { job, left } = await this.known();

@@ -4,6 +4,7 @@ import { FakePlatform } from '@/gcode/job/fake-platform';
 import { endLeftPreparation, prepareExclusively } from '@/gcode/job/preparation-queue';
 import { disownProgram } from '@/gcode/job/unowned-program';
 import { removePrepared } from '../../contract/prepared-files';
+import { createFakeMachine } from '../controller/fake-machine';
 import { JobTasks } from './job-tasks';
 import { DESIGN, JobFile } from './prepared-job';
 import { PreparedJobs } from './prepared-jobs';
@@ -187,6 +188,18 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     },
     'native',
     undefined,
+  ],
+  [
+    'the user comes back to it while that of another machine is being made',
+    async ({ a, b, write }) => {
+      await a.prepare('A');
+      await b.programs.prepare(async () => {
+        await a.programs.noteTurn();
+        write('B');
+      });
+    },
+    'A',
+    'A',
   ],
   [
     'its checks have refused one of the native side, and another model was sent the next',
@@ -569,6 +582,22 @@ test('what a machine has refused goes to another one of its model, and not the j
   const release = await a.programs.hold(signal);
   release();
   expect((await b.send())[0]).toBe('native');
+});
+
+test('whoever turns to a machine while the job of another one is being made never has the one before burnt', async () => {
+  const { ext, disk } = createFakeMachine();
+  const path = `/app/task/${program}`;
+  disk.set(path, 'old');
+  await ext.programs.take();
+  const { appDataPath, fileHelper, processing } = ext;
+  const other = { id: 'LR360', deviceInfo: { snCode: 'B' }, appDataPath, fileHelper, processing };
+  await new PreparedJobs(other as never).prepare(async () => {
+    await ext.onActive();
+    for (const text of ['new', 'of the other']) disk.set(path, text);
+  });
+  await expect(ext.programs.take()).rejects.toThrow(NOTHING);
+  // It may still run, and be estimated.
+  expect(await ext.programs.find()).toMatch(/^prepared/);
 });
 
 test('what is written anew while it is taken aside is not sent', async () => {

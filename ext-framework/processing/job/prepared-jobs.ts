@@ -45,6 +45,8 @@ export class PreparedJobs {
   sent?: PreparedJob;
   private judged?: PreparedJob;
   private framed?: PreparedJob;
+  /** One of the native side, which may have written a newer one since. */
+  private outdated?: PreparedJob;
   /** A new job was begun since the start of the page: when it could not be made, the one before it is not sent either. */
   private hasBegunNew = false;
   private count = 0;
@@ -218,7 +220,7 @@ export class PreparedJobs {
     const [program] = names;
     if (!this.isHeld(names)) await this.takeNative(names, await this.fixed.stampOf(program!));
     const job = await this.own();
-    if (!job || !(await this.has(job, program!))) throw new Error(NO_PROGRAM);
+    if (!job || job === this.outdated || !(await this.has(job, program!))) throw new Error(NO_PROGRAM);
     if (job.written && job.written === (await this.fixed.stampOf(program!)))
       await this.fixed.noteTaken(program!, this.root);
     return job;
@@ -245,6 +247,16 @@ export class PreparedJobs {
       const [written] = await this.findNative(JOB_FILES);
       if (written) this.leaveBefore();
     });
+  }
+
+  /**
+   * The machine becomes the current one. While the job of another one is still being made, what the native side writes for
+   * this one can get lost: the job before must not go in its place. That may still run, and is not forgotten.
+   */
+  async noteTurn(): Promise<void> {
+    const { prepared, holds } = this;
+    if (!prepared || prepared.design || holds.size > 0) return;
+    if (await this.fixed.isProgramBeingMade()) this.outdated = prepared;
   }
 
   private leaveBefore(): void {
