@@ -206,13 +206,14 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     initialUploadProgress = 1,
     ...task
   }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
-    const { taskId } = task;
+    const { taskId, estimatedTimeSec } = task;
     // That the user has minimised the job before says nothing of this one.
     this.ext.minimizedProcessManager?.restore();
     this.activeTaskId = taskId;
     this.uploadInFlight = true;
     this.setIsLocalTask(true, 'startUploadingTask');
-    this.updateState({ taskId, lastError: null, uploadProgress: toPercent(initialUploadProgress) }, true);
+    const uploadProgress = toPercent(initialUploadProgress);
+    this.updateState({ taskId, estimatedTimeSec, lastError: null, uploadProgress }, true);
     const record = { ...task, isMinimized: false, minimizedAt: null };
     try {
       await changeTasks(() => ProcessState.taskStore.ensureUploadingTaskRecord(record));

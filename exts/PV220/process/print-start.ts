@@ -212,10 +212,9 @@ export class PrintStart {
       return this.note(taskId);
     }
     processManager.registerLocalTaskId(taskId);
-    const { elapsedTimeMs } = processManager.state;
     const record = this.recordOf(taskId);
     processManager.resetLifecycleState();
-    await processManager.startUploadingTask({ ...record, elapsedTimeMs });
+    await processManager.startUploadingTask({ ...record, elapsedTimeMs: 0 });
   }
 
   /** Ends as soon as the source is packed, or can't be. */

@@ -173,6 +173,29 @@ test('a print goes on being this phone’s when another printer of the model is 
   expect(tasks).toEqual([]);
 });
 
+test('a print has times of its own, and not those of the one before, also behind a new start of the app', async () => {
+  const { ext, print, end, startApp, statuses } = createQueuePrinter();
+  ext.updateReactiveData('printInfo', { estimateTime: 7300 });
+  await ext.processManager.startTask();
+  await vi.waitFor(() => expect(statuses).toContain('success'));
+  await ext.processManager.getEstimatedTime();
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS', taskId: 'T1' });
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 7_200_000);
+  ext.updateDeviceInfo({ currentStatus: 'FINISH_PROCESS' });
+  end('T1', 'FINISHED');
+
+  ext.updateReactiveData('printInfo', { estimateTime: 600 });
+  await ext.processManager.startTask();
+  const own = { taskId: 'T2', estimatedTimeSec: 600, isLocalTask: true };
+  expect(ext.processManager.state).toMatchObject(own);
+  print();
+  startApp();
+  await ext.taskQueue.readTasks();
+  await vi.waitFor(() => expect(ext.processManager.state).toMatchObject(own));
+  expect(ext.processManager.state.elapsedTimeMs).toBeLessThan(60_000);
+});
+
 test('a print that is sent once more is packed with its own printer’s calibration', async () => {
   const one = createQueuePrinter();
   const other = createQueuePrinter();
