@@ -4,6 +4,7 @@ import type { SabloMaxDevice } from '@/exts/laser/device/sablo-max-device';
 import { useFakePage } from '@/exts/laser/fake-laser';
 import { DataSourceHolder } from '@/main/shell/project-data/data-source-holder';
 import type { ProjectDataSource } from '@/main/shell/project-data/project-data-source';
+import type { ExportedCanvas } from '@/main/shell/project-data/project-types';
 import { startTestPlatform } from '@/sim/phone/kit/test-platform';
 import { connectLaser } from './connect-laser';
 import { loadEditor, readForJob, startEditing } from './edited-canvas';
@@ -44,6 +45,17 @@ function shownAs(form: ProjectDataSource, driver: CanvasDriver): Map<string, str
   return new Map(shown.filter((entry): entry is [string, string] => entry[1] !== undefined));
 }
 
+/** The project as it was stored. */
+function openAgain(laser: SabloMaxDevice, { canvas }: CanvasDriver, stored: ExportedCanvas): CanvasDriver {
+  const again = new CanvasDriver();
+  const design = structuredClone(canvas.exportCanvasProjectJSON());
+  again.canvas.importCanvasProjectJSON(design, { fromProjectInit: true });
+  const { id } = again.canvas;
+  const canvases = [{ id, displays: displaysOn(again) }];
+  openForm(laser, again).setProjectData(new Map([[id, stored]]), canvases, [], laser.id);
+  return again;
+}
+
 test.each(seeds(12))('what user %i sees in the form is burnt, also when he opens it again', async (seed) => {
   const laser = connectLaser(phone, { laser: ['SabloMax', 'LR360', 'LR390'][seed % 3]! });
   const driver = startEditing();
@@ -59,18 +71,28 @@ test.each(seeds(12))('what user %i sees in the form is burnt, also when he opens
     done,
   ).toEqual([]);
 
-  const again = new CanvasDriver();
-  again.canvas.importCanvasProjectJSON(structuredClone(driver.canvas.exportCanvasProjectJSON()), {
-    fromProjectInit: true,
-  });
-  const { id } = again.canvas;
-  openForm(laser, again).setProjectData(
-    new Map([[id, stored]]),
-    [{ id, displays: displaysOn(again) }],
-    [],
-    laser.id,
-  );
+  const again = openAgain(laser, driver, stored);
   expect((await burntAs(laser, again)).sort(), done).toEqual(burnt.sort());
+  driver.destroy();
+  again.destroy();
+});
+
+test('the captions of a test grid are engraved the same way when the project is opened again', async () => {
+  const laser = connectLaser(phone, { laser: 'SabloMax' });
+  const driver = new CanvasDriver();
+  const form = openForm(laser, driver);
+  const style = { fontFamily: 'Noto', fontSubfamily: 'Regular', fontSize: 40 };
+  driver.load([{ type: 'TEXT', id: 'caption', text: 'HELLO', style, x: 20, y: 20 }]);
+  const ids = ['caption'];
+  const { id: targetCanvasId } = driver.canvas;
+  form.setBatchDisplays({ targetCanvasId, displayJSONs: displaysOn(driver) }, 'VECTOR_CUTTING', ids);
+  const value = { power: 40, speed: 90, repeat: 2 };
+  form.updateParamTest({
+    testDisplays: [],
+    textDisplays: { ids, processingType: 'FILL_VECTOR_ENGRAVING', value },
+  });
+  const again = openAgain(laser, driver, structuredClone(form.projectData.get(targetCanvasId)!));
+  expect(await burntAs(laser, again)).toEqual([['caption', 'FILL_VECTOR_ENGRAVING 40 90 2']]);
   driver.destroy();
   again.destroy();
 });

@@ -106,4 +106,8 @@ export function setBatchDisplays(
     }
     limitSpeed(records, formValues, records.display(display.id, targetCanvasId));
   }
+  // An opened project goes by what its canvas shows: as outlines they would get other values.
+  const captions = displayJSONs.filter(({ id, type }) => type === 'TEXT' && engravedIds.includes(id));
+  if (captions.length === 0) return;
+  records.canvas?.updateMultiDisplayConfig(captions.map(({ id }) => ({ id, config: { isFill: true } })));
 }
