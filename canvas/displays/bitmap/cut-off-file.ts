@@ -1,6 +1,6 @@
 import { imageToCanvas } from './image-conversion';
 import { fileOf, isFileKept, openFile } from './picture-file';
-import { assertShowsSomething, releaseCanvas, takesPixels } from './plain-canvas';
+import { assertShowsSomething, assertTakesPixels, releaseCanvas, takesPixels } from './plain-canvas';
 
 /** How whole JPEG and PNG files end. */
 const FILE_END = /(?:\xff\xd9|\xaeB`\x82)$/;
@@ -44,11 +44,7 @@ async function canBeCopied(image: HTMLImageElement, end: string): Promise<boolea
   }
 }
 
-/**
- * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
- * gets what the browser has read of it. Of an animated picture it gets the first one. Fails when nothing can be read.
- */
-export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
+async function toShown(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
   const { start, end } = await readEnds(image);
   // WebKit gives the graphics card whatever such a picture shows now, and a job its first one.
   if (mayMove(start)) return imageToCanvas(image);
@@ -59,8 +55,19 @@ export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageE
   return painted;
 }
 
+/**
+ * The graphics card refuses a photo whose file is cut off, if only by its last two bytes, and would show it all black: it
+ * gets what the browser has read of it. Of an animated picture it gets the first one. Fails when nothing can be read, or
+ * the device has no memory for it.
+ */
+export async function paintIfCutOff(image: HTMLImageElement): Promise<HTMLImageElement | HTMLCanvasElement> {
+  const shown = await toShown(image);
+  if (shown instanceof HTMLCanvasElement) assertTakesPixels(shown);
+  return shown;
+}
+
 /** Of half a file, a browser may read the size alone. */
 export async function assertCanBeShown(image: HTMLImageElement): Promise<void> {
-  const shown = await paintIfCutOff(image);
+  const shown = await toShown(image);
   if (shown instanceof HTMLCanvasElement) releaseCanvas(shown);
 }

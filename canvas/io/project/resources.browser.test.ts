@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { loadImageFile } from '../../displays/bitmap/load-image';
 import { KCanvas } from '../../index';
+import { limitCanvases } from '../../testing/canvas-memory';
 import { parseSvg } from '../svg/outside-uses';
 
 let canvas: KCanvas;
@@ -51,6 +53,13 @@ test('a drawing comes as one selected group, in one step, and goes with it', asy
   expect(canvas.canUndo).toBe(false);
   canvas.redo();
   expect(canvas.getMultiDisplayJSON()).toEqual(loaded);
+});
+
+test('a photo whose file lacks its end is refused, and not added blank, on a phone without canvas memory', async () => {
+  const file = await (await fetch(picture().toDataURL('image/jpeg'))).blob();
+  const source = await loadImageFile(file.slice(0, -2));
+  limitCanvases(0);
+  await expect(canvas.loadResToViewport('bitmap', { source })).rejects.toThrow('too large');
 });
 
 test('what cannot be loaded replaces nothing', async () => {

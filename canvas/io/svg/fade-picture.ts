@@ -2,7 +2,7 @@ import type { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { fittedSize } from '../../displays/bitmap/canvas-fit';
 import { imageSize, toStoredPicture } from '../../displays/bitmap/image-conversion';
 import { loadImage } from '../../displays/bitmap/load-image';
-import { createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import { invertMatrix, matrixToArray, multiplyMatrices } from '../../geometry/matrix';
 import type { Matrix } from '../../geometry/types';
 import { readHref } from './clean-svg';
@@ -36,6 +36,7 @@ export async function fadePicture(
     context.drawImage(opacities, 0, 0, size.width, size.height);
     releaseCanvas(opacities);
   }
+  assertTakesPixels(canvas);
   const { width: originWidth, height: originHeight } = imageSize(picture);
   // What is too large for the device is stored smaller, and lies where it did.
   display.parseJSON({ base64: toStoredPicture(canvas).base64, originWidth, originHeight });
@@ -48,6 +49,7 @@ function asOpacity(light: HTMLImageElement): HTMLCanvasElement {
   // Blank, one that is too large for the device would leave the photo whole.
   const { canvas, context } = createCanvas(fittedSize(imageSize(light)));
   context.drawImage(light, 0, 0, canvas.width, canvas.height);
+  assertTakesPixels(canvas);
   const pixels = context.getImageData(0, 0, canvas.width, canvas.height);
   const { data } = pixels;
   if (new Uint32Array(data.buffer).every((pixel) => pixel >>> 24 === 255)) {

@@ -7,6 +7,7 @@ import { imageToDataURL } from '../../displays/bitmap/image-conversion';
 import { createCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import type { PathDisplay } from '../../displays/path-display';
+import { limitCanvases } from '../../testing/canvas-memory';
 import { fontHooks } from '../../text/font-hooks';
 import { mmToPT } from '../../text/units';
 import { loadSvg, type SvgLoaderOptions } from './load-svg';
@@ -437,6 +438,20 @@ test('a photo is cut out by a picture that the phone has no canvas for', async (
   const { data } = (displays[0] as BitmapDisplay).originTextureData;
   expect([data[4 * 5 + 3], data[4 * 45 + 3]]).toEqual([255, 0]);
 });
+
+test.each([
+  ['is half transparent', 'opacity=".5"', 0],
+  ['a picture cuts out', 'mask="url(#light)"', 20 * 10],
+])(
+  'a photo that %s is refused, and not brought in blank, on a phone without canvas memory',
+  async (_name, look, memory) => {
+    const light = `<mask id="light"><image width="20" height="10" href="${blackPicture(20, 10)}"/></mask>`;
+    const photo = `<image width="20" height="10" ${look} href="${blackPicture(20, 10)}"/>`;
+    const source = parseSvg(`<svg xmlns="http://www.w3.org/2000/svg">${light}${photo}</svg>`);
+    limitCanvases(memory);
+    expect((await loadSvg({ source })).result).toBeNull();
+  },
+);
 
 test('without a view box, the units of its shapes say how large a drawing is', async () => {
   const shapes = '<rect width="50mm" height="2cm"/><path d="M0 0h96"/>';
