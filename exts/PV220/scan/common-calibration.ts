@@ -1,7 +1,7 @@
 import { formatTime } from '@/common/local-time';
 import { isFilled, isRecord, type PlainRecord } from '@/common/records';
 import { askAgainIfEmpty, askTwice } from '@/common/timing';
-import { hasWhole, replaceWhole } from '@/common/whole-file';
+import { hasWhole, inTurn, replaceWhole } from '@/common/whole-file';
 import { isCutShort, readForChange } from '@/ext-framework/core/files/machine-document';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
 import type { CanvasOffsets } from '../job/prn-param';
@@ -53,7 +53,8 @@ export class CommonCalibration {
     return JSON.parse(new TextDecoder().decode(bytes));
   }
 
-  // All printers of the model share the folder: beside each copy stands whose it is.
+  // All printers of the model share the folder: beside each copy stands whose it is. Who reads one between the two writes
+  // would take another printer's for its own.
 
   private get serialNumber(): string {
     return String(this.ext.deviceInfo.snCode ?? '');
@@ -68,10 +69,13 @@ export class CommonCalibration {
     return new TextDecoder().decode(await files.read2Buffer(note)) === serialNumber;
   }
 
-  protected async writeCopy(path: string, content: Uint8Array): Promise<void> {
+  protected writeCopy(path: string, content: Uint8Array): Promise<void> {
     const { files } = this;
-    await replaceWhole(files, path, (part) => files.writeData(part, content));
-    await files.writeData(`${path}.owner`, new TextEncoder().encode(this.serialNumber));
+    const note = `${path}.owner`;
+    return inTurn(note, async () => {
+      await replaceWhole(files, path, (part) => files.writeData(part, content));
+      await files.writeData(note, new TextEncoder().encode(this.serialNumber));
+    });
   }
 
   // The document.
@@ -108,9 +112,11 @@ export class CommonCalibration {
   }
 
   private async readComCopy(): Promise<PlainRecord | null> {
+    const path = this.comAbsolutePath;
+    const read = async () =>
+      (await this.hasOwnCopy(path)) ? this.parseSnapshot(await this.files.read2Buffer(path)) : null;
     try {
-      if (!(await this.hasOwnCopy(this.comAbsolutePath))) return null;
-      return this.parseSnapshot(await this.files.read2Buffer(this.comAbsolutePath));
+      return await inTurn(`${path}.owner`, read);
     } catch (error) {
       this.ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
       return null;
