@@ -6,6 +6,7 @@ export const CANCELLED = 'CANCELLED';
 /** What the user can mend himself. The native screens show the text of the key. */
 export const LINK_LOST_KEY = 'device.pv220.onboarding.link_lost';
 export const BUSY_KEY = 'device.pv220.task_running_wait';
+export const OTHER_SCANNED_KEY = 'device.pv220.other_printer_scanned';
 export const LID_KEY = 'device.pv220.close_lid_before_calibration';
 export const AXIS_MOVED_KEY = 'device.pv220.5031';
 

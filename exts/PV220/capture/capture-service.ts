@@ -2,7 +2,7 @@ import { watchForSleep } from '@/common/sleep-watch';
 import { ORDER_LAPSED } from '@/ext-framework/contract/orders';
 import { removeOldFiles } from '@/ext-framework/processing/job/task-files';
 import { filesOf, type PrinterFiles } from '../../printer-core/phone';
-import { CalibrationFailure, LID_KEY } from '../calibration/failures';
+import { CalibrationFailure, LID_KEY, LINK_LOST_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { isAtPrint } from '../checks/busy';
@@ -259,7 +259,9 @@ function asCaptureFailure(error: unknown): CaptureFailure | undefined {
   if (error instanceof CaptureFailure) return error;
   if (isCancellation(error)) return new CaptureFailure(code.userCancelled);
   if (error instanceof CalibrationFailure) {
-    return new CaptureFailure(error.code === LID_KEY ? code.lidOpen : code.lanDisconnected);
+    if (error.code === LID_KEY) return new CaptureFailure(code.lidOpen);
+    if (error.code === LINK_LOST_KEY) return new CaptureFailure(code.lanDisconnected);
+    return new CaptureFailure(code.deviceUnavailable, { i18nKey: error.code });
   }
   if (!(error instanceof MessageKeyError)) return undefined;
   const { key: i18nKey, args: i18nArgs } = error.i18n;

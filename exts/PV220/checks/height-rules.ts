@@ -1,6 +1,7 @@
 import { failureRecord } from '@/common/failure-text';
 import { sleep } from '@/common/timing';
 import { isPrinting } from '../calibration/checks';
+import { CalibrationFailure, OTHER_SCANNED_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
@@ -59,11 +60,19 @@ async function runMeasurement<T>(
   }
 }
 
-/** A flat plate: the head goes home first, and then over all of it. Answers whether the height is known. */
-export async function measureBoard(ext: CheckedPrinter): Promise<boolean> {
+/** Only the failure tells: by now the other printer may have come to its end. */
+const toAnswer = (error: unknown): false | string =>
+  error instanceof CalibrationFailure && error.code === OTHER_SCANNED_KEY && error.code;
+
+/**
+ * A flat plate: the head goes home first, and then over all of it. Answers whether the height is known, or by a key why
+ * nothing was measured.
+ */
+export async function measureBoard(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
   const ordered = ext.orders.begin('job');
   const showBefore = ext.shownPrint.measuringBegun();
+  let answer: false | string = false;
   try {
     await runMeasurement(ext, ordered, (signal) =>
       withMeasureMode(ext, signal, () => findBoardHeight(ext, signal)),
@@ -73,9 +82,10 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean> {
     if (isMeasured(ext)) return true;
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
+    answer = toAnswer(error);
   }
   showBefore();
-  return false;
+  return answer;
 }
 
 async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promise<void> {
@@ -95,8 +105,8 @@ async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promis
   throw new Error(`no height was found, detect_code=${detect_code}`);
 }
 
-/** What turns or is rolled. */
-export async function measureHeight(ext: CheckedPrinter): Promise<boolean> {
+/** The same for what turns or is rolled. */
+export async function measureHeight(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
   if (hasPrint(ext)) return false;
   try {
@@ -104,6 +114,6 @@ export async function measureHeight(ext: CheckedPrinter): Promise<boolean> {
     return Boolean(await runMeasurement(ext, ext.orders.begin('job'), measure)) && isMeasured(ext);
   } catch (error) {
     ext.logError('[pv220][check] detectHeight failed', failureRecord(error));
-    return false;
+    return toAnswer(error);
   }
 }

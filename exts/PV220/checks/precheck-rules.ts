@@ -98,11 +98,12 @@ function findOccupation(ext: CheckedPrinter): Finding {
 }
 
 /** What has ended a measurement, if the user can mend it. */
-function whyNotMeasured(ext: CheckedPrinter): Finding {
+function whyNotMeasured(ext: CheckedPrinter, answer: boolean | string): Finding {
+  if (answer === true) return false;
   const { lid, localConnected } = ext.deviceInfo;
   if (localConnected === false) return LINK_LOST_KEY;
   if (lid === true) return key('close_lid_to_process');
-  return hasPrint(ext) ? key('task_running_wait') : true;
+  return hasPrint(ext) ? key('task_running_wait') : answer || true;
 }
 
 /**
@@ -124,7 +125,7 @@ const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
     if (!hasRested) await waitForMode(ext, () => isHeadAtWork(ext), lookMs);
     ordered.throwIfAborted();
     if (ext.runs.isUnderWay()) return key('task_running_wait');
-    const fault = findOccupation(ext) || (!(await measure(ext)) && whyNotMeasured(ext));
+    const fault = findOccupation(ext) || whyNotMeasured(ext, await measure(ext));
     // A door may have been open while the head went home, and the design would be printed beside its place.
     return fault || (isExchanged() && OPENED);
   }, NO_HEIGHT);

@@ -1,8 +1,8 @@
 import type { Logger } from '@/common/log';
-import { askTwice } from '@/common/timing';
 import { writeWhole } from '@/common/whole-file';
 import { drawApart } from '../../printer-core/draw-apart';
 import { filesOf, printKitOf } from '../../printer-core/phone';
+import { CalibrationFailure } from '../calibration/failures';
 import { uvFiles } from '../model/files';
 import { boardOriginOffset } from '../model/limits';
 import type { PrintingPrinter } from '../queue/printing-parts';
@@ -244,8 +244,9 @@ export class PreparedJob {
         heightMeasureChoice,
         meshSize: Number(this.settings.meshSize ?? 0) || 0,
       };
-      return await askTwice(() => cisScanManager.runXyAxisAdjustHeight(request));
+      return await cisScanManager.runXyAxisAdjustHeight(request);
     } catch (error) {
+      if (error instanceof CalibrationFailure) throw { key: 'height', message: error.code };
       logger.warn(phase, 'failed, fallback to 0', error);
       return 0;
     }

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { limitCanvases, watchCanvases } from '@/canvas/testing/canvas-memory';
+import { CalibrationFailure, OTHER_SCANNED_KEY } from '../calibration/failures';
 import { UvSku } from '../model/hardware';
 import { Preview3dService } from '../preview3d/preview3d-service';
 import { ProcessManager } from '../process/process-manager';
@@ -147,6 +148,15 @@ describe('a design that can not be printed', () => {
     ask.mockResolvedValue({ zValueOffset: 5 });
     await processing.createPrintingTask();
     expect(processing.prnParamJson?.public.zValueOffset).toBe(5);
+  });
+
+  test('because another printer is calibrated all the time, is not sent', async () => {
+    const { ext, processing, createTask } = await openOnPrinter({ mode: 'UV_PRINT', elements: [box('a')] });
+    await processing.parseData(parse);
+    const busy = new CalibrationFailure(OTHER_SCANNED_KEY, 'another printer is being scanned');
+    vi.spyOn(ext.cisScanManager, 'runXyAxisAdjustHeight').mockRejectedValue(busy);
+    await expect(processing.createPrintingTask()).rejects.toMatchObject({ message: OTHER_SCANNED_KEY });
+    expect(createTask).not.toHaveBeenCalled();
   });
 
   test('because the lid was opened while the printer was still asked, is not sent', async () => {

@@ -1,3 +1,4 @@
+import { askTwice } from '@/common/timing';
 import { filesOf } from '../../printer-core/phone';
 import { OBSERVATION_MARGIN, SCAN_MOVE_SPEED } from '../model/open-constants';
 import { isCancellation } from '../motion/cancellation';
@@ -259,11 +260,12 @@ export class CisScanManager extends PlateHeights {
       ...request,
       y_position: yPosition,
     };
-    const found = await inScanFolder(this.ext, async () => {
+    const ask = async () => {
       await this.updateConfigs(parameters);
       this.ext.logInfo(`${TAG} runXyAxisAdjustHeight invoke`, parameters);
       return this.invokeCisAlgo();
-    });
+    };
+    const found = await inScanFolder(this.ext, () => askTwice(ask));
     const adjustHeight = Number(found.adjustHeight);
     this.ext.logInfo(`${TAG} runXyAxisAdjustHeight result`, adjustHeight);
     return Number.isFinite(adjustHeight) ? adjustHeight : 0;

@@ -1,3 +1,9 @@
+import { hasPassed, timeLeft, withTimeout } from '@/common/timing';
+import { CalibrationFailure, OTHER_SCANNED_KEY } from '../calibration/failures';
+
+/** A scan whose printer the user has left is over by then. Later nobody expects any more that this printer moves. */
+const LONGEST_WAIT_MS = 30_000;
+
 interface Stay {
   readonly printer: object;
   uses: number;
@@ -17,7 +23,8 @@ function enter(printer: object): Stay {
 
 /**
  * All UV printers share the folder for scans, in which the phone's kit would else read the parameters or pictures of
- * another one. What one printer does there goes on side by side; the next printer waits for its end.
+ * another one. What one printer does there goes on side by side; the next printer waits for its end, and fails when that
+ * takes too long.
  */
 export async function inScanFolder<T>(
   printer: object,
@@ -28,9 +35,13 @@ export async function inScanFolder<T>(
     signal?.addEventListener('abort', () => resolve(), { once: true }),
   );
   signal?.throwIfAborted();
+  const askedAt = Date.now();
+  const refusal = new CalibrationFailure(OTHER_SCANNED_KEY, 'another printer is being scanned');
   while (stay && stay.printer !== printer) {
-    await Promise.race([stay.over, aborted]);
+    await withTimeout(Promise.race([stay.over, aborted]), timeLeft(LONGEST_WAIT_MS, askedAt), refusal);
     signal?.throwIfAborted();
+    // The phone may have slept meanwhile.
+    if (hasPassed(LONGEST_WAIT_MS, askedAt)) throw refusal;
   }
   stay ??= enter(printer);
   const own = stay;

@@ -1,6 +1,8 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { prePrintingCheck } from '@/exts/PV220/checks/pre-printing-check';
 import { EMPTY_PLATE_Z, OBSERVATION_MARGIN } from '@/exts/PV220/model/open-constants';
+import { inScanFolder } from '@/exts/PV220/scan/scan-folder';
 import { RequestError } from '@/main/device/wire/request-error';
 import { decodePng } from '../../phone/kit/png';
 import type { Report } from '../machine';
@@ -110,6 +112,27 @@ test('a plate that another phone has begun to measure while the head went home i
   expect([move.mock.calls, machine.ways.phase!()]).toEqual([[], 'measure']);
   await finishMeasure();
 });
+
+type Order = (ext: Awaited<ReturnType<typeof connect>>['ext']) => Promise<unknown>;
+
+test.each<[string, Order]>([
+  ['picture', (ext) => ext.setBackgroundImg()],
+  ['print', (ext) => prePrintingCheck(ext, () => 'begun').catch((refusal) => refusal)],
+])(
+  'a %s that is ordered while another printer is calibrated is refused, and does not begin by itself at the end of that',
+  async (_, order) => {
+    const { ext } = await connect({ plate: 1, frontDoorOpen: true, rearDoorOpen: true });
+    ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
+    const moves = watchHead();
+    let finish = () => {};
+    const calibration = inScanFolder({}, () => new Promise<void>((resolve) => (finish = resolve)));
+    expect(JSON.stringify(await order(ext))).toContain('device.pv220.other_printer_scanned');
+    finish();
+    await calibration;
+    await after(5000);
+    expect(moves).toEqual([]);
+  },
+);
 
 test('what is wrong with the sensor is told once', async () => {
   const { ext } = await connect({ plate: 2, sensorDirty: true });
