@@ -4,7 +4,8 @@ import { isPrinting } from '../calibration/checks';
 import { CalibrationFailure, OTHER_SCANNED_KEY } from '../calibration/failures';
 import { withMeasureMode } from '../calibration/measure-mode';
 import { cancelRun, runAlone } from '../calibration/run-alone';
-import { DeviceOperationCancelledError } from '../motion/cancellation';
+import { DeviceOperationCancelledError, isCancellation } from '../motion/cancellation';
+import { INTERRUPTED } from '../queue/start-obstacles';
 import type { UvPrinter } from '../uv-printer';
 import { type CheckedPrinter, PRECHECK_TAG } from './checked-printer';
 import { readDoors, readPeripherals } from './peripherals';
@@ -61,8 +62,10 @@ async function runMeasurement<T>(
 }
 
 /** Only the failure tells: by now the other printer may have come to its end. */
-const toAnswer = (error: unknown): false | string =>
-  error instanceof CalibrationFailure && error.code === OTHER_SCANNED_KEY && error.code;
+function toAnswer(error: unknown, ordered: AbortSignal): false | string {
+  if (isCancellation(error)) return !ordered.aborted && INTERRUPTED;
+  return error instanceof CalibrationFailure && error.code === OTHER_SCANNED_KEY && error.code;
+}
 
 /**
  * A flat plate: the head goes home first, and then over all of it. Answers whether the height is known, or by a key why
@@ -82,7 +85,7 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean | strin
     if (isMeasured(ext)) return true;
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
-    answer = toAnswer(error);
+    answer = toAnswer(error, ordered);
   }
   showBefore();
   return answer;
@@ -109,11 +112,12 @@ async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promis
 export async function measureHeight(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
   if (hasPrint(ext)) return false;
+  const ordered = ext.orders.begin('job');
   try {
     const measure = (signal: AbortSignal) => ext.cisScanManager.performHeightMeasurement({ signal });
-    return Boolean(await runMeasurement(ext, ext.orders.begin('job'), measure)) && isMeasured(ext);
+    return Boolean(await runMeasurement(ext, ordered, measure)) && isMeasured(ext);
   } catch (error) {
     ext.logError('[pv220][check] detectHeight failed', failureRecord(error));
-    return toAnswer(error);
+    return toAnswer(error, ordered);
   }
 }

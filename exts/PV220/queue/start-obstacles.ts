@@ -9,6 +9,8 @@ import { watchPlate } from './plate-watch';
 export const SLEPT = 'device.pv220.start_dropped_asleep';
 /** The heads are sent to the height of what was measured. */
 export const OPENED = 'device.pv220.start_dropped_opened';
+/** Who turns to another machine ends the measurement, too. */
+export const INTERRUPTED = 'device.pv220.start_dropped_interrupted';
 
 /**
  * For a print or a move of which the printer has nothing yet: after a sleep of the phone or a loss of power somebody may have

@@ -112,6 +112,17 @@ test.each<[string, (ext: Ext) => Promise<unknown>]>([
   expect(moves).toEqual([]);
 });
 
+test('a print whose user turns to another machine while its plate is measured says so', async () => {
+  const ext = await connectMeasuring();
+  const startPrintingCheck = () => prePrintingCheck(ext, () => ({ code: -1, msg: 'checked' }));
+  Object.assign(ext, { startPrintingCheck });
+  const reached = reach('Scan');
+  const started = ext.processManager.startTask();
+  await reached;
+  ext.onInactivate();
+  expect(await started).toMatchObject({ msg: 'device.pv220.start_dropped_interrupted' });
+});
+
 test('a scan whose stop is refused is not told as cancelled', async () => {
   const { ext, next } = await connect({ plate: 1 });
   const reached = next('ext:cisScan:step', { step: 'scanning' });
