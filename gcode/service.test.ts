@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { noteMachineTurn } from '@/common/as-saved';
 import { sleep } from '@/common/timing';
 import { createDesign, FakePlatform } from './job/fake-platform';
 import type { ProcessElement } from './job/types';
@@ -29,9 +30,10 @@ test('a second job waits until the first has ended, even in failure', async () =
 });
 
 test.each([
-  ['while its design is converted', 'parseVyx2CanvasData'],
-  ['while its program is written', 'genGCode'],
-] as const)('a project that is saved %s is burnt as it was saved', async (_when, method) => {
+  ['b', 'as it was saved', 'while its design is converted', 'parseVyx2CanvasData'],
+  ['b', 'as it was saved', 'while its program is written', 'genGCode'],
+  ['a', 'as it was before', 'for another machine, to which the user has turned,', 'genGCode'],
+] as const)('shape %s is burnt, %s, of a project that is saved %s', async (burnt, _how, _when, method) => {
   const platform = new FakePlatform();
   const save = (id: string, power: number) => {
     const item = { element: { id }, processingType: 'VECTOR_CUTTING', params: { power } };
@@ -43,15 +45,19 @@ test.each([
   save('a', 90);
   const kit = platform.zqm as unknown as Record<string, (request: unknown) => Promise<unknown>>;
   const work = kit[method]!;
-  vi.spyOn(kit, method).mockImplementationOnce((request) => {
+  vi.spyOn(kit, method).mockImplementationOnce(async (request) => {
+    if (burnt === 'a') {
+      noteMachineTurn();
+      await sleep(1);
+    }
     save('b', 20);
     return work(request);
   });
   const service = new GcodeGeneratorService(platform);
   await service.generateGcodeByVyx('/data/design.vyx', { deviceType: 'LR380', type: 'process' });
   const { elements } = platform.jobJson();
-  expect(elements).toMatchObject([{ id: 'b' }]);
-  expect(JSON.stringify(elements)).toContain('"power":20');
+  expect(elements).toMatchObject([{ id: burnt }]);
+  expect(JSON.stringify(elements)).toContain(`"power":${burnt === 'a' ? 90 : 20}`);
 });
 
 test('some shapes alone are burnt in the order of layers that the whole design has', async () => {

@@ -24,7 +24,10 @@ export class GcodeGeneratorService {
       const preparing = prepareVyxContext(this.platform, path, options);
       return this.run(await preparing.finally(() => GeneratorLogger.timeEnd('convertVyx')));
     };
-    return prepareExclusively(() => makeAsSaved(this.platform.fs, path, { make, ordered: options.ordered }));
+    const { ordered } = options;
+    return prepareExclusively(() =>
+      makeAsSaved(this.platform.fs, path, { make, ordered, isReadFirst: true }),
+    );
   }
 
   private run(context: GenerateContext): Promise<GenerateResult> {

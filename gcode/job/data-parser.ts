@@ -78,6 +78,8 @@ export class JobDataParser {
   calibration?: string;
   /** How far its reliefs lead the head down from where it stands, in mm. */
   descent?: number;
+  /** Of the job's program, as the kit has left it; in bytes. */
+  programSize?: number;
   bitmapCount = 0;
   vectorCount = 0;
 
@@ -267,6 +269,7 @@ export class JobDataParser {
     ordered?.addEventListener('abort', end);
     try {
       const reply = await zqm.genGCode(request);
+      if (request.outputFile === GcodeFileLayout.gcodePath) this.programSize = await this.readProgramSize();
       assertWanted();
       return reply;
     } catch (error) {
@@ -276,6 +279,11 @@ export class JobDataParser {
     } finally {
       ordered?.removeEventListener('abort', end);
     }
+  }
+
+  private async readProgramSize(): Promise<number | undefined> {
+    const file = await this.platform.fs.statFile?.(GcodeFileLayout.gcodePath).catch(() => undefined);
+    return file?.size;
   }
 
   toJSON() {

@@ -8,6 +8,8 @@ export interface JobFileService {
   /** Deletes the file or folder. */
   emptyAppDirSync(path: string, flag: boolean): Promise<unknown>;
   read2JSON(path: string): Promise<unknown>;
+  /** By a path relative to the app data folder. */
+  statFile?(path: string): Promise<{ size: number } | undefined>;
 }
 
 export interface GcodeRequest {

@@ -1,3 +1,4 @@
+import { noteMachineTurn } from '@/common/as-saved';
 import type { GenerateResult } from '@/gcode/context';
 import type { Accessories } from '../../accessories/accessories';
 import { EstimatedTimeId } from '../../contract/algorithm';
@@ -118,7 +119,8 @@ export abstract class DeviceExtParts<Info extends DeviceInfo = DeviceInfo> exten
     this.events.onReceiveError(error);
   }
   onActive(): unknown {
-    void this.programs.noteTurn();
+    noteMachineTurn();
+    this.programs.noteTurn();
     return this.events.onActive();
   }
   onInactivate(): unknown {

@@ -36,8 +36,8 @@ interface NativeProgram {
 const modelOf = (machine: string) => machine.slice(0, machine.lastIndexOf('/'));
 
 /** The user may choose another machine of the model for it until it is sent, then only one without a design of its own. */
-const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string, { design }: PreparedJob) =>
-  isUnsent || !design ? modelOf(machine) !== modelOf(asked) : machine !== asked;
+const isForAnother = ({ machine, isUnsent }: NativeProgram, asked: string, own?: PreparedJob) =>
+  isUnsent || !own?.design ? modelOf(machine) !== modelOf(asked) : machine !== asked;
 
 /** By the phone's file service, which all machines share. */
 const knownFiles = pageState('fixed-job-files', () => new WeakMap<FileHelper, Promise<Known>>());
@@ -87,14 +87,16 @@ export class FixedFiles {
     const known = await this.known();
     if (names.includes(JobFile.program)) known.job = job;
     if (making) known.making = making;
-    for (const name of names) known.left[name] = await this.contentOf(name);
+    for (const name of names) known.left[name] = await this.leftBy(job, name);
     return this.save(known);
   }
 
-  /** For whichever machine. */
-  async isProgramBeingMade(): Promise<boolean> {
-    const { making = [] } = await this.known();
-    return making.includes(JobFile.program);
+  /** By the copy in the job's folder: the native side may have written another one in its place since. */
+  private async leftBy(job: string | undefined, name: string): Promise<string | undefined> {
+    const copied = job && (await this.contentOf(name, job));
+    if (!copied) return this.contentOf(name);
+    // The copy has a time of its own.
+    return `${copied.slice(0, copied.lastIndexOf(' '))} ${(await this.timeOf(name)) ?? ''}`;
   }
 
   /** The folder of the job that was made last, and how long its program was. */
@@ -117,7 +119,8 @@ export class FixedFiles {
     const time = await this.timeOf(program);
     // The same text may have been written once more, for this machine.
     const isKnown = native !== undefined && isSameContent(content, native.content) && native.time === time;
-    if (isKnown && own && isForAnother(native, machine, own)) return [];
+    // Who has merely asked about it may not be the one that it is for.
+    if (isKnown && (own || !native.isUnsent) && isForAnother(native, machine, own)) return [];
     if (!isKnown && program === JobFile.program) {
       known.native = { content, time, machine, isUnsent: true };
       await this.save(known);
@@ -161,9 +164,9 @@ export class FixedFiles {
   }
 
   /** On one wrong word that there is no such file, the job before would be burnt, or a new one lose its design. */
-  private contentOf(name: string): Promise<string | undefined> {
+  private contentOf(name: string, folder = 'task/'): Promise<string | undefined> {
     const { fileHelper, appDataPath } = this.ext;
-    return askAgainIfEmpty(() => contentOf(fileHelper, appDataPath, `task/${name}`));
+    return askAgainIfEmpty(() => contentOf(fileHelper, appDataPath, folder + name));
   }
 
   /** Unwritten, it lasts as long as the page. */

@@ -32,6 +32,8 @@ export interface JobDesign {
   calibration?: string;
   /** How far its reliefs lead the head down, in mm. */
   descent?: number;
+  /** Of the program, in bytes. */
+  programSize?: number;
   /** Of the material, in mm, where the design has it. */
   focalLen?: number;
   /** By the phone's clock. */
@@ -44,6 +46,7 @@ export const designOf = ({
   workingType,
   calibration,
   descent,
+  programSize,
   focalLen,
   elementsData,
 }: JobDataParser): JobDesign => ({
@@ -51,6 +54,7 @@ export const designOf = ({
   workingType,
   calibration,
   descent,
+  programSize,
   focalLen,
   madeAt: Date.now(),
   elementsData: elementsData.map(({ processingParams }) => ({ processingParams })),

@@ -37,7 +37,8 @@ function createMachine(phone: FakePlatform, snCode: string, id = 'SabloMax') {
     prepareExclusively(async () => {
       const [text] = Object.values(files);
       for (const name of Object.keys(files)) phone.files.set(`task/${name}`, text);
-      return { code: 0, dataParser: { processMode: text, elementsData: [] } } as unknown as GenerateResult;
+      const dataParser = { processMode: text, elementsData: [], programSize: text?.length };
+      return { code: 0, dataParser } as unknown as GenerateResult;
     });
   return {
     programs,
@@ -194,7 +195,7 @@ test.each<[string, (machines: Machines) => unknown, string | undefined, string |
     async ({ a, b, write }) => {
       await a.prepare('A');
       await b.programs.prepare(async () => {
-        await a.programs.noteTurn();
+        a.programs.noteTurn();
         write('B');
       });
     },
@@ -599,6 +600,44 @@ test('whoever turns to a machine while the job of another one is being made neve
   // It may still run, and be estimated.
   expect(await ext.programs.find()).toMatch(/^prepared/);
 });
+
+test('a machine to which the user turns gets what is written for it then, though that of another one waits for its turn', async () => {
+  const { a, b, write } = createMachines();
+  write('old');
+  await a.send();
+  const made = prepareExclusively(async () => {
+    const preparing = b.prepare('B');
+    a.programs.noteTurn();
+    write('lost');
+    return { preparing };
+  });
+  await (await made).preparing;
+  await expect(a.send()).rejects.toThrow(NOTHING);
+  write('new');
+  expect((await a.send())[0]).toBe('new');
+});
+
+test.each<[string, string[] | string]>([
+  ['ahead of', NOTHING],
+  ['behind', ['laser job', 'laser job']],
+])(
+  'what is written for a Gavro right %s the copy of a laser’s new program goes to the Gavro alone',
+  async (time, sent) => {
+    const { phone, a, other, write } = createMachines();
+    const { copy } = phone.fs;
+    vi.spyOn(phone.fs, 'copy').mockImplementationOnce(async (...paths) => {
+      other.programs.noteTurn();
+      if (time === 'ahead of') write('native');
+      await copy(...paths);
+      write('native');
+    });
+    await a.prepare('laser job').catch(() => undefined);
+    expect((await other.send())[0]).toBe('native');
+    expect(await a.send().catch((error) => error.message)).toEqual(
+      Array.isArray(sent) ? sent : expect.stringContaining(sent),
+    );
+  },
+);
 
 test('what is written anew while it is taken aside is not sent', async () => {
   const { a, phone, write } = createMachines();

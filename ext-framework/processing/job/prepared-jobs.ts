@@ -1,3 +1,5 @@
+import { pageState } from '@/common/page-state';
+import { askAgainIfEmpty } from '@/common/timing';
 import type { GenerateResult } from '@/gcode/context';
 import type { JobDataParser } from '@/gcode/job/data-parser';
 import { GcodeFileLayout } from '@/gcode/job/file-layout';
@@ -32,6 +34,21 @@ interface HeldJob {
   names?: readonly string[];
   /** What the native side has told of it. */
   told?: ToldOfJob<unknown>;
+}
+
+/**
+ * How many jobs are being made or wait for that, whichever machine's they are, and whether the user has turned to another
+ * machine meanwhile.
+ */
+const underWay = () => pageState('jobs-being-made', () => ({ count: 0, isLeft: false }));
+
+function whileUnderWay<T>(making: Promise<T>): Promise<T> {
+  const jobs = underWay();
+  jobs.count++;
+  return making.finally(() => {
+    jobs.count--;
+    jobs.isLeft &&= jobs.count > 0;
+  });
 }
 
 /**
@@ -82,12 +99,13 @@ export class PreparedJobs {
 
   /** Makes the machine's next job. When that fails it has none, not even the one before. */
   prepare<T>(make: () => Promise<T>): Promise<T> {
-    return prepareExclusively(async () => {
+    const preparing = prepareExclusively(async () => {
       await this.clear(JOB_FILES);
       const { result, job } = await this.keep(JOB_FILES, make());
       this.prepared = job;
       return result;
     });
+    return whileUnderWay(preparing);
   }
 
   /** Runs a generator that queues itself, and keeps what it makes of a project: the job with its frame, or a frame. */
@@ -106,7 +124,8 @@ export class PreparedJobs {
       this[isFrameOnly ? 'framed' : 'prepared'] = made.job;
       return made;
     });
-    const [{ result, job }] = await Promise.all([keeping, clearing]);
+    const made = Promise.all([keeping, clearing]);
+    const [{ result, job }] = await (isFrameOnly ? made : whileUnderWay(made));
     return { ...result, border: job.folder + frame };
   }
 
@@ -121,12 +140,13 @@ export class PreparedJobs {
    */
   bringBack(folder: string, copy: () => Promise<void>, others: readonly string[] = []): Promise<void> {
     const names = [...JOB_FILES, ...others];
-    return prepareExclusively(async () => {
+    const preparing = prepareExclusively(async () => {
       const { design } = await this.open(folder);
       await this.clear(names);
       const { job } = await this.keep(names, copy(), () => design);
       this.prepared = job;
     });
+    return whileUnderWay(preparing);
   }
 
   /** The user has gone: the next one gets nothing of his. */
@@ -152,17 +172,27 @@ export class PreparedJobs {
 
   /** What could not be made or kept whole is removed: it would pass for a program of the native side. */
   private async keep<T>(names: readonly string[], making: Promise<T>, findDesign = () => this.parsedDesign) {
+    let design: JobDesign | undefined;
     try {
       const result = await making;
-      const design = findDesign();
+      design = findDesign();
       const job = await this.store(names, await this.makeRoom(), design);
+      if (await this.isReplaced(job.folder, design)) throw new Error(NO_PROGRAM);
       // Until then a new start of the app knows of no job.
       await this.fixed.note(names, { job: job.folder, making: [] });
       return { result, job };
     } catch (error) {
-      await this.fixed.clear(names);
+      const isOfOther = await this.isReplaced('task/', design).catch(() => false);
+      await this.fixed.clear(isOfOther ? names.filter((name) => name !== program) : names);
       throw error;
     }
+  }
+
+  /** The user has turned to another machine, whose program the native side has written in the same place since. */
+  private async isReplaced(folder: string, design?: JobDesign): Promise<boolean> {
+    if (!underWay().isLeft || design?.programSize === undefined) return false;
+    const file = await askAgainIfEmpty(() => this.ext.fileHelper.statFile(folder + program));
+    return file !== undefined && file.size !== design.programSize;
   }
 
   /** The folder of another job. Those of earlier ones go: whoever sends a job has copied it into its task. */
@@ -253,10 +283,12 @@ export class PreparedJobs {
    * The machine becomes the current one. While the job of another one is still being made, what the native side writes for
    * this one can get lost: the job before must not go in its place. That may still run, and is not forgotten.
    */
-  async noteTurn(): Promise<void> {
+  noteTurn(): void {
     const { prepared, holds } = this;
-    if (!prepared || prepared.design || holds.size > 0) return;
-    if (await this.fixed.isProgramBeingMade()) this.outdated = prepared;
+    const jobs = underWay();
+    if (jobs.count === 0) return;
+    jobs.isLeft = true;
+    if (prepared && !prepared.design && holds.size === 0) this.outdated = prepared;
   }
 
   private leaveBefore(): void {

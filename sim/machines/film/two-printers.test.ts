@@ -1,4 +1,6 @@
-import { expect, test, vi } from 'vitest';
+import { readFile } from 'node:fs/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '@/common/timing';
 import type { Ext } from '@/ext-framework/contract/ext';
 import type { FileHelper } from '@/ext-framework/contract/file-service';
 import { removePrepared } from '@/ext-framework/contract/prepared-files';
@@ -62,6 +64,27 @@ test('each of two printers prints what was prepared for it, also once more', asy
   expect(await copiesOf(SECOND, second.processManager.startRipProcessForKws())).toBe(3);
   const again = first.processManager.startRipProcessForKws({ reuseExistingZip: true });
   expect(await copiesOf(FIRST, again)).toBe(2);
+});
+
+test('a printer never prints what the phone saves for another one while its own design is drawn', async () => {
+  const calculateMd5 = (path: string) => readFile(phone.files.onDisk(path), 'base64');
+  Object.assign(phone.fileHelper, { calculateMd5 });
+  onTestFinished(() => void Object.assign(phone.fileHelper, { calculateMd5: undefined }));
+  const [first, second] = [await startApp(FIRST), await startApp(SECOND)];
+  const { exportPrintImg: draw } = phone.zqm;
+  let next: Promise<void> | undefined;
+  vi.spyOn(phone.zqm, 'exportPrintImg').mockImplementationOnce(async (options) => {
+    second.onActive();
+    await sleep(20);
+    next = prepare(second, { frameNum: 3 });
+    await sleep(20);
+    return draw!(options);
+  });
+  await expect(prepare(first, { frameNum: 2 })).rejects.toThrow();
+  expect(await first.processManager.startRipProcessForKws()).toBeNull();
+  await next;
+  const { taskId } = (await second.processManager.startRipProcessForKws())!;
+  expect((await jobOf(SECOND, taskId)).params.process.printNum).toBe(3);
 });
 
 test('the film of each of two printers is checked for its own print', async () => {
