@@ -2,6 +2,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { LR360Ext } from '@/exts/LR360/lr360-ext';
+import { Lr390Ext } from '@/exts/LR390/lr390-ext';
 import { checkUpload } from '@/exts/laser/checks/upload-checks';
 import { SabloMaxExt } from '@/exts/laser/device/sablo-max-ext';
 import { useFakePage } from '@/exts/laser/fake-laser';
@@ -73,9 +74,9 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
 );
 
 /** The test may lay material on its bed. */
-async function connectFocusing(sn: string) {
+async function connectFocusing(sn: string, Laser: unknown = SabloMaxExt) {
   const machine = machines.machineOf(sn);
-  const { ext } = createLaserOnPhone(SabloMaxExt as never);
+  const { ext } = createLaserOnPhone(Laser as never);
   const part = await joinLaser(ext, machine);
   onTestFinished(async () => {
     part();
@@ -102,6 +103,52 @@ test.each([
   await expect(focus(ext as never)).rejects.toThrow();
   expect(await checkUpload(ext)).toMatchObject({ canUpload: false, failedKey: 'headHeight' });
   await focus(ext as never);
+  expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
+});
+
+test.each([
+  ['stop', { canUpload: false, failedKey: 'headHeight' }],
+  ['finish', { canUpload: true }],
+] as const)(
+  'marks of a focus that %s while the app is closed leave a known height',
+  async (end, expected) => {
+    const machine = machines.machineOf('LR320SIM0001');
+    const phone = createPhone();
+    const startApp = async () => {
+      const { ext } = createLaserOnPhone(SabloMaxExt as never, phone);
+      ext.programs.sent = { folder: 'job/' };
+      return { ext, part: await joinLaser(ext, machine) };
+    };
+    const { ext, part } = await startApp();
+    await ext.focusCalibration.uploadFocusGcode(10, 0, 3);
+    await vi.waitFor(() => expect(machine.job.phase).toBe('ready'));
+    machine.pressButton();
+    await vi.waitFor(() => expect(machine.job.progress).toBeGreaterThan(0.1));
+    part();
+    ext.onDisconnect();
+    machine.job[end]();
+    const next = await startApp();
+    onTestFinished(async () => {
+      next.part();
+      await vi.waitFor(() => expect(machine.connections).toBe(0));
+    });
+    expect(await checkUpload(next.ext)).toMatchObject(expected);
+  },
+);
+
+test.each([
+  ['were dropped ahead of the first one', 'stop', 17.4],
+  ['have ended far below where they found the head', 'finish', 40],
+] as const)('nobody has to focus anew behind marks of an LR390 that %s', async (_, end, height) => {
+  const { ext, machine } = await connectFocusing('LR390SIM0090', Lr390Ext);
+  ext.updateDeviceInfo({ zPositionCompensate: 0.5 });
+  ext.programs.sent = { folder: 'job/' };
+  await ext.control.resetZ(height);
+  await ext.focusCalibration.uploadFocusGcode(10, 17.2, 0.2);
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(true));
+  await ext.control.queryZForVerify();
+  machine.job[end]();
+  await vi.waitFor(() => expect(ext.isInProcessing).toBe(false));
   expect(await checkUpload(ext)).toMatchObject({ canUpload: true });
 });
 

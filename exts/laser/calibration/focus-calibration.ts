@@ -7,6 +7,7 @@ import { CommonError } from '@/ext-framework/core/checks/common-error';
 import type { MachineRun } from '@/ext-framework/core/runs/machine-run';
 import { runUnlessCancelled, withCheckKeys } from '../checks/guard';
 import { type BorrowableLaser, type LaserStates, laserStates } from '../control/borrowed-states';
+import type { LaserWith } from '../device/laser-with';
 
 import { seriesErrors } from '../series/errors';
 import { type CalibrationSteps, STEP } from './calibration-steps';
@@ -48,7 +49,7 @@ export class FocusCalibration {
   private underWay?: MachineRun;
 
   constructor(
-    private readonly ext: BorrowableLaser & ArmedLaser,
+    private readonly ext: BorrowableLaser & ArmedLaser & LaserWith<'jobHeight'>,
     private readonly steps: CalibrationSteps,
   ) {
     this.logger = ext.createLogger('[焦点校准]');
@@ -144,6 +145,7 @@ export class FocusCalibration {
           // A cancel of the job ends the head's way to the marks, too.
           wanted.addEventListener('abort', () => this.steps.cancel(), { once: true });
           if (!ext.config.needPfThickness) await this.steps.moveZ(thickness);
+          ext.jobHeight.noteMarks(this.surfaceOf({ platformThickness, thickness }), FARTHEST_MARK);
           await deliver();
         });
       const start = async () => {
@@ -158,14 +160,21 @@ export class FocusCalibration {
     });
   }
 
-  private programFor({ power, platformThickness, thickness }: FocusMaterial): string {
+  /** In mm from the zero of the axis. */
+  private surfaceOf({ platformThickness, thickness }: Omit<FocusMaterial, 'power'>): number {
     const { config, control, deviceInfo } = this.ext;
+    if (!config.needPfThickness) return control.targetFor(thickness);
+    const compensation = Number(deviceInfo.zPositionCompensate ?? 0);
+    return control.targetFor(platformThickness + thickness + compensation);
+  }
+
+  private programFor({ power, platformThickness, thickness }: FocusMaterial): string {
+    const { config } = this.ext;
     if (!config.needPfThickness) return config.focusTxt!();
     if (!(power >= 0 && power <= 100)) throw new Error(`no such power: ${power} %`);
     // By a slip such as 1.72 the head would be led into the plate.
     if (!(platformThickness >= LEAST_PLATE)) throw new Error(`no plate is ${platformThickness} mm thick`);
-    const compensation = Number(deviceInfo.zPositionCompensate ?? 0);
-    const zOrigin = control.targetFor(platformThickness + thickness + compensation);
+    const zOrigin = this.surfaceOf({ platformThickness, thickness });
     return fillFocusProgram(config.focusTxt!(), { power: power * 10, zOrigin });
   }
 

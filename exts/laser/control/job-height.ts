@@ -15,7 +15,7 @@ interface Heights {
   start: number;
   lowest: number;
   highest: number;
-  /** Where the user has sent it. */
+  /** Where the user has sent it, or marks leave it at their end. */
   goal?: number;
   /** It ends at the last of its own heights, which says nothing about the material of the next job. */
   isLevelled?: boolean;
@@ -178,6 +178,14 @@ export class JobHeight {
       highest: Math.max(...places) + Math.max(shift, 0),
       isLevelled,
     };
+  }
+
+  /** The same ahead of focus marks, which lie up to `reach` above and below the surface. The head ends at that. */
+  noteMarks(surface: number, reach: number): void {
+    this.isOwnDue = true;
+    // Until the first one the head stands where it was focused. Behind a new start of the app nobody may know where.
+    const start = this.last.value?.start ?? (this.toldHeight || surface);
+    this.last.value = { start, lowest: surface - reach, highest: surface + reach, goal: surface };
   }
 
   /** The job would be burnt out of focus, or the head pressed into the material. */
