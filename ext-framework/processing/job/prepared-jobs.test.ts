@@ -601,6 +601,15 @@ test('whoever turns to a machine while the job of another one is being made neve
   expect(await ext.programs.find()).toMatch(/^prepared/);
 });
 
+test('who signs out has no job burnt again by the next user, though another machine’s is still being made', async () => {
+  const { ext } = createFakeMachine();
+  ext.processing.setIsRepeatProcess(true);
+  await prepareExclusively(async () => {
+    ext.programs.forget();
+    expect(ext.againProcess).toBe(false);
+  });
+});
+
 test('a machine to which the user turns gets what is written for it then, though that of another one waits for its turn', async () => {
   const { a, b, write } = createMachines();
   write('old');

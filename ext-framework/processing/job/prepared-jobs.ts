@@ -151,6 +151,8 @@ export class PreparedJobs {
 
   /** The user has gone: the next one gets nothing of his. */
   forget(): void {
+    // Not in turn: another machine's job may still be made for minutes.
+    this.ext.processing.setIsRepeatProcess(false);
     // What the phone does not remove is not sent either.
     prepareExclusively(() => this.clear(JOB_FILES, [])).catch(() => undefined);
   }
