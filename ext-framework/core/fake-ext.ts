@@ -73,7 +73,7 @@ function fakeParts(parts: Partial<ExtParts> = {}): ExtParts {
     gcodeBuilder: part,
     accessoryControl: part,
     tasks: part,
-    programs: () => ({ noteTurn: () => undefined }) as never,
+    programs: () => ({ noteTurn: quiet }) as never,
     batchTemplates: part,
     ...parts,
   };

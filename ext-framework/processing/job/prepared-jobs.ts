@@ -1,4 +1,3 @@
-import { pageState } from '@/common/page-state';
 import { askAgainIfEmpty } from '@/common/timing';
 import type { GenerateResult } from '@/gcode/context';
 import type { JobDataParser } from '@/gcode/job/data-parser';
@@ -12,6 +11,7 @@ import { isProcessingState } from '../../core/job/processing-state';
 import type { ToldOfJob } from '../../core/state/told-of-job';
 import { FixedFiles } from './fixed-files';
 import { openJob, readJobText, reopenJob } from './job-folder';
+import { areJobsLeft, leaveJobs, prepareJob, whileUnderWay } from './jobs-under-way';
 import { DESIGN, designOf, type JobDesign, JobFile, NO_PROGRAM, type PreparedJob } from './prepared-job';
 import { copyFilesIfPresent, removeOldFiles } from './task-files';
 
@@ -34,21 +34,6 @@ interface HeldJob {
   names?: readonly string[];
   /** What the native side has told of it. */
   told?: ToldOfJob<unknown>;
-}
-
-/**
- * How many jobs are being made or wait for that, whichever machine's they are, and whether the user has turned to another
- * machine meanwhile.
- */
-const underWay = () => pageState('jobs-being-made', () => ({ count: 0, isLeft: false }));
-
-function whileUnderWay<T>(making: Promise<T>): Promise<T> {
-  const jobs = underWay();
-  jobs.count++;
-  return making.finally(() => {
-    jobs.count--;
-    jobs.isLeft &&= jobs.count > 0;
-  });
 }
 
 /**
@@ -99,13 +84,12 @@ export class PreparedJobs {
 
   /** Makes the machine's next job. When that fails it has none, not even the one before. */
   prepare<T>(make: () => Promise<T>): Promise<T> {
-    const preparing = prepareExclusively(async () => {
+    return prepareJob(async () => {
       await this.clear(JOB_FILES);
       const { result, job } = await this.keep(JOB_FILES, make());
       this.prepared = job;
       return result;
     });
-    return whileUnderWay(preparing);
   }
 
   /** Runs a generator that queues itself, and keeps what it makes of a project: the job with its frame, or a frame. */
@@ -140,13 +124,12 @@ export class PreparedJobs {
    */
   bringBack(folder: string, copy: () => Promise<void>, others: readonly string[] = []): Promise<void> {
     const names = [...JOB_FILES, ...others];
-    const preparing = prepareExclusively(async () => {
+    return prepareJob(async () => {
       const { design } = await this.open(folder);
       await this.clear(names);
       const { job } = await this.keep(names, copy(), () => design);
       this.prepared = job;
     });
-    return whileUnderWay(preparing);
   }
 
   /** The user has gone: the next one gets nothing of his. */
@@ -192,7 +175,7 @@ export class PreparedJobs {
 
   /** The user has turned to another machine, whose program the native side has written in the same place since. */
   private async isReplaced(folder: string, design?: JobDesign): Promise<boolean> {
-    if (!underWay().isLeft || design?.programSize === undefined) return false;
+    if (!areJobsLeft() || design?.programSize === undefined) return false;
     const file = await askAgainIfEmpty(() => this.ext.fileHelper.statFile(folder + program));
     return file !== undefined && file.size !== design.programSize;
   }
@@ -286,10 +269,8 @@ export class PreparedJobs {
    * this one can get lost: the job before must not go in its place. That may still run, and is not forgotten.
    */
   noteTurn(): void {
+    if (!leaveJobs()) return;
     const { prepared, holds } = this;
-    const jobs = underWay();
-    if (jobs.count === 0) return;
-    jobs.isLeft = true;
     if (prepared && !prepared.design && holds.size === 0) this.outdated = prepared;
   }
 
