@@ -1,8 +1,9 @@
 import { pageState } from '@/common/page-state';
 import { askAgainIfEmpty, succeeds } from '@/common/timing';
 import { hasWhole, replaceWhole } from '@/common/whole-file';
+import { contentAt, contentOf, isSameContent } from '@/gcode/job/file-content';
 import { isOfEarlierPage } from '@/gcode/job/preparation-queue';
-import { contentOf, isSameContent, isUnowned } from '@/gcode/job/unowned-program';
+import { isUnowned } from '@/gcode/job/unowned-program';
 import type { FileHelper } from '../../contract/file-service';
 import { JobFile, type PreparedJob } from './prepared-job';
 
@@ -94,9 +95,7 @@ export class FixedFiles {
   /** By the copy in the job's folder: the native side may have written another one in its place since. */
   private async leftBy(job: string | undefined, name: string): Promise<string | undefined> {
     const copied = job && (await this.contentOf(name, job));
-    if (!copied) return this.contentOf(name);
-    // The copy has a time of its own.
-    return `${copied.slice(0, copied.lastIndexOf(' '))} ${(await this.timeOf(name)) ?? ''}`;
+    return copied ? contentAt(await this.timeOf(name), copied) : this.contentOf(name);
   }
 
   /** The folder of the job that was made last, and how long its program was. */
