@@ -156,16 +156,8 @@ export class CanvasHelper extends KitPictures {
     let depthImg = await this.depthOf(request, colorImg);
     const { flipEach } = options;
     if (flipEach) {
-      // One after the other: each may take a quarter of the memory that a phone has for canvases.
-      const flip = (picture: HTMLCanvasElement) => {
-        try {
-          return flipCanvas(picture, flipEach);
-        } finally {
-          releaseCanvas(picture);
-        }
-      };
-      colorImg = flip(colorImg);
-      depthImg = flip(depthImg);
+      colorImg = flipCanvas(colorImg, flipEach);
+      depthImg = flipCanvas(depthImg, flipEach);
     }
     return { colorImg, depthImg, rect: { x, y, width, height }, scaleNum };
   }

@@ -31,7 +31,6 @@ export async function geneCustomLayeredImgs({
     // Each at once: all of a large element take more memory than a phone has for canvases.
     releaseCanvas(soft);
     const placed = flipEach ? flipCanvas(hard, flipEach) : hard;
-    if (placed !== hard) releaseCanvas(hard);
     if (inkType !== 'C') onWhite ??= drawOver(colorImg, 'white');
     const picture = multiplyAlphaByMask(inkType === 'C' ? colorImg : onWhite!, placed);
     const [img, maskName] = [`inkLayer_${at}_img.png`, `inkLayer_${at}_mask.png`];

@@ -117,7 +117,6 @@ async function turnPicture(files: PrinterFiles, path: string): Promise<Blob> {
     // The canvas of an iPhone is smaller than the largest print.
     const whole = stretchTo(image, fittedSize(imageSize(image)));
     const turned = flipCanvas(whole, 'xy');
-    releaseCanvas(whole);
     const png = await writePicture(turned);
     // Three pictures may have to be turned.
     releaseCanvas(turned);

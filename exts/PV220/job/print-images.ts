@@ -1,6 +1,6 @@
 import { type PixelImage, setGray } from '@/canvas/displays/bitmap/effects/pixel-image';
 import { imageDataToCanvas, imageToCanvas } from '@/canvas/displays/bitmap/image-conversion';
-import { assertTakesPixels, createCanvas } from '@/canvas/displays/bitmap/plain-canvas';
+import { assertTakesPixels, createCanvas, releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { createPauses } from '@/common/slices';
 
 // Pictures of a print, pixel by pixel: filters of the canvas are missing in some web views.
@@ -98,14 +98,21 @@ export const toGrey: PixelChange = ({ data }) => {
   }
 };
 
-/** `sides` names the axes. */
+/**
+ * Turns a picture over and gives its memory back: each may take a quarter of what a phone has for canvases. `sides` names the
+ * axes.
+ */
 export function flipCanvas(source: HTMLCanvasElement, sides: string): HTMLCanvasElement {
   const { width, height } = source;
   const { canvas, context } = newCanvas(width, height);
   const [x, y] = [sides.includes('x'), sides.includes('y')];
   context.setTransform(x ? -1 : 1, 0, 0, y ? -1 : 1, x ? width : 0, y ? height : 0);
   context.drawImage(source, 0, 0);
-  assertTakesPixels(canvas);
+  try {
+    assertTakesPixels(canvas);
+  } finally {
+    releaseCanvas(source);
+  }
   return canvas;
 }
 
