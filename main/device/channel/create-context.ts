@@ -27,8 +27,8 @@ export function createContext(
     get heardAt() {
       return connector.heardAt;
     },
-    get isTransferring() {
-      return connector.fileManager?.fillsLink === true;
+    get isLinkBusy() {
+      return connector.fileManager?.isLinkBusy === true;
     },
     rawSend: (data) => transport.send(data),
     sendFrame: (record) => transport.send(codec.encode(connector.withSessionToken(record))),

@@ -35,7 +35,7 @@ export class FileTransferManager {
   }
 
   /** What a cancelled file has left in a slow network holds up all answers, too, long after it has left the page. */
-  get fillsLink(): boolean {
+  get isLinkBusy(): boolean {
     return this.isTransferring || !hasPassed(DELIVERY_MS, this.endedAt);
   }
 

@@ -24,8 +24,8 @@ export interface ConnectorContext {
   readonly isConnected: boolean;
   /** When the machine last gave a sign of life here. */
   readonly heardAt: number;
-  /** A file is on its way to or from the machine. */
-  readonly isTransferring: boolean;
+  /** Answers have to wait behind a file, or what is left of a cancelled one. */
+  readonly isLinkBusy: boolean;
   rawSend(data: string | Bytes): void;
   /** Sends a request as the channel's codec writes it, with the session token where one applies. */
   sendFrame(record: RequestRecord): void;

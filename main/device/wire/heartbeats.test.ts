@@ -49,10 +49,10 @@ test.each([
   ['late behind a file stays', true, 10_000, false],
   ['late without one is given up', false, 10_000, true],
   ['far too late is given up, too', true, 20_000, true],
-])('a machine whose answers come %s', async (_, isTransferring, delay, isGivenUp) => {
+])('a machine whose answers come %s', async (_, isLinkBusy, delay, isGivenUp) => {
   const disconnect = vi.fn();
   const context = {
-    isTransferring,
+    isLinkBusy,
     logger: { log() {}, error() {} },
     request: ({ timeout }: { timeout: number }) => withTimeout(sleep(delay), timeout),
     disconnect,

@@ -74,7 +74,7 @@ export class RequestHeartbeat implements Heartbeat {
   private async ping(): Promise<void> {
     this.keepAlive.stop();
     const context = this.context!;
-    const timeout = context.isTransferring ? LATE_PING_TIMEOUT : PING_TIMEOUT;
+    const timeout = context.isLinkBusy ? LATE_PING_TIMEOUT : PING_TIMEOUT;
     const answer = this.ask(context, timeout).then(() => {
       if (this.context !== context) return;
       this.failCount = 0;
