@@ -56,8 +56,7 @@ export async function makeAsSaved<T>(
   if (!now || ordered?.aborted) return making;
   /** The last that was saved for the machine itself. */
   const own = atTurn ? ((await atTurn) ?? before) : now;
-  if (own !== now && !(isReadFirst && own === before)) {
-    throw new Error('The project has given way to that of another machine.');
-  }
-  return own === before ? making : make();
+  if (own === now) return own === before ? making : make();
+  if (isReadFirst && own === before) return making;
+  throw new Error('The project has given way to that of another machine.');
 }

@@ -61,21 +61,22 @@ async function runMeasurement<T>(
   }
 }
 
-/** Only the failure tells: by now the other printer may have come to its end. */
-function toAnswer(error: unknown, ordered: AbortSignal): false | string {
+/** A key for what only the failure tells: the printer itself shows an open lid, but nothing of what others were at. */
+function reasonOf(error: unknown, ordered: AbortSignal): string | false {
+  // Who has cancelled the print knows why.
   if (isCancellation(error)) return !ordered.aborted && INTERRUPTED;
   return error instanceof CalibrationFailure && error.code === OTHER_SCANNED_KEY && error.code;
 }
 
 /**
- * A flat plate: the head goes home first, and then over all of it. Answers whether the height is known, or by a key why
- * nothing was measured.
+ * A flat plate: the head goes home first, and then over all of it. Answers true when the height is known, else the reason as
+ * a key, or false.
  */
 export async function measureBoard(ext: CheckedPrinter): Promise<boolean | string> {
   if (isMeasured(ext)) return true;
   const ordered = ext.orders.begin('job');
   const showBefore = ext.shownPrint.measuringBegun();
-  let answer: false | string = false;
+  let reason: string | false = false;
   try {
     await runMeasurement(ext, ordered, (signal) =>
       withMeasureMode(ext, signal, () => findBoardHeight(ext, signal)),
@@ -85,10 +86,10 @@ export async function measureBoard(ext: CheckedPrinter): Promise<boolean | strin
     if (isMeasured(ext)) return true;
   } catch (error) {
     ext.logError(PRECHECK_TAG, 'detectBigBoardHeight failed', failureRecord(error));
-    answer = toAnswer(error, ordered);
+    reason = reasonOf(error, ordered);
   }
   showBefore();
-  return answer;
+  return reason;
 }
 
 async function findBoardHeight(ext: CheckedPrinter, signal: AbortSignal): Promise<void> {
@@ -118,6 +119,6 @@ export async function measureHeight(ext: CheckedPrinter): Promise<boolean | stri
     return Boolean(await runMeasurement(ext, ordered, measure)) && isMeasured(ext);
   } catch (error) {
     ext.logError('[pv220][check] detectHeight failed', failureRecord(error));
-    return toAnswer(error, ordered);
+    return reasonOf(error, ordered);
   }
 }

@@ -4,6 +4,7 @@ import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
 import { fitFill, setProcessingType } from './display-parameters';
+import type { DisplayConfig } from './editor-canvas';
 import { dropOfficial, entriesOf, overlay, setOfficial } from './processing-entry';
 import type { ProjectRecords } from './project-records';
 import type { DisplayJSON } from './project-types';
@@ -95,19 +96,19 @@ export function setBatchDisplays(
   const { displays } = records.record(targetCanvasId);
   const formValues = records.formValues(targetCanvasId);
   const table = records.typeTable;
+  const configs: DisplayConfig[] = [];
   for (const display of displayJSONs) {
     const fresh = records.setDefaultDisplayData(targetCanvasId, display, table);
     displays[display.id] ??= fresh;
     if (engravedIds.includes(display.id)) {
-      const type = display.type === 'TEXT' ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING';
-      setProcessingType(records, display.id, type);
+      const isCaption = display.type === 'TEXT';
+      setProcessingType(records, display.id, isCaption ? 'FILL_VECTOR_ENGRAVING' : 'VECTOR_ENGRAVING');
+      // An opened project goes by what its canvas shows: as an outline it would get other values.
+      if (isCaption) configs.push({ id: display.id, config: { isFill: true } });
     } else if (fresh.processingType !== processingType) {
       setProcessingType(records, display.id, processingType);
     }
     limitSpeed(records, formValues, records.display(display.id, targetCanvasId));
   }
-  // An opened project goes by what its canvas shows: as outlines they would get other values.
-  const captions = displayJSONs.filter(({ id, type }) => type === 'TEXT' && engravedIds.includes(id));
-  if (captions.length === 0) return;
-  records.canvas?.updateMultiDisplayConfig(captions.map(({ id }) => ({ id, config: { isFill: true } })));
+  if (configs.length) records.canvas?.updateMultiDisplayConfig(configs);
 }

@@ -13,7 +13,7 @@ async function connectMeasuring() {
   const { ext } = await connect({ plate: 1 });
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
   const startPrintingCheck = async () => {
-    if (!(await measureBoard(ext))) throw { key: 'detectBigBoardHeight', message: 'no height' };
+    if ((await measureBoard(ext)) !== true) throw { key: 'detectBigBoardHeight', message: 'no height' };
     return { code: -1, msg: 'measured' };
   };
   return Object.assign(ext, { startPrintingCheck });

@@ -71,7 +71,7 @@ const table: StepTable<PrinterScene<UvPrinterExt>> = {
 function measureFirst(ext: UvPrinterExt): void {
   ext.currentModeData = { mode: 'UV_PRINT', meshSize: 1 };
   const startPrintingCheck = async () => {
-    if (!(await measureBoard(ext))) throw { key: 'detectBigBoardHeight', message: 'no height' };
+    if ((await measureBoard(ext)) !== true) throw { key: 'detectBigBoardHeight', message: 'no height' };
     return ext.taskQueue.createTask('RIP_DEVICE');
   };
   Object.assign(ext, { startPrintingCheck });
