@@ -6,7 +6,7 @@ import type { FennowMaxExt } from '@/exts/FennowMax/device/fennow-max-ext';
 import { moveZByStep, resetZ } from '@/exts/FennowMax/focus/height';
 import type { FakePlatform } from '@/gcode/job/fake-platform';
 import { startFastClock } from './fast-clock';
-import { connect, FRAME, sendDesign } from './fennow-bench';
+import { connect, FRAME, NEW, sendDesign } from './fennow-bench';
 import { prepare, send } from './fennow-phone';
 import { loseWork } from './join-extension';
 import { MachineRefusal, type MachineRequest } from './request';
@@ -45,6 +45,19 @@ test('measures the material, and takes its thickness for the job', async () => {
 
   ext.apis!.getHeadPosition = async () => ({}) as never;
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
+});
+
+test('a focus during which the app has ended is repeated for the same place', async () => {
+  const { ext, phone, link } = await connect();
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  const measure = vi.spyOn(ext.apis!, 'measure').mockReturnValue(new Promise(() => undefined));
+  void ext.autoFocus();
+  await vi.waitFor(() => expect(measure).toHaveBeenCalled());
+  link.close();
+
+  const { ext: next } = await connect(NEW, phone);
+  expect(await next.autoFocus()).toBe(3);
+  expect(await next.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
 });
 
 test('a job whose height was emptied is refused as one without', async () => {

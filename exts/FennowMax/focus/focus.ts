@@ -1,9 +1,11 @@
 import { ref } from 'vue';
 import { failureText } from '@/common/failure-text';
 import { isRecord } from '@/common/records';
+import { hasPassed } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { shownFailure } from '@/ext-framework/widgets/shown-failure';
 import { round3 } from '@/gcode/job/element-values';
@@ -41,6 +43,8 @@ const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 const SAME_PLACE = 0.5;
 /** Not every board is flat, in mm. */
 const SAME_HEIGHT = 1;
+/** Later somebody may have laid another piece where the head was left. */
+const SAME_PIECE_MS = 600_000;
 
 export const rounded = (value: number) => Math.round(value * 10) / 10;
 
@@ -63,8 +67,8 @@ export class Focus {
   private isNew = false;
   /** The canvas on which the user knows of it. */
   private toldOn?: object;
-  /** Where the user wants to focus, until the head is back there. */
-  private wanted?: { x: number; y: number };
+  /** Where the user wants to focus, until the head is back there. The app may end before that. */
+  private readonly wanted: KeptValue<{ x: number; y: number; at: number } | undefined>;
   /** "true" while a focus is set by hand. */
   readonly handFocusLoadingRef = ref('false');
 
@@ -79,9 +83,12 @@ export class Focus {
       | 'off'
       | 'on'
       | 'runs'
+      | 'storage'
       | 'work'
     >,
-  ) {}
+  ) {
+    this.wanted = new KeptValue(ext, 'focusPlace', undefined);
+  }
 
   getOffset(): { offsetX: number; offsetY: number; measureOffset: number } {
     const { touchOffset, measureOffset = 0 } = laserHeadTable[this.ext.page.driving] ?? {};
@@ -167,11 +174,12 @@ export class Focus {
       if (typeof x !== 'number' || typeof y !== 'number') {
         throw new Error('the machine does not tell where its head stands');
       }
-      this.wanted = this.placeMeantBy({ x, y });
-      const thickness = await ext.focusSteps.measure(this.wanted, signal);
+      const place = this.placeMeantBy({ x, y });
+      this.wanted.value = { ...place, at: Date.now() };
+      const thickness = await ext.focusSteps.measure(place, signal);
       assertWanted(signal);
-      await ext.focusSteps.goTo(this.wanted, signal);
-      this.wanted = undefined;
+      await ext.focusSteps.goTo(place, signal);
+      this.wanted.value = undefined;
       this.take(thickness);
       return thickness;
     } catch (error) {
@@ -184,7 +192,9 @@ export class Focus {
   /** A measuring that was cut off has left the head with its probe there: the next one is for the same place. */
   private placeMeantBy(head: { x: number; y: number }): { x: number; y: number } {
     const { offsetX, offsetY } = this.getOffset();
-    const { x, y } = this.wanted ?? head;
+    const { value: wanted } = this.wanted;
+    if (!wanted || hasPassed(SAME_PIECE_MS, wanted.at)) return head;
+    const { x, y } = wanted;
     return Math.hypot(head.x - x - offsetX, head.y - y - offsetY) < SAME_PLACE ? { x, y } : head;
   }
 
