@@ -19,6 +19,8 @@ export class LaserHead {
   private move?: ReturnType<typeof setTimeout>;
   private target = 0;
   private isFocusing = false;
+  /** Behind a loss of power it tells 0, until it has found its zero again. */
+  private isLost = false;
   /** A job that the loss of power has broken off, and where it had found the head. */
   private brokenOff?: { job: Job; start: number };
 
@@ -31,6 +33,8 @@ export class LaserHead {
     this.height = plane;
     machine.on('report', ({ type }) => {
       if (type === 'WORK_FINISHED' || type === 'WORK_STOPED') this.follow();
+      // For a mode of its own it finds the zero first.
+      if (type === 'MODE_CHANGE' && machine.isInMode) this.isLost = false;
     });
   }
 
@@ -44,7 +48,7 @@ export class LaserHead {
 
   /** Moves the head, or tells its height. The end of a move is a notice. */
   control({ action, z, Z, autoHome }: Record<string, unknown>): object {
-    if (action === 'coord') return { value: this.height };
+    if (action === 'coord') return { value: this.isLost ? 0 : this.height };
     if (action === 'stop' || action === 'auto_stop') {
       this.stop();
       return {};
@@ -62,6 +66,7 @@ export class LaserHead {
     this.move = setTimeout(() => {
       this.move = undefined;
       this.isFocusing = false;
+      this.isLost = false;
       this.height = target;
       this.machine.notice('LASER_HEAD', 'MODE_CHANGE', { z: target });
       if (isFocusMove) this.machine.notice(STATUS, 'FOCUS_FINISHED', {});
@@ -86,6 +91,7 @@ export class LaserHead {
   /** The same for the program of a job. */
   breakOff(): void {
     this.forget();
+    this.isLost = true;
     const { interrupted, times } = this.machine;
     if (!interrupted || interrupted.job === this.brokenOff?.job) return;
     const { job, worked } = interrupted;

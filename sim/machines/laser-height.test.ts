@@ -222,7 +222,7 @@ test.each([
   },
 );
 
-function startApp(z: number, phone = createPhone(), Laser: unknown = SabloMaxExt) {
+function startApp(z: number | undefined, phone = createPhone(), Laser: unknown = SabloMaxExt) {
   const { ext } = createLaserOnPhone(Laser as never, phone);
   ext.updateDeviceInfo({ snCode: 'S1', zPositionSecondCompensate: -3 });
   const head = vi.spyOn(ext.control, 'queryZForVerify').mockResolvedValue(z);
@@ -235,6 +235,24 @@ test('so it has to when the app was closed before the job was broken off', async
   expect(await startApp(10, phone).jobHeight.isWrongFor()).toBe(true);
   expect(await startApp(13, phone).jobHeight.isWrongFor()).toBe(false);
 });
+
+test.each([
+  ['-3.000 ', ['WORK_STARTED', 'WORK_STOPED'], true],
+  ['0.000 ', ['WORK_STARTED', 'WORK_STOPED'], false],
+  ['-3.000 ', ['WORK_PREPARED', 'WORK_STOPED'], false],
+  // The second one is another phone's.
+  ['-3.000 ', ['WORK_STARTED', 'WORK_FINISHED', 'WORK_STOPED'], false],
+] as const)(
+  'so it has to where the machine has known no height and the job was cut off on its way: shift %s, %s',
+  async (calibration, reports, isWrong) => {
+    const { ext, jobHeight } = startApp(undefined);
+    await jobHeight.note(designAt(undefined, { calibration }));
+    for (const report of reports) ext.emit(report, {});
+    expect(await jobHeight.isWrongFor()).toBe(isWrong);
+    ext.emit('FOCUS_FINISHED', {});
+    expect(await jobHeight.isWrongFor()).toBe(false);
+  },
+);
 
 test('so it has to though an answer got lost, or another phone has made a whole job there', async () => {
   const { ext, jobHeight, moveTo } = startApp(13);

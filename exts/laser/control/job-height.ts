@@ -41,6 +41,8 @@ export class JobHeight {
   private others?: OthersJob;
   /** It has begun where the last job was broken off. */
   private isBegunThere = false;
+  /** A job leads the head up or down from where the machine doesn't know it. */
+  private unknownStart?: 'sent' | 'begun';
   /** How thick the material is that the camera has focused on, in mm. */
   private measured = 0;
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
@@ -60,10 +62,21 @@ export class JobHeight {
       // A machine may also tell so where a job has left its head.
       if (ext.control.isMoving) this.noteFocus();
     });
+    ext.on('WORK_STARTED', ({ info } = {}) => {
+      if (info !== 'framing') this.unknownStart &&= 'begun';
+    });
+    ext.on('WORK_STOPED', ({ info } = {}) => {
+      if (info === 'framing') return;
+      if (this.unknownStart === 'begun') {
+        this.last.value = { start: NOWHERE, lowest: 0, highest: AXIS_END };
+      }
+      this.unknownStart = undefined;
+    });
     // Where a whole job has left it is right, too, unless that had heights of its own.
     ext.on('WORK_FINISHED', ({ info } = {}) => {
       if (info === 'framing') return;
       void this.noteOthersEnd();
+      this.unknownStart = undefined;
       // The next piece may be another one.
       this.measured = 0;
       if (!this.last.value?.isLevelled && !this.isBegunThere) this.last.value = undefined;
@@ -161,8 +174,11 @@ export class JobHeight {
     this.isOwnDue = true;
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
-    const shift = Number(deviceInfo.zPositionSecondCompensate) || 0;
-    const z = descent || shift || isLevelled ? await this.readHeight() : undefined;
+    // Only the second laser needs it. A design has it first in its calibration; without one it may be needed.
+    const shift = Number.parseFloat(design.calibration ?? `${deviceInfo.zPositionSecondCompensate}`) || 0;
+    const isMoved = Boolean(descent || shift || isLevelled);
+    const z = isMoved ? await this.readHeight() : undefined;
+    this.unknownStart = isMoved && z === undefined ? 'sent' : undefined;
     if (z === undefined) {
       this.last.value = undefined;
       return;
@@ -198,7 +214,9 @@ export class JobHeight {
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
     if (descent > (z ?? this.toldHeight)) return true;
-    return z !== undefined && (this.isLeftAt(z) || z < othersStart - TOLERANCE);
+    // Behind a loss of power the machine may not know where that has left its head.
+    if (z === undefined) return this.last.value !== undefined;
+    return this.isLeftAt(z) || z < othersStart - TOLERANCE;
   }
 
   /** The last job or a broken-off focus has left the head there, and not where it found it. */
