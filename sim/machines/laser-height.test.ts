@@ -242,6 +242,8 @@ test.each([
   ['-3.000 ', ['WORK_PREPARED', 'WORK_STOPED'], false],
   // The second one is another phone's.
   ['-3.000 ', ['WORK_STARTED', 'WORK_FINISHED', 'WORK_STOPED'], false],
+  // Its own was taken back before the machine had it.
+  ['-3.000 ', ['WORK_PREPARED', 'WORK_STARTED', 'WORK_STOPED'], false],
 ] as const)(
   'so it has to where the machine has known no height and the job was cut off on its way: shift %s, %s',
   async (calibration, reports, isWrong) => {

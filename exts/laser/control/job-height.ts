@@ -98,6 +98,7 @@ export class JobHeight {
   private noteArrival(): void {
     // One that its user has taken back ahead of its transfer never comes: then this is another phone's, too.
     const isOwn = this.isOwnDue && this.ext.delivery.jobs.mayBeThere;
+    if (!isOwn) this.unknownStart = undefined;
     const others = isOwn ? undefined : { start: this.readHeight(), toldStart: this.toldHeight };
     this.others = others;
     this.isBegunThere = false;
@@ -199,6 +200,7 @@ export class JobHeight {
   /** The same ahead of focus marks, which lie up to `reach` above and below the surface. The head ends at that. */
   noteMarks(surface: number, reach: number): void {
     this.isOwnDue = true;
+    this.unknownStart = undefined;
     // Until the first one the head stands where it was focused. Behind a new start of the app nobody may know where.
     const start = this.last.value?.start ?? (this.toldHeight || surface);
     this.last.value = { start, lowest: surface - reach, highest: surface + reach, goal: surface };
