@@ -29,6 +29,7 @@ interface UploadGcodeOptions {
   onProgress?: (progress: number) => void;
   onCancel?: (cancel: () => void) => void;
   contentType?: string;
+  beforeStart?: () => void;
 }
 
 const clients = {
@@ -75,7 +76,8 @@ function setPostMessageToMainHook(hook: PostMessageToMain | null): void {
 }
 
 function uploadGcode(url: string, path: string, options: UploadGcodeOptions = {}): Promise<unknown> {
-  const { useFormData = false, headCode = '', tailCode = '', onProgress, onCancel, contentType } = options;
+  const { useFormData = false, headCode = '', tailCode = '' } = options;
+  const { onProgress, onCancel, contentType, beforeStart } = options;
   return fileHelper.uploadGcode(
     url,
     headCode,
@@ -85,6 +87,7 @@ function uploadGcode(url: string, path: string, options: UploadGcodeOptions = {}
     onProgress,
     onCancel,
     contentType,
+    beforeStart,
   );
 }
 

@@ -1,7 +1,7 @@
 import type { Logger } from '@/common/log';
 import { begunStages, burningStages } from '@/ext-framework/contract/job-stages';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
-import { NotOrderedError } from '@/ext-framework/core/errors/order-failures';
+import { isNotSent, NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { PhoneTransfer } from '@/ext-framework/processing/delivery/phone-transfer';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -141,6 +141,8 @@ export function orderByPhone(
     const transfer = new PhoneTransfer(upload.signal, onWhole);
     const followed = {
       ...options,
+      // The phone sends one job at a time, and may still be at that of another machine.
+      beforeStart: assertReady,
       onCancel: transfer.onCancel,
       onProgress(progress: number) {
         transfer.follow(progress);
@@ -150,7 +152,9 @@ export function orderByPhone(
     const sending = ext.uploadGCodeByNative({ url, path, options: followed }) as Promise<
       PhoneAnswer | undefined
     >;
-    const answer = await transfer.settle(sending);
+    const answer = await transfer.settle(sending).catch((error) => {
+      throw isNotSent(error?.cause) ? error.cause : error;
+    });
     const code = answer?.data?.code ?? answer?.code;
     if (code === 0 || isAtTask(ext, taskId)) return;
     throw new NotOrderedError('The machine has not taken the job.', { cause: answer });

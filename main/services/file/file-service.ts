@@ -15,6 +15,8 @@ interface TransferCallbacks {
   onProgress?: OnProgress;
   /** Is handed the function that cancels the transfer. */
   onCancel?: OnCancel;
+  /** Ahead of its start, for which it may have waited. What fails here the phone never gets. */
+  beforeStart?(): void;
 }
 
 /**
@@ -52,9 +54,10 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
     onProgress?: OnProgress,
     onCancel?: OnCancel,
     contentType = 'application/octet-stream',
+    beforeStart?: () => void,
   ): Promise<unknown> {
     const params = [url, headCode, tailCode, filePath, useFormData, contentType];
-    return this.transfer('uploadGcode', params, { onProgress, onCancel });
+    return this.transfer('uploadGcode', params, { onProgress, onCancel, beforeStart });
   }
 
   uploadVyx(
@@ -140,10 +143,17 @@ export class VyxFileHelper extends ProjectFiles implements FileHelper, FileSyste
   private transfer<T>(
     name: TransferName,
     params: unknown[],
-    { onProgress, onCancel }: TransferCallbacks,
+    { onProgress, onCancel, beforeStart }: TransferCallbacks,
     taskId?: string,
   ): Promise<T> {
-    const start = () => this.request(name, params, 5000);
+    const start = () => {
+      try {
+        beforeStart?.();
+      } catch (error) {
+        return Promise.reject(error);
+      }
+      return this.request(name, params, 5000);
+    };
     const stop = () => this.notify(transferKinds[name].cancelMethod, taskId ? [taskId] : [], 5000);
     const { result, cancel } = this.transfers.follow<T>(name, { start, stop, onProgress, taskId });
     onCancel?.(cancel);
