@@ -523,7 +523,11 @@ describe('a job', () => {
     await put(20);
     await ext.takeLocalPhoto();
     await ext.accurateMeasure();
-    await expect(runAgain()).rejects.toMatchObject({ toast: { text: 'device.cm420.measuredSince' } });
+    const refusal = { toast: { text: 'device.cm420.measuredSince' } };
+    await expect(runAgain()).rejects.toMatchObject(refusal);
+    // The phone was away for a moment.
+    for (const connected of [false, true]) ext.updateDeviceInfo({ connected });
+    await expect(runAgain()).rejects.toMatchObject(refusal);
     // What lies there now nobody has measured.
     await put(3);
     await runAgain();

@@ -77,13 +77,20 @@ export class Cm420Camera {
   /** Behind each, somebody may have put in another piece. */
   outOfSight = 0;
   /** The thickness that was measured. Whoever has told another one since knows better. */
-  private measured?: { thickness?: number; outOfSight: number };
+  private measured?: { thickness?: number; outOfSight: number; isExchanged: boolean };
 
   constructor(readonly ext: Cm420Ext) {
     watch(
       () => ext.deviceInfo.lidState === true || ext.deviceInfo.connected === false,
       () => {
         this.outOfSight++;
+      },
+      { flush: 'sync' },
+    );
+    watch(
+      () => ext.deviceInfo.lidState === true,
+      () => {
+        if (this.measured) this.measured.isExchanged = true;
       },
       { flush: 'sync' },
     );
@@ -256,7 +263,8 @@ export class Cm420Camera {
 
   /** The thickness is that of the piece that lay there at that time. */
   noteMeasured(outOfSight: number): void {
-    this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight };
+    const isExchanged = outOfSight !== this.outOfSight;
+    this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight, isExchanged };
   }
 
   /** The thickness in force is the user's own, and not the one that was measured last. */
@@ -266,10 +274,10 @@ export class Cm420Camera {
     return !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
   }
 
-  /** In mm, where the machine has measured what lies there now. */
+  /** In mm, where the machine has measured what lies there now. A phone that was away has exchanged nothing. */
   get measuredNow(): number | undefined {
-    const { isThicknessTyped, measured, outOfSight } = this;
-    return isThicknessTyped || measured?.outOfSight !== outOfSight ? undefined : measured.thickness;
+    const { isThicknessTyped, measured } = this;
+    return isThicknessTyped || measured?.isExchanged ? undefined : measured?.thickness;
   }
 
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
