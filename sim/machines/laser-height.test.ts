@@ -165,6 +165,9 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
     await ext.autoFocus();
     expect(await isTaken(3)).toBe(false);
     expect(await isTaken(3, 20)).toBe(true);
+    // The link was lost for a moment.
+    ext.emit('disconnect');
+    expect(await isTaken(3)).toBe(false);
     // The user may know better.
     await ext.handFocus(3);
     expect(await isTaken(3)).toBe(true);

@@ -55,7 +55,6 @@ export class JobHeight {
     });
     ext.on('disconnect', () => {
       this.others = undefined;
-      this.measured = 0;
     });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
