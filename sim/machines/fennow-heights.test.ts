@@ -102,6 +102,24 @@ test('a job is not burnt at another height than was measured since', async () =>
   expect(await send(ext)).toBe('success');
 });
 
+test('a job is not burnt at another height either when the app has ended since that was measured', async () => {
+  const { ext, phone, set, link } = await connect();
+  await prepare(ext);
+  await ext.moveGoToWithCheck({ x: 100, y: 100 });
+  set({ thickness: 20 });
+  await ext.autoFocus();
+  link.close();
+  const next = await connect(NEW, phone);
+  expect(await send(next.ext)).toBe('materialHeight');
+  next.link.close();
+  // By the next day it is another piece.
+  const { now } = Date;
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 86_400_000);
+  onTestFinished(() => void clock.mockRestore());
+  const { ext: last } = await connect(NEW, phone);
+  expect(await send(last)).toBe('success');
+});
+
 test('a job for thin material is not run again on a thick piece that was measured since, for which another was made', async () => {
   const { ext, set } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });
@@ -114,27 +132,38 @@ test('a job for thin material is not run again on a thick piece that was measure
   expect(await send(ext)).toBe('materialHeight');
 });
 
-test('a project that is opened behind a measurement is not burnt at its old height before its user has read so', async () => {
-  const { ext, set } = await connect();
-  await ext.moveGoToWithCheck({ x: 100, y: 100 });
-  set({ thickness: 20 });
-  await ext.autoFocus();
-  Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
-  ext.dataSource!.setDeviceFormValues('focalLen', 5);
-  // Its page makes it anew for each change.
-  await prepare(ext);
-  await prepare(ext);
-  expect(await send(ext)).toBe('materialHeight');
-  await prepare(ext);
-  expect(await send(ext)).toBe('success');
-});
+test.each([
+  ['', false],
+  [' and a new start of the app', true],
+])(
+  'a project that is opened behind a measurement%s is not burnt at its old height before its user has read so',
+  async (_, isNewStart) => {
+    const first = await connect();
+    await first.ext.moveGoToWithCheck({ x: 100, y: 100 });
+    first.set({ thickness: 20 });
+    await first.ext.autoFocus();
+    if (isNewStart) first.link.close();
+    const { ext } = isNewStart ? await connect(NEW, first.phone) : first;
+    Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
+    ext.dataSource!.setDeviceFormValues('focalLen', 5);
+    // Its page makes it anew for each change.
+    await prepare(ext);
+    await prepare(ext);
+    expect(await send(ext)).toBe('materialHeight');
+    await prepare(ext);
+    expect(await send(ext)).toBe('success');
+  },
+);
 
 test('the next user has to measure his own material', async () => {
   const { ext } = await connect();
   await ext.autoFocus();
   expect(ext.focusedHeight).toBe(3);
+  const earlier = { focalLen: 9, madeAt: 0 };
+  expect(ext.focus.isWrongFor(earlier)).toBe(true);
   ext.job.forget();
   expect(ext.focusedHeight).toBeUndefined();
+  expect(ext.focus.isWrongFor(earlier)).toBe(false);
 });
 
 test.each(['for long', 'so shortly that the cloud has kept its link'])(
@@ -216,7 +245,7 @@ test.each([
 );
 
 test('a height that was measured with the riser in is not taken for a new job without it', async () => {
-  const { ext, set } = await connect();
+  const { ext, phone, set, link } = await connect();
   onTestFinished(() => set({ riser: false }));
   set({ riser: true, baseboard: false, thickness: 30 });
   await vi.waitFor(() => expect(ext.page).toMatchObject({ heightenStatus: true, drawerStatus: false }));
@@ -235,6 +264,13 @@ test('a height that was measured with the riser in is not taken for a new job wi
   expect(await send(ext)).toBe('support');
   expect(await ext.measure({ x: 100, y: 100 })).toBe(3);
   expect(await send(ext)).toBe('success');
+  await ext.job.cancel();
+  // The app has ended while it was taken out.
+  link.close();
+  set({ riser: false, baseboard: true });
+  const { ext: next } = await connect(NEW, phone);
+  await prepare(next);
+  expect(await send(next)).toBe('support');
 });
 
 test.each([

@@ -46,6 +46,17 @@ const SAME_HEIGHT = 1;
 /** Later somebody may have laid another piece where the head was left. */
 const SAME_PIECE_MS = 600_000;
 
+/** The last focus, whether by the probe or by hand. */
+interface Measured {
+  /** Of the material, in mm. */
+  height: number;
+  at: number;
+  /** On which it lay then. */
+  support?: string;
+  /** No design has been read since. */
+  isNew: boolean;
+}
+
 export const rounded = (value: number) => Math.round(value * 10) / 10;
 
 /** The machine has no stop for its head: a cancel, or leaving it, ends the focus with the step under way. */
@@ -58,13 +69,10 @@ export class Focus {
   /** The last measuring was broken off at the machine. */
   breakMeasureStatus = false;
   isInMeasuring = false;
-  /** Of the material, as last focused on, in mm. */
+  /** Of the material, as last focused on since the app was started, in mm. */
   height?: number;
-  /** On which it lay then. */
-  private support?: string;
-  private measuredAt = 0;
-  /** No design has been read since. */
-  private isNew = false;
+  /** The app may end before the job is sent. */
+  private readonly kept: KeptValue<Measured | undefined>;
   /** The canvas on which the user knows of it. */
   private toldOn?: object;
   /** Where the user wants to focus, until the head is back there. The app may end before that. */
@@ -88,6 +96,14 @@ export class Focus {
     >,
   ) {
     this.wanted = new KeptValue(ext, 'focusPlace', undefined);
+    this.kept = new KeptValue(ext, 'focusHeight', undefined);
+  }
+
+  private get measured(): Measured | undefined {
+    const { value } = this.kept;
+    // Behind a new start of the app it may be long ago.
+    const isOfBefore = this.height === undefined;
+    return value && isOfBefore && hasPassed(SAME_PIECE_MS, value.at) ? undefined : value;
   }
 
   getOffset(): { offsetX: number; offsetY: number; measureOffset: number } {
@@ -110,7 +126,8 @@ export class Focus {
       assertWanted(signal);
       const thickness = await this.probe(measureOffset);
       // What lies on the riser may be as high as what lay on the board.
-      if (thickness === this.height) this.support = ext.fitted.support;
+      const { measured } = this;
+      if (thickness === measured?.height) this.kept.value = { ...measured, support: ext.fitted.support };
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
       return thickness;
@@ -223,9 +240,7 @@ export class Focus {
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
     this.height = height;
-    this.measuredAt = Date.now();
-    this.support = this.ext.fitted.support;
-    this.isNew = true;
+    this.kept.value = { height, at: Date.now(), support: this.ext.fitted.support, isNew: true };
     this.toldOn = this.openCanvas;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
@@ -237,8 +252,7 @@ export class Focus {
   /** Photos of the next user's material would be laid under his design as if it were as thick. */
   forget(): void {
     this.height = undefined;
-    this.support = undefined;
-    this.isNew = false;
+    this.kept.value = undefined;
   }
 
   /** Each project that is opened brings a record of its own. */
@@ -252,18 +266,20 @@ export class Focus {
    * may be older.
    */
   noteDesign(): void {
-    if (this.toldOn === this.openCanvas) this.isNew = false;
+    const { measured } = this;
+    if (!measured) return;
+    const isNew = measured.isNew && this.toldOn !== this.openCanvas;
     // The phone's clock may have been set back.
-    this.measuredAt = Math.min(this.measuredAt, Date.now());
+    this.kept.value = { ...measured, at: Math.min(measured.at, Date.now()), isNew };
   }
 
   /** The job was made for another height: it would burn out of focus, or the head be driven into the material. */
   isWrongFor({ focalLen, madeAt = Date.now() }: Partial<JobDesign> = {}): boolean {
-    const { height, isNew, measuredAt } = this;
+    const { measured } = this;
+    if (!measured || focalLen === undefined) return false;
     // An earlier one may be run again.
-    const isOlder = isNew || madeAt < measuredAt;
-    if (!isOlder || height === undefined || focalLen === undefined) return false;
-    return Math.abs(Number(focalLen) - height) > SAME_HEIGHT;
+    const isOlder = measured.isNew || madeAt < measured.at;
+    return isOlder && Math.abs(Number(focalLen) - measured.height) > SAME_HEIGHT;
   }
 
   /** Whoever then has the same height prepared again means it. */
@@ -274,7 +290,8 @@ export class Focus {
   /** Nobody has measured it since it lies on something else: the design still has the height of before. */
   isOfOtherSupport({ focalLen }: Partial<JobDesign> = {}): boolean {
     const { support } = this.ext.fitted;
-    const isOther = Boolean(this.support && support) && this.support !== support;
-    return isOther && focalLen === this.height;
+    const { height, support: before } = this.measured ?? {};
+    const isOther = Boolean(before && support) && before !== support;
+    return isOther && focalLen === height;
   }
 }
