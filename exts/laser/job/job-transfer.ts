@@ -1,5 +1,6 @@
 import type { Logger } from '@/common/log';
 import { begunStages, burningStages } from '@/ext-framework/contract/job-stages';
+import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, NotOrderedError } from '@/ext-framework/core/errors/order-failures';
 import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
@@ -142,7 +143,10 @@ export function orderByPhone(
     const followed = {
       ...options,
       // The phone sends one job at a time, and may still be at that of another machine.
-      beforeStart: assertReady,
+      beforeStart() {
+        ext.orders.assertAwake('job');
+        assertReady?.();
+      },
       onCancel: transfer.onCancel,
       onProgress(progress: number) {
         transfer.follow(progress);
@@ -153,7 +157,7 @@ export function orderByPhone(
       PhoneAnswer | undefined
     >;
     const answer = await transfer.settle(sending).catch((error) => {
-      throw isNotSent(error?.cause) ? error.cause : error;
+      throw isNotSent(error?.cause) || isOrderLapsed(error?.cause) ? error.cause : error;
     });
     const code = answer?.data?.code ?? answer?.code;
     if (code === 0 || isAtTask(ext, taskId)) return;

@@ -1,4 +1,5 @@
 import { EstimatedTimeId } from '@/ext-framework/contract/algorithm';
+import { isOrderLapsed } from '@/ext-framework/contract/orders';
 import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { isNotSent, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
@@ -95,7 +96,8 @@ export class SabloMaxProcessor extends FrameProcessor {
       await send(ext, { upload, taskId, path, logger }, options);
     } catch (error) {
       logger.error('uploadGcode by builder error', error, { taskId, reported: ext.deviceInfo.taskId });
-      throw error instanceof UnansweredError || isNotSent(error) ? error : false;
+      const isTold = error instanceof UnansweredError || isNotSent(error) || isOrderLapsed(error);
+      throw isTold ? error : false;
     }
     return true;
   }
