@@ -60,9 +60,9 @@ const apisOf = (ext: InstanceType<typeof Ext>) =>
     ApiOperation
   >;
 
-async function connect(head: keyof typeof HEADS = 'blue') {
+async function connect(head: keyof typeof HEADS = 'blue', stored?: Map<string, unknown>) {
   switchTo({ module: HEADS[head] });
-  const ext = createExt();
+  const ext = createExt(stored);
   const told = vi.spyOn(ext, 'emitExtMsg');
   const part = await joinExtension(ext as never, machine);
   onTestFinished(async () => {
@@ -504,7 +504,8 @@ describe('a job', () => {
   });
 
   test('is not run again on a piece that the machine has measured since, and that has another thickness', async () => {
-    const { ext } = await connect();
+    const stored = new Map<string, unknown>();
+    let { ext } = await connect('blue', stored);
     const put = async (thickness: number) => {
       switchTo({ lidOpen: true, thickness });
       await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
@@ -528,6 +529,14 @@ describe('a job', () => {
     // The phone was away for a moment.
     for (const connected of [false, true]) ext.updateDeviceInfo({ connected });
     await expect(runAgain()).rejects.toMatchObject(refusal);
+    // So was the app.
+    ext.dispose();
+    ({ ext } = await connect('blue', stored));
+    await expect(runAgain()).rejects.toMatchObject(refusal);
+    // Another one may lie there by then.
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
+    expect(ext.camera.measuredNow).toBeUndefined();
+    clock.mockRestore();
     // What lies there now nobody has measured.
     await put(3);
     await runAgain();

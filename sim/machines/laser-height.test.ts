@@ -174,6 +174,18 @@ test.each(['LR320SIM0001', 'LR320SIM0002'])(
   },
 );
 
+test('nor does one after the app was closed, unless another piece may lie there by then', async () => {
+  const phone = createPhone();
+  const isRefused = () => startApp(28, phone).jobHeight.isWrongFor(designAt(3));
+  startApp(28, phone).jobHeight.noteMeasured(20);
+  expect(await isRefused()).toBe(true);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000);
+  expect(await isRefused()).toBe(false);
+  clock.mockRestore();
+  await startApp(28, phone).jobHeight.note(designAt(20));
+  expect(await isRefused()).toBe(false);
+});
+
 test('a head that another phone has moved unheard is not shown where it was', async () => {
   const machine = machines.machineOf('LR320SIM0001');
   const { ext } = createLaserOnPhone(SabloMaxExt as never);
@@ -298,8 +310,14 @@ test.each([
   if (hasCancelled) await jobHeight.note();
   ext.emit('WORK_PREPARED', { info: 'working' });
   await vi.waitFor(() => expect(ext.control.queryZForVerify).toHaveBeenCalled());
+  // The link is lost for a moment, on the way and behind its end.
+  ext.updateDeviceInfo({ currentStatus: 'START_PROCESS' });
+  ext.emit('disconnect');
   moveTo(10);
+  ext.updateDeviceInfo({ currentStatus: 'CANCEL_PROCESS' });
   ext.emit('WORK_STOPED', { info: 'working' });
+  expect(await jobHeight.isWrongFor()).toBe(true);
+  ext.emit('disconnect');
   expect(await jobHeight.isWrongFor()).toBe(true);
   ext.emit('FOCUS_FINISHED', {});
   expect(await jobHeight.isWrongFor()).toBe(false);

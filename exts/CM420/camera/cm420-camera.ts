@@ -4,6 +4,7 @@ import { hasPassed, sleep } from '@/common/timing';
 import { inTurn, writeDataAnew } from '@/common/whole-file';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
+import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
@@ -71,15 +72,25 @@ function refuseUncalibrated(ext: Cm420Ext): never {
   return refuse(ext, 'device.cm420.cameraNotCalibrated', 'info');
 }
 
+interface Measured {
+  thickness?: number;
+  outOfSight: number;
+  isExchanged: boolean;
+  at: number;
+}
+
 /** What the machine's cameras see, corrected so that it fits the design. */
 export class Cm420Camera {
   lastLocalPosition?: Point;
   /** Behind each, somebody may have put in another piece. */
   outOfSight = 0;
   /** The thickness that was measured. Whoever has told another one since knows better. */
-  private measured?: { thickness?: number; outOfSight: number; isExchanged: boolean };
+  private readonly lastMeasured: KeptValue<Measured | undefined>;
+  /** Since the app was started. */
+  private hasMeasured = false;
 
   constructor(readonly ext: Cm420Ext) {
+    this.lastMeasured = new KeptValue<Measured | undefined>(ext, 'measuredThickness', undefined);
     watch(
       () => ext.deviceInfo.lidState === true || ext.deviceInfo.connected === false,
       () => {
@@ -90,7 +101,8 @@ export class Cm420Camera {
     watch(
       () => ext.deviceInfo.lidState === true,
       () => {
-        if (this.measured) this.measured.isExchanged = true;
+        const { measured } = this;
+        if (measured) this.lastMeasured.value = { ...measured, isExchanged: true };
       },
       { flush: 'sync' },
     );
@@ -264,14 +276,24 @@ export class Cm420Camera {
   /** The thickness is that of the piece that lay there at that time. */
   noteMeasured(outOfSight: number): void {
     const isExchanged = outOfSight !== this.outOfSight;
-    this.measured = { thickness: this.ext.deviceInfo.thickness, outOfSight, isExchanged };
+    const { thickness } = this.ext.deviceInfo;
+    this.hasMeasured = true;
+    this.lastMeasured.value = { thickness, outOfSight, isExchanged, at: Date.now() };
+  }
+
+  private get measured(): Measured | undefined {
+    const { value } = this.lastMeasured;
+    return value && !this.hasMeasured && hasPassed(SAME_PIECE_MS, value.at) ? undefined : value;
   }
 
   /** The thickness in force is the user's own, and not the one that was measured last. */
   private get isThicknessTyped(): boolean {
     const { measured: last } = this;
+    if (!last) return true;
+    // A new start of the app knows of none.
+    if (!this.hasMeasured && !this.hasProcessThickness()) return false;
     // The native screens may have given it back rounded.
-    return !last || Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
+    return Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
   }
 
   /** In mm, where the machine has measured what lies there now. A phone that was away has exchanged nothing. */
@@ -283,7 +305,7 @@ export class Cm420Camera {
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
     const { ext, isThicknessTyped, outOfSight } = this;
-    const isOld = !isThicknessTyped && this.measured?.outOfSight !== outOfSight;
+    const isOld = this.hasMeasured && !isThicknessTyped && this.measured?.outOfSight !== outOfSight;
     if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {

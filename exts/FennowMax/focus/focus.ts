@@ -5,7 +5,7 @@ import { hasPassed } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
-import { KeptValue } from '@/ext-framework/core/state/kept-value';
+import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { shownFailure } from '@/ext-framework/widgets/shown-failure';
 import { round3 } from '@/gcode/job/element-values';
@@ -43,8 +43,6 @@ const TIMED_OUT: readonly unknown[] = ['ECONNABORTED', 'timeout'];
 const SAME_PLACE = 0.5;
 /** Not every board is flat, in mm. */
 const SAME_HEIGHT = 1;
-/** Later somebody may have laid another piece where the head was left. */
-const SAME_PIECE_MS = 600_000;
 
 /** The last focus, whether by the probe or by hand. */
 interface Measured {

@@ -1,4 +1,5 @@
-import { KeptValue } from '@/ext-framework/core/state/kept-value';
+import { hasPassed } from '@/common/timing';
+import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -43,18 +44,22 @@ export class JobHeight {
   private isBegunThere = false;
   /** A job leads the head up or down from where the machine doesn't know it. */
   private unknownStart?: 'sent' | 'begun';
-  /** How thick the material is that the camera has focused on, in mm. */
-  private measured = 0;
+  /** How thick the material is that the camera has focused on since the app was started, in mm. */
+  private measured?: number;
+  /** The same, as long as no job was sent for it. The app may be closed before that. */
+  private readonly keptMeasured: KeptValue<{ thickness: number; at: number } | undefined>;
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
   private readonly last: KeptValue<Heights | undefined>;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
     this.last = new KeptValue<Heights | undefined>(ext, 'jobHeight', undefined);
+    this.keptMeasured = new KeptValue(ext, 'measuredHeight', undefined);
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (info !== 'framing') this.noteArrival();
     });
     ext.on('disconnect', () => {
-      this.others = undefined;
+      // Behind it somebody may focus. A job under way may still be broken off.
+      if (!ext.isInProcessing) this.others = undefined;
     });
     ext.on('FOCUS_FINISHED', () => this.noteFocus());
     ext.on('LASER_HEAD_MODE_CHANGE', () => {
@@ -66,6 +71,7 @@ export class JobHeight {
     });
     ext.on('WORK_STOPED', ({ info } = {}) => {
       if (info === 'framing') return;
+      void this.noteOthersEnd(false);
       if (this.unknownStart === 'begun') {
         this.last.value = { start: NOWHERE, lowest: 0, highest: AXIS_END };
       }
@@ -77,7 +83,7 @@ export class JobHeight {
       void this.noteOthersEnd();
       this.unknownStart = undefined;
       // The next piece may be another one.
-      this.measured = 0;
+      this.forgetMeasured();
       if (!this.last.value?.isLevelled && !this.isBegunThere) this.last.value = undefined;
     });
   }
@@ -107,18 +113,23 @@ export class JobHeight {
     this.isOwnDue = false;
   }
 
-  /** Nobody tells here whether another phone's job had heights of its own. */
-  private async noteOthersEnd(): Promise<void> {
+  /**
+   * Nobody tells here whether another phone's job had heights of its own. Where one was broken off counts on behind a lost
+   * link.
+   */
+  private async noteOthersEnd(isWhole = true): Promise<void> {
     const { others } = this;
     const found = await others?.start;
     const z = found === undefined ? undefined : await this.readHeight();
     // Since then somebody has focused, or the next job has come.
     if (this.others !== others) return;
-    this.others = undefined;
+    if (isWhole) this.others = undefined;
     if (!others || found === undefined || z === undefined) return;
     // What goes on behind a loss of power ends where it has first begun.
     const { start } = this.last.value ?? { start: found };
-    const isElsewhere = [found, others.toldStart, start].every((place) => Math.abs(z - place) > UNEVEN);
+    const isElsewhere = isWhole
+      ? [found, others.toldStart, start].every((place) => Math.abs(z - place) > UNEVEN)
+      : z < found - TOLERANCE;
     if (isElsewhere) this.last.value = { start, lowest: z, highest: z, isLevelled: true };
   }
 
@@ -127,11 +138,22 @@ export class JobHeight {
     if (this.ext.isInProcessing) return;
     this.last.value = undefined;
     this.others = undefined;
-    this.measured = 0;
+    this.forgetMeasured();
   }
 
   noteMeasured(thickness: number): void {
     this.measured = thickness;
+    this.keptMeasured.value = { thickness, at: Date.now() };
+  }
+
+  private forgetMeasured(): void {
+    this.measured = 0;
+    this.keptMeasured.value = undefined;
+  }
+
+  private get surface(): number {
+    const { value: kept } = this.keptMeasured;
+    return this.measured ?? (kept && !hasPassed(SAME_PIECE_MS, kept.at) ? kept.thickness : 0);
   }
 
   /** Belongs ahead of a focus. Behind a lost link one that has failed may have reached its goal all the same. */
@@ -172,6 +194,7 @@ export class JobHeight {
     const { deviceInfo } = this.ext;
     const { descent = 0, processMode } = design;
     this.isOwnDue = true;
+    this.keptMeasured.value = undefined;
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
     // Only the second laser needs it. A design has it first in its calibration; without one it may be needed.
@@ -210,7 +233,7 @@ export class JobHeight {
     const { descent = 0 } = design;
     const levels = this.levelsOf(design);
     // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
-    if (levels.length > 0) return Math.max(...levels) < this.measured;
+    if (levels.length > 0) return Math.max(...levels) < this.surface;
     const othersStart = (await this.others?.start) ?? 0;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();

@@ -1,6 +1,7 @@
 import { access, readdir, readFile, rename, stat } from 'node:fs/promises';
 import { strToU8, zipSync } from 'fflate';
 import { succeeds } from '@/common/timing';
+import { createFakeStorage } from '@/ext-framework/contract/fake-storage';
 import { fakeContexts } from '@/ext-framework/core/fake-ext';
 import { Ext } from '@/exts/CM420';
 import { PhoneFiles } from '../../phone/files';
@@ -47,7 +48,7 @@ export function createGavroPhone(folder: string) {
       await phone.write('task/print_gcode.txt', JOB);
       await phone.write('task/print_gcode.zip', zipSync({ 'print_gcode.txt': strToU8(PRINT) }));
     },
-    createExt() {
+    createExt(stored?: Map<string, unknown>) {
       let made = 0;
       const task = () => ({ id: `T${made}` });
       const taskManager = {
@@ -65,7 +66,7 @@ export function createGavroPhone(folder: string) {
         getTask: task,
         createTask: () => ({ id: `T${++made}` }),
       };
-      const utils = { storage: () => ({ get() {}, set() {} }), gtmDeviceException() {}, taskManager };
+      const utils = { storage: () => createFakeStorage(stored), gtmDeviceException() {}, taskManager };
       const contexts = fakeContexts({
         appContext: { utils },
         deviceContext: { fileHelper, zqm, appDataPath: '/AppData' },
