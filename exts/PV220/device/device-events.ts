@@ -4,6 +4,7 @@ import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { sayNotStopped } from '../calibration/calibration-mode';
 import { showPrintArea } from '../canvas/print-area';
 import { CLEANING } from '../care/clean-service';
+import { updateLid } from '../checks/peripherals';
 import { waitForMode } from '../checks/settle';
 import { uvMessages } from '../messages/uv-messages';
 import { DeviceOperationCancelledError } from '../motion/cancellation';
@@ -131,8 +132,9 @@ export class UvDeviceEvents extends ExtEvents<UvPrinterExt> {
     const { ext } = this;
     if (isLocal) {
       this.syncState();
-      // They may have been exchanged while it was off.
+      // They may have been exchanged while it was off, and so may the plate.
       void renewAccessories(ext);
+      void updateLid(ext);
       void ext.taskQueue.updateTaskData();
       // Switched off and on soon, it is lost for the LAN alone.
       this.checkResume('onLocalChange');

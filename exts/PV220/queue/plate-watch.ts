@@ -6,6 +6,8 @@ import { UvDeviceState } from '../model/device-states';
 import type { PalletKind } from '../model/hardware';
 import type { UvPrinter } from '../uv-printer';
 
+type Keeper = Pick<UvPrinter, 'deviceInfo' | 'instanceId' | 'storage' | 'logWarn'>;
+
 /** An opened lid may have it pause ahead of a print, too. */
 const begunModes: readonly unknown[] = [UvDeviceState.WORK_PLAY, UvDeviceState.WORK_DRYING];
 
@@ -33,30 +35,54 @@ export function notePlate(ext: Pick<UvPrinter, 'deviceInfo'>): () => boolean {
   return () => differs(pallet, readBed(ext).pallet);
 }
 
-/**
- * Until the printer has begun with what it was sent, which it may long make ready, or the link is lost. Calls back with
- * true when the lid is opened before, or the plate exchanged.
- */
-export function watchAhead(ext: Pick<UvPrinter, 'deviceInfo'>, onOver: (isOpened: boolean) => void): void {
-  const isExchanged = notePlate(ext);
-  const findEnd = () => {
-    const { lid, currentDeviceMode, localConnected } = ext.deviceInfo;
-    if (begunModes.includes(currentDeviceMode) || localConnected === false) return 'begun';
-    return lid === true || isExchanged() ? 'opened' : undefined;
-  };
-  const end = findEnd();
-  if (end) {
-    onOver(end === 'opened');
-    return;
+/** Watches for what is done in the printer between the order of a print and its begin. */
+export class PlateAhead {
+  /** Another plate may be put in while the link is lost or the app is closed. */
+  private readonly kept: StoredRecords<Bed & { id: string }>;
+
+  constructor(private readonly ext: Keeper) {
+    this.kept = new StoredRecords(ext, 'plateAhead');
   }
-  const stop = watch(
-    findEnd,
-    (now) => {
-      stop();
-      onOver(now === 'opened');
-    },
-    { flush: 'sync' },
-  );
+
+  private keep(record: Bed & { id: string }): void {
+    for (const { id } of this.kept.all) this.kept.remove(id);
+    this.kept.put(record);
+  }
+
+  /**
+   * Until the printer has begun with what it was sent, which it may long make ready, or the link is lost. Calls back with
+   * true when the lid is opened before, or the plate exchanged. `isAgain` goes on with it behind a lost link.
+   */
+  watch(id: string, onOver: (isOpened: boolean) => void, isAgain = false): void {
+    if (!isAgain) this.keep({ id });
+    let before = this.kept.all.find((record) => record.id === id)?.pallet;
+    const isExchanged = () => {
+      const { pallet } = readBed(this.ext);
+      if (before === undefined && pallet !== undefined) {
+        before = pallet;
+        this.keep({ id, pallet });
+      }
+      return differs(before, pallet);
+    };
+    const findEnd = () => {
+      const { lid, currentDeviceMode, localConnected } = this.ext.deviceInfo;
+      if (begunModes.includes(currentDeviceMode) || localConnected === false) return 'begun';
+      return lid === true || isExchanged() ? 'opened' : undefined;
+    };
+    const end = findEnd();
+    if (end) {
+      onOver(end === 'opened');
+      return;
+    }
+    const stop = watch(
+      findEnd,
+      (now) => {
+        stop();
+        onOver(now === 'opened');
+      },
+      { flush: 'sync' },
+    );
+  }
 }
 
 /** What lies in the printer, as far as it has told that. */
@@ -81,9 +107,7 @@ function readBed({ deviceInfo }: Pick<UvPrinter, 'deviceInfo'>): Bed {
  * Answers whether another plate lies there than when a print was last at work, or the rotary attachment was put in or
  * taken out: its heads would strike what is higher. A paused print may outlast the app.
  */
-export function watchPrintedPlate(
-  ext: Pick<UvPrinter, 'deviceInfo' | 'instanceId' | 'storage' | 'logWarn'>,
-): (taskId: string) => boolean {
+export function watchPrintedPlate(ext: Keeper): (taskId: string) => boolean {
   const printed = new StoredRecords<Bed & { id: string }>(ext, 'printedPlate');
   watchEffect(
     () => {

@@ -10,7 +10,7 @@ import { wakeDeviceIfSleeping } from '../checks/sleeping';
 import { uvFiles } from '../model/files';
 import { ensureCalibrationFiles } from './calibration-files';
 import { hasParameters } from './interrupted-job';
-import { watchAhead } from './plate-watch';
+import { PlateAhead } from './plate-watch';
 import { QueueLists } from './queue-lists';
 import { packSource } from './source-package';
 import { OPENED, watchObstacles } from './start-obstacles';
@@ -57,6 +57,7 @@ export abstract class SourceTransfers extends QueueLists {
   protected readonly touched = new Set<string>();
   /** The printer makes ready for them. */
   private readonly watched = new Set<string>();
+  private readonly plateAhead = new PlateAhead(this.ext);
 
   protected readonly remains = new TaskRemains(this.ext, this.logger);
 
@@ -164,13 +165,14 @@ export abstract class SourceTransfers extends QueueLists {
     throw new Error(this.ext.formatMsg(reason));
   }
 
-  private dropWhenOpened(id: string): void {
+  private dropWhenOpened(id: string, isAgain?: boolean): void {
     if (this.watched.has(id)) return;
     this.watched.add(id);
-    watchAhead(this.ext, (isOpened) => {
+    const end = (isOpened: boolean) => {
       this.watched.delete(id);
       if (isOpened) this.dropOpened(id);
-    });
+    };
+    this.plateAhead.watch(id, end, isAgain);
   }
 
   /** A lost link or a new start of the app has ended the watch for a flat print that has not begun yet. */
@@ -180,7 +182,7 @@ export abstract class SourceTransfers extends QueueLists {
     const { id = '', status = '', processingMode } = next ?? {};
     if (processingMode === 'ROLL_MATERIAL' || !['TRANSFERRING', 'WAIT_PRINT'].includes(status)) return;
     const isSent = !this.isRipSourceTransferring(id) && !this.owed.all.some((task) => task.id === id);
-    if (isSent && processManager.isOwnTask(id)) this.dropWhenOpened(id);
+    if (isSent && processManager.isOwnTask(id)) this.dropWhenOpened(id, true);
   }
 
   private dropOpened(id: string): void {

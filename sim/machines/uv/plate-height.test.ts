@@ -462,6 +462,50 @@ test.each(['the LAN was lost', 'the app has started anew'])(
   },
 );
 
+test.each(['the LAN was lost', 'the app was closed'])(
+  'a plate exchanged while %s ends a flat print that the printer still makes ready',
+  async (what) => {
+    const phone = await connect({ headCare: 600, plate: LARGE });
+    const { ext } = phone;
+    ext.currentModeData = { mode: 'UV_PRINT' };
+    giveJob(ext);
+    expect(await ext.processManager.startTask()).toMatchObject({ code: 0 });
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
+    if (what === 'the LAN was lost') {
+      ext.onConnectStatusChange(false, true);
+      turn({ plate: SMALL });
+      await vi.waitFor(() => expect(ext.deviceInfo.pallet).toBe(SMALL));
+      // A lost LAN doesn't tell it.
+      ext.updateDeviceInfo({ pallet: undefined });
+      ext.onConnectStatusChange(true, true);
+    } else {
+      await phone.close();
+      await connect({ plate: SMALL }, phone.stored);
+    }
+    await vi.waitFor(async () => expect(await states()).toEqual([]), 5000);
+    // Else it would go on to care for its heads.
+    turn({ lidOpen: true });
+  },
+);
+
+test('a plate exchanged ends a print that the printer makes ready also when another one was cancelled before', async () => {
+  const { ext } = await connect({ headCare: 600, plate: LARGE });
+  ext.currentModeData = { mode: 'UV_PRINT' };
+  giveJob(ext);
+  const makeReady = async () => {
+    const { taskId } = await ext.processManager.startTask();
+    await vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe('Clean'));
+    return taskId!;
+  };
+  await ext.processManager.cancel(await makeReady());
+  await makeReady();
+  await vi.waitFor(() => expect(ext.taskQueue.isBringingPrint).toBe(false));
+  turn({ plate: SMALL });
+  await vi.waitFor(async () => expect(await states()).toEqual([]), 5000);
+  // Else it would go on to care for its heads.
+  turn({ lidOpen: true });
+});
+
 test('a print that was sent behind another one stays when the lid is opened between them', async () => {
   const { ext, state } = await connectPrepared();
   const { taskId } = await ext.processManager.startTask();
@@ -531,7 +575,10 @@ test('a print goes on with the rotary attachment that was unplugged while it ran
   turn({ rotary: false });
 });
 
-test('behind a held print that is cancelled the next one does not begin on another plate', async () => {
+test.each([
+  ['another plate', false],
+  ['another plate, also when the LAN was lost since it was put in', true],
+])('behind a held print that is cancelled the next one does not begin on %s', async (_, isLost) => {
   const { ext, state } = await connectPrepared();
   turn({ plate: LARGE });
   const { taskId } = await ext.processManager.startTask();
@@ -542,6 +589,8 @@ test('behind a held print that is cancelled the next one does not begin on anoth
   await vi.waitFor(() => expect(state().stage).toBe('PAUSE_PROCESS'));
   turn({ plate: SMALL, lidOpen: false });
   await vi.waitFor(() => expect(ext.deviceInfo).toMatchObject({ pallet: SMALL, lid: false }));
+  for (const isLocal of isLost ? [false, true] : []) ext.onConnectStatusChange(isLocal, true);
+  await after(1000);
   await ext.processManager.cancel(taskId!);
   expect(await states()).toEqual([]);
 });
