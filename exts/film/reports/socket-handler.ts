@@ -124,11 +124,11 @@ export class FilmSocketHandler {
 
   private tellWaiting(): void {
     const { ext, waiting } = this;
-    if (waiting.size === 0 || (ext.connected && ext.isDeviceBusy)) return;
+    if (waiting.size === 0 || !ext.connected || ext.isDeviceBusy) return;
     const reports = [...waiting.values()];
     waiting.clear();
-    // By the next connection somebody may have seen to it.
-    if (ext.connected) for (const report of reports) this.showNotifyMsg(report);
+    // Behind work that has ended while the link was lost, somebody may have seen to it.
+    if (!this.lostStates) for (const report of reports) this.showNotifyMsg(report);
   }
 
   private get isCurrent(): boolean {

@@ -744,6 +744,23 @@ test('what has held a print while the link was lost is told when it is back, onc
   await ext.processManager.cancel(taskId);
 });
 
+test('a failed fan is told behind the print, also when the link was lost in it', async () => {
+  const ext = await startApp('PV210');
+  const run = (isOn: boolean) => machineOf('PV210').setSwitches({ SMOKE_FAN_FIND_EXCEPTION: isOn } as object);
+  onTestFinished(() => run(false));
+  const taskId = await print(ext);
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  const heard = vi.spyOn(ext.socketHandler, 'showNotifyMsg');
+  run(true);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  await reconnect(ext);
+  expect(raise).not.toHaveBeenCalled();
+  await ext.processManager.cancel(taskId);
+  await vi.waitFor(() =>
+    expect(raise.mock.calls).toMatchObject([[{ msg: 'device.pv210.SMOKE_FAN_FIND_EXCEPTION' }]]),
+  );
+});
+
 test('a print that waits begins also when the printer has gone to sleep meanwhile', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
