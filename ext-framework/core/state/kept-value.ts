@@ -6,9 +6,6 @@ interface Owner {
   readonly deviceInfo: { readonly snCode?: string };
 }
 
-/** What was measured of a piece longer ago, before the app was started anew, may be that of another one. */
-export const SAME_PIECE_MS = 600_000;
-
 /** What the phone knows of one machine, also behind a new start of the app. */
 export class KeptValue<T> {
   constructor(

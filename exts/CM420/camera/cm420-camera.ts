@@ -4,7 +4,7 @@ import { hasPassed, sleep } from '@/common/timing';
 import { inTurn, writeDataAnew } from '@/common/whole-file';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { isDeviceCancellation } from '@/ext-framework/core/reports/topic-waits';
-import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
+import { PieceMeasurement } from '@/ext-framework/core/state/piece-measurement';
 import { checkCameraCalibData, ensureCameraCalibFile } from '../calibration/camera-calibration';
 import { accurateMeasure, whileMeasuring } from '../calibration/measuring';
 import { type PhotoFile, photoFolderPath, photoPath } from '../calibration/photo-folder';
@@ -85,12 +85,10 @@ export class Cm420Camera {
   /** Behind each, somebody may have put in another piece. */
   outOfSight = 0;
   /** The thickness that was measured. Whoever has told another one since knows better. */
-  private readonly lastMeasured: KeptValue<Measured | undefined>;
-  /** Since the app was started. */
-  private hasMeasured = false;
+  private readonly measured: PieceMeasurement<Measured>;
 
   constructor(readonly ext: Cm420Ext) {
-    this.lastMeasured = new KeptValue<Measured | undefined>(ext, 'measuredThickness', undefined);
+    this.measured = new PieceMeasurement(ext, 'measuredThickness');
     watch(
       () => ext.deviceInfo.lidState === true || ext.deviceInfo.connected === false,
       () => {
@@ -101,8 +99,7 @@ export class Cm420Camera {
     watch(
       () => ext.deviceInfo.lidState === true,
       () => {
-        const { measured } = this;
-        if (measured) this.lastMeasured.value = { ...measured, isExchanged: true };
+        this.measured.amend({ isExchanged: true });
       },
       { flush: 'sync' },
     );
@@ -277,35 +274,29 @@ export class Cm420Camera {
   noteMeasured(outOfSight: number): void {
     const isExchanged = outOfSight !== this.outOfSight;
     const { thickness } = this.ext.deviceInfo;
-    this.hasMeasured = true;
-    this.lastMeasured.value = { thickness, outOfSight, isExchanged, at: Date.now() };
-  }
-
-  private get measured(): Measured | undefined {
-    const { value } = this.lastMeasured;
-    return value && !this.hasMeasured && hasPassed(SAME_PIECE_MS, value.at) ? undefined : value;
+    this.measured.note({ thickness, outOfSight, isExchanged, at: Date.now() });
   }
 
   /** The thickness in force is the user's own, and not the one that was measured last. */
   private get isThicknessTyped(): boolean {
-    const { measured: last } = this;
+    const { isOfThisStart, value: last } = this.measured;
     if (!last) return true;
     // A new start of the app knows of none.
-    if (!this.hasMeasured && !this.hasProcessThickness()) return false;
+    if (!isOfThisStart && !this.hasProcessThickness()) return false;
     // The native screens may have given it back rounded.
     return Math.abs((last.thickness ?? 0) - this.getThickness()) > 0.1;
   }
 
   /** In mm, where the machine has measured what lies there now. A phone that was away has exchanged nothing. */
   get measuredNow(): number | undefined {
-    const { isThicknessTyped, measured } = this;
-    return isThicknessTyped || measured?.isExchanged ? undefined : measured?.thickness;
+    const { value: last } = this.measured;
+    return this.isThicknessTyped || last?.isExchanged ? undefined : last?.thickness;
   }
 
   /** Thick material is nearer to the camera. False when it can't be measured, which the user is told. */
   private async knowThickness(area: Area, signal?: AbortSignal): Promise<boolean> {
-    const { ext, isThicknessTyped, outOfSight } = this;
-    const isOld = this.hasMeasured && !isThicknessTyped && this.measured?.outOfSight !== outOfSight;
+    const { ext, isThicknessTyped, measured: last, outOfSight } = this;
+    const isOld = last.isOfThisStart && !isThicknessTyped && last.value?.outOfSight !== outOfSight;
     if (this.hasProcessThickness() && !isOld) return true;
     const place = measuredPlace(area, processableArea(headOf(ext)));
     try {

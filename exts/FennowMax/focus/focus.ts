@@ -5,7 +5,8 @@ import { hasPassed } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
-import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
+import { PieceMeasurement, SAME_PIECE_MS } from '@/ext-framework/core/state/piece-measurement';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { shownFailure } from '@/ext-framework/widgets/shown-failure';
 import { round3 } from '@/gcode/job/element-values';
@@ -67,10 +68,7 @@ export class Focus {
   /** The last measuring was broken off at the machine. */
   breakMeasureStatus = false;
   isInMeasuring = false;
-  /** Of the material, as last focused on since the app was started, in mm. */
-  height?: number;
-  /** The app may end before the job is sent. */
-  private readonly kept: KeptValue<Measured | undefined>;
+  private readonly measured: PieceMeasurement<Measured>;
   /** The canvas on which the user knows of it. */
   private toldOn?: object;
   /** Where the user wants to focus, until the head is back there. The app may end before that. */
@@ -94,14 +92,13 @@ export class Focus {
     >,
   ) {
     this.wanted = new KeptValue(ext, 'focusPlace', undefined);
-    this.kept = new KeptValue(ext, 'focusHeight', undefined);
+    this.measured = new PieceMeasurement(ext, 'focusHeight');
   }
 
-  private get measured(): Measured | undefined {
-    const { value } = this.kept;
-    // Behind a new start of the app it may be long ago.
-    const isOfBefore = this.height === undefined;
-    return value && isOfBefore && hasPassed(SAME_PIECE_MS, value.at) ? undefined : value;
+  /** Of the material, as last focused on since the app was started, in mm. */
+  get height(): number | undefined {
+    const { isOfThisStart, value } = this.measured;
+    return isOfThisStart ? value?.height : undefined;
   }
 
   getOffset(): { offsetX: number; offsetY: number; measureOffset: number } {
@@ -125,7 +122,7 @@ export class Focus {
       const thickness = await this.probe(measureOffset);
       // What lies on the riser may be as high as what lay on the board.
       const { measured } = this;
-      if (thickness === measured?.height) this.kept.value = { ...measured, support: ext.fitted.support };
+      if (thickness === measured.value?.height) measured.amend({ support: ext.fitted.support });
       ext.emitError('device.measure_guide.auto_measurement_success', 'success');
       this.breakMeasureStatus = false;
       return thickness;
@@ -237,8 +234,7 @@ export class Focus {
 
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
-    this.height = height;
-    this.kept.value = { height, at: Date.now(), support: this.ext.fitted.support, isNew: true };
+    this.measured.note({ height, at: Date.now(), support: this.ext.fitted.support, isNew: true });
     this.toldOn = this.openCanvas;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);
@@ -249,8 +245,7 @@ export class Focus {
 
   /** Photos of the next user's material would be laid under his design as if it were as thick. */
   forget(): void {
-    this.height = undefined;
-    this.kept.value = undefined;
+    this.measured.forget();
   }
 
   /** Each project that is opened brings a record of its own. */
@@ -264,16 +259,16 @@ export class Focus {
    * may be older.
    */
   noteDesign(): void {
-    const { measured } = this;
+    const { value: measured } = this.measured;
     if (!measured) return;
     const isNew = measured.isNew && this.toldOn !== this.openCanvas;
     // The phone's clock may have been set back.
-    this.kept.value = { ...measured, at: Math.min(measured.at, Date.now()), isNew };
+    this.measured.amend({ at: Math.min(measured.at, Date.now()), isNew });
   }
 
   /** The job was made for another height: it would burn out of focus, or the head be driven into the material. */
   isWrongFor({ focalLen, madeAt = Date.now() }: Partial<JobDesign> = {}): boolean {
-    const { measured } = this;
+    const { value: measured } = this.measured;
     if (!measured || focalLen === undefined) return false;
     // An earlier one may be run again.
     const isOlder = measured.isNew || madeAt < measured.at;
@@ -288,7 +283,7 @@ export class Focus {
   /** Nobody has measured it since it lies on something else: the design still has the height of before. */
   isOfOtherSupport({ focalLen }: Partial<JobDesign> = {}): boolean {
     const { support } = this.ext.fitted;
-    const { height, support: before } = this.measured ?? {};
+    const { height, support: before } = this.measured.value ?? {};
     const isOther = Boolean(before && support) && before !== support;
     return isOther && focalLen === height;
   }

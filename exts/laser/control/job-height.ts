@@ -1,5 +1,5 @@
-import { hasPassed } from '@/common/timing';
-import { KeptValue, SAME_PIECE_MS } from '@/ext-framework/core/state/kept-value';
+import { KeptValue } from '@/ext-framework/core/state/kept-value';
+import { PieceMeasurement } from '@/ext-framework/core/state/piece-measurement';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
 import { AXIS_END } from '@/gcode/series/lr/z-move';
 import type { LaserWith } from '../device/laser-with';
@@ -44,16 +44,14 @@ export class JobHeight {
   private isBegunThere = false;
   /** A job leads the head up or down from where the machine doesn't know it. */
   private unknownStart?: 'sent' | 'begun';
-  /** How thick the material is that the camera has focused on since the app was started, in mm. */
-  private measured?: number;
-  /** The same, as long as no job was sent for it. The app may be closed before that. */
-  private readonly keptMeasured: KeptValue<{ thickness: number; at: number } | undefined>;
+  /** How thick the material is that the camera has focused on, in mm. */
+  private readonly measured: PieceMeasurement<{ thickness: number; at: number }>;
   /** Where the last job found the head, and how far it leads it. The app may be closed before that is broken off. */
   private readonly last: KeptValue<Heights | undefined>;
 
   constructor(private readonly ext: LaserWith<'control' | 'delivery' | 'storage'>) {
     this.last = new KeptValue<Heights | undefined>(ext, 'jobHeight', undefined);
-    this.keptMeasured = new KeptValue(ext, 'measuredHeight', undefined);
+    this.measured = new PieceMeasurement(ext, 'measuredHeight');
     ext.on('WORK_PREPARED', ({ info } = {}) => {
       if (info !== 'framing') this.noteArrival();
     });
@@ -83,7 +81,7 @@ export class JobHeight {
       void this.noteOthersEnd();
       this.unknownStart = undefined;
       // The next piece may be another one.
-      this.forgetMeasured();
+      this.measured.forget();
       if (!this.last.value?.isLevelled && !this.isBegunThere) this.last.value = undefined;
     });
   }
@@ -138,22 +136,11 @@ export class JobHeight {
     if (this.ext.isInProcessing) return;
     this.last.value = undefined;
     this.others = undefined;
-    this.forgetMeasured();
+    this.measured.forget();
   }
 
   noteMeasured(thickness: number): void {
-    this.measured = thickness;
-    this.keptMeasured.value = { thickness, at: Date.now() };
-  }
-
-  private forgetMeasured(): void {
-    this.measured = 0;
-    this.keptMeasured.value = undefined;
-  }
-
-  private get surface(): number {
-    const { value: kept } = this.keptMeasured;
-    return this.measured ?? (kept && !hasPassed(SAME_PIECE_MS, kept.at) ? kept.thickness : 0);
+    this.measured.note({ thickness, at: Date.now() });
   }
 
   /** Belongs ahead of a focus. Behind a lost link one that has failed may have reached its goal all the same. */
@@ -194,7 +181,8 @@ export class JobHeight {
     const { deviceInfo } = this.ext;
     const { descent = 0, processMode } = design;
     this.isOwnDue = true;
-    this.keptMeasured.value = undefined;
+    // By a new start of the app the job may have ended, and the next piece be another one.
+    this.measured.amend({ at: 0 });
     const levels = this.levelsOf(design);
     const isLevelled = levels.length > 0;
     // Only the second laser needs it. A design has it first in its calibration; without one it may be needed.
@@ -233,7 +221,7 @@ export class JobHeight {
     const { descent = 0 } = design;
     const levels = this.levelsOf(design);
     // Beside a high place the head may go down. A job that keeps it below the surface is for another piece.
-    if (levels.length > 0) return Math.max(...levels) < this.surface;
+    if (levels.length > 0) return Math.max(...levels) < (this.measured.value?.thickness ?? 0);
     const othersStart = (await this.others?.start) ?? 0;
     if (!(descent || this.last.value || othersStart)) return false;
     const z = await this.readHeight();
