@@ -78,6 +78,15 @@ export async function isScanBlockedByInkNotInPlace(ext: UvPrinter): Promise<bool
   return road !== undefined;
 }
 
+/** For a held print: meanwhile somebody may have put in another cartridge, whose ink would spoil the head. */
+export async function hasOtherInk(ext: UvPrinter, mode = ''): Promise<boolean> {
+  const { sku } = ext.deviceInfo;
+  const roads = inkRoadsForMode(mode, sku);
+  if (!roads.length) return false;
+  const supply = await readInkSupply(ext);
+  return roads.some((road) => placesOf(supply, road, sku).some(isOtherInk));
+}
+
 export type WasteFault = 'abnormal' | 'not_in_place' | 'full';
 
 export const wasteTankMessageKeys: Readonly<Record<WasteFault, string>> = {

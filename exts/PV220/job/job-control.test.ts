@@ -24,6 +24,7 @@ function createControl({
   isLost = false,
   isBusy = false,
   current = 'task',
+  mode = '',
 } = {}) {
   const ext = createFakeExt() as PrintingPrinter;
   const taskQueue = {
@@ -31,7 +32,8 @@ function createControl({
     deviceHisTasks: [{ id: 'ended' }],
     getProcessingTask: () => ({ id: current }),
     findTaskAhead: () => undefined,
-    findTask: async (id: string) => (id === 'task' ? { id, currentStatus: status } : undefined),
+    findTask: async (id: string) =>
+      id === 'task' ? { id, currentStatus: status, ...(mode && { processingMode: mode }) } : undefined,
     isRipSourceTransferring: () => isTransferring,
     cancelUploadRipSource: vi.fn(async () => undefined),
     oweCancel: vi.fn(),
@@ -64,6 +66,18 @@ describe('a refusal reaches who has asked', () => {
     const continued = createControl({ status: 'PAUSE_PROCESS' }).control.resume('task');
     await expect(continued).rejects.toMatchObject({ message: 'device.pv220.close_lid_to_process' });
     expect(order).toHaveBeenCalledTimes(1);
+  });
+
+  test('the cartridge that was put in meanwhile holds another ink', async () => {
+    const inks = (type: string) => ({
+      inkRoad1: [...'CMYKVW'].map((color) => ({ exist: true, color, inkType: type })),
+    });
+    const { control } = createControl({ status: 'PAUSE_PROCESS', mode: 'UV_PRINT' });
+    answers.getInkTank = inks('D');
+    await expect(control.resume('task')).rejects.toMatchObject({ message: 'device.pv220.ink_tank_mismatch' });
+    answers.getInkTank = inks('U');
+    await control.resume('task');
+    expect(order.mock.lastCall).toEqual(controlled('RESUME'));
   });
 
   test('the printer is busy, lost, or says no', async () => {
