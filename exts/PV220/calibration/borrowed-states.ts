@@ -1,4 +1,4 @@
-import { askTwice } from '@/common/timing';
+import { askAgainIfEmpty, askTwice } from '@/common/timing';
 import { type Borrowed, borrowed } from '@/ext-framework/core/runs/borrowed';
 import { waitForMode } from '../checks/settle';
 import { DEFAULT_EXPOSURE } from '../model/calibration-constants';
@@ -69,9 +69,9 @@ export function sensorExposure(ext: UvPrinter): Borrowed<string> {
   const ask = async () => {
     const settings = await ext.getDeviceConfig([EXPOSURE]);
     if (!settings) throw new Error('the printer does not tell its exposure');
-    return (settings[EXPOSURE] as string | undefined) || JSON.stringify(DEFAULT_EXPOSURE);
+    return (settings[EXPOSURE] as string | undefined) || undefined;
   };
-  const read = () => askTwice(ask);
+  const read = async () => (await askAgainIfEmpty(ask)) ?? JSON.stringify(DEFAULT_EXPOSURE);
   return borrowed<string>({
     name: EXPOSURE,
     isNeeded: () => isAtWork(ext),

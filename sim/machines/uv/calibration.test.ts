@@ -327,6 +327,32 @@ test('a printer that does not tell the tilt of its plate keeps it', async () => 
 });
 
 test.each([
+  ['the power of its lights', { cisLinearExposureDpi300: '{"r":18,"g":24,"b":30}' }, 'scanStart'],
+  ['the tilt of its plate', { motionCaliZPlaneDegree: 'M2919 S0.300' }, 'passthroughMCode'],
+])(
+  'a calibration that fails leaves the printer %s, of which one answer was empty',
+  async (_, kept, failing) => {
+    const { ext, next } = await connect({ newFromBox: true, plate: 2 });
+    Object.assign(machine.configs, kept);
+    const asked = vi.fn();
+    ext.overrideApis({
+      async getConfigs(send, _, request) {
+        const answer = await send!(request);
+        if (!Object.keys(kept).some((name) => JSON.stringify(request).includes(name))) return answer;
+        asked();
+        return asked.mock.calls.length === 1 ? {} : answer;
+      },
+      [failing]: () => Promise.reject(new Error('refused')),
+    });
+    const ended = next('ext:initCali:result');
+    await ext.initCalibration.startCalibration();
+    expect(await ended).toMatchObject({ success: false });
+    expect(asked).toHaveBeenCalled();
+    expect(machine.configs).toMatchObject(kept);
+  },
+);
+
+test.each([
   ['all links were lost: the power may have been off', 'links'],
   ['the LAN was lost', 'lan'],
   ['somebody has pushed the head', 'hand'],

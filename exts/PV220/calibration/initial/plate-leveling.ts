@@ -1,4 +1,4 @@
-import { askTwice, pause } from '@/common/timing';
+import { askAgainIfEmpty, askTwice, pause } from '@/common/timing';
 import {
   CALIBRATION_MOVE_SPEED,
   FINISHED,
@@ -40,12 +40,12 @@ function readDegree(command: unknown): number | undefined {
 
 /** What is seen adds to what the printer goes by now: another phone may have levelled it since this one has connected. */
 async function readStartDegree(ext: InitPrinter): Promise<number> {
-  const settings = await ext.getDeviceConfig(['motionCaliZPlaneDegree']);
-  if (!settings) {
+  const known = await askAgainIfEmpty(async () => {
+    const settings = await ext.getDeviceConfig(['motionCaliZPlaneDegree']);
+    if (settings) return readDegree(settings.motionCaliZPlaneDegree);
     const text = `${TAG} the printer does not tell the tilt that it goes by`;
     throw new InitCaliError(InitCaliErrorCode.CALIB_DATA_UNAVAILABLE, text);
-  }
-  const known = readDegree(settings.motionCaliZPlaneDegree);
+  });
   if (known !== undefined) return known;
   await askTwice(() => ext.setDeviceConfig({ motionCaliZPlaneDegree: toCommand('0.0') }));
   return 0;
