@@ -1,11 +1,13 @@
 import type { Logger } from '@/common/log';
 import { isFilled } from '@/common/records';
 import { askTwice } from '@/common/timing';
-import { hasWholeJson, writeWhole } from '@/common/whole-file';
-import type { PrinterFiles } from './phone';
+import { hasWholeJson } from '@/common/whole-file';
+import type { FileHelper } from '@/ext-framework/contract/file-service';
+import { writeAnew } from './folders';
+import { filesOf } from './phone';
 
 interface CalibrationSource {
-  files: Pick<PrinterFiles, 'exists' | 'copy' | 'read2JSON' | 'removeSync' | 'writeJSON'>;
+  ext: { readonly fileHelper: FileHelper };
   logger: Logger;
   /** As the printer keeps it; nothing when it has none. Fails when it doesn't tell. */
   read(): Promise<unknown>;
@@ -22,9 +24,10 @@ interface CalibrationSource {
  * can't write it, and when the printer doesn't tell it and the phone has none of before.
  */
 export async function writePrinterCalibration(source: CalibrationSource): Promise<void> {
-  const { files, logger, target, cache, fallback } = source;
+  const { ext, logger, target, cache, fallback } = source;
+  const files = filesOf(ext);
   const put = (path: string, write: () => Promise<unknown>) =>
-    askTwice(() => writeWhole(files, path, write)).catch((error) => {
+    askTwice(() => writeAnew(ext, path, write)).catch((error) => {
       logger.error('写入失败', path, error);
       if (path === target) throw error;
     });
@@ -52,7 +55,8 @@ export async function writePrinterCalibration(source: CalibrationSource): Promis
     refusal = error;
   });
   if (isKept) {
-    await put(target, () => files.copy(cache, target));
+    // A print of the page takes the kept one itself.
+    if (target !== cache) await put(target, () => files.copy(cache, target));
     logger.warn('本次取 printerCali 失败，使用上次缓存');
     return;
   }

@@ -68,7 +68,13 @@ test('a printer that does not answer prints by its own calibration, not by that 
   await ensure('A');
   expect(used()).toEqual(['"new"', undefined]);
   await ensure('B', 'of B');
+  // The phone is full, and calls them written all the same.
+  for (const name of ['write', 'writeJSON'] as const) vi.spyOn(fileHelper, name).mockResolvedValue(files);
+  await ensure('A', 'of A');
+  expect(used()).toEqual([undefined, undefined]);
+  vi.restoreAllMocks();
   await ensure('A', 'newest');
+  await ensure('B', 'of B');
   await ensure('B');
   // The phone has no answer for the page.
   fileHelper.read2JSON = () => Promise.reject(new Error('timeout'));

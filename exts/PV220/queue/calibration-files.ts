@@ -6,6 +6,7 @@ import { askTwice, askUntilTold } from '@/common/timing';
 import { hasWholeJson, writeWhole } from '@/common/whole-file';
 import { readCopy } from '@/ext-framework/core/files/machine-document';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
+import { writeAnew } from '../../printer-core/folders';
 import { ownFolderName } from '../../printer-core/own-folder';
 import { filesOf } from '../../printer-core/phone';
 import { uvFiles } from '../model/files';
@@ -52,7 +53,7 @@ export async function readKeptPrinterCali(ext: UvPrinter): Promise<PlainRecord |
 export async function ensurePrinterCali(ext: UvPrinter, logger: Logger, signal: AbortSignal): Promise<void> {
   const { sku = UvSku.DOUBLE_UV } = ext.deviceInfo;
   await writePrinterCalibration({
-    files: filesOf(ext),
+    ext,
     logger,
     read: async () => {
       const file = await download(ext, 'getPrinterCaliFile', uvFiles.printerCali, signal);
@@ -84,9 +85,9 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
   });
   if (file)
     for (const target of [path, own])
-      await askTwice(() => writeWhole(files, target, () => files.write(target, file)));
+      await askTwice(() => writeAnew(ext, target, () => files.write(target, file)));
   else if (await files.exists(own).catch(() => false))
-    await writeWhole(files, path, () => files.copy(own, path));
+    await askTwice(() => writeAnew(ext, path, () => files.copy(own, path)));
   else await files.removeSync(path);
 }
 

@@ -242,9 +242,9 @@ export class PrinterInput {
   }
 
   async writePrinterCaliForRip(folder = this.ext.ripPreviewPath): Promise<void> {
-    const { ext, files } = this;
+    const { ext } = this;
     await writePrinterCalibration({
-      files,
+      ext,
       logger: this.logger('printerCali'),
       async read() {
         const configs = await ext.getDeviceConfig({ kv: 'printerCali' });
