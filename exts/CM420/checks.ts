@@ -99,8 +99,8 @@ const table = {
   },
   autoCoverSwitch: {
     message: 'device.cm420.manualUncap',
-    check: ({ printerInfo: { status, autoCoverSwitch, inkCapInPlace } }) =>
-      status === 'CONNECTED' && autoCoverSwitch === false && inkCapInPlace === false,
+    check: ({ inkjet, printerInfo: { status, autoCoverSwitch } }) =>
+      status === 'CONNECTED' && autoCoverSwitch === false && inkjet.isCapped(),
   },
   printerNotCalibrated: {
     message: 'device.cm420.inkjet.notCalibratedGoPc',
@@ -146,7 +146,6 @@ const inkjetChecks: readonly string[] = [
   'tonerInstalled',
   'inkLow',
   'inkCapNotInPlace',
-  'autoCoverSwitch',
   'printerNotCalibrated',
   'printerHeadNotInPlace',
 ] satisfies Cm420Check[];
@@ -178,7 +177,7 @@ const jobChecks = byHead(
 );
 const continueChecks = byHead(
   ['connect', 'gapClose', 'processHeadInitializing', 'jobHead', 'palletState', 'laserTemperature'],
-  ['connect', 'jobHead', 'palletState'],
+  ['connect', 'jobHead', 'palletState', 'autoCoverSwitch'],
 );
 const linkChecks: Key[] = ['connect'];
 

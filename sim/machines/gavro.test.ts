@@ -348,6 +348,21 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('paused');
   });
 
+  test('doesn’t go on with an ink cap that its user has put on while it was held', async () => {
+    const { ext } = await connect('inkjet');
+    const { processManager: job } = ext;
+    onTestFinished(() => switchTo({ inkCapOn: false }));
+    ext.setAutoCoverSwitch(false);
+    await job.uploadGCode({ autoStart: 1 });
+    await job.pauseProcessing();
+    switchTo({ inkCapOn: true });
+    await expect(job.continueProcess()).rejects.toMatchObject({ code: 'CM420_MANUAL_UNCAP' });
+    expect(machine.job.phase).toBe('paused');
+    switchTo({ inkCapOn: false });
+    await job.continueProcess();
+    expect(machine.job.phase).toBe('running');
+  });
+
   const unheard = ['report', 'report and no first answer', 'answer'] as const;
   test.each(unheard)('nor with one of which no %s came through', async (lost) => {
     const { ext } = await connect();

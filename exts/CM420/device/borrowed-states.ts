@@ -44,8 +44,9 @@ export async function endOwedMeasuring(ext: Cm420Ext, state?: string): Promise<b
 /** Another phone may have begun a measurement and be gone. */
 export function offerToEndMeasuring(ext: Cm420Ext, state?: string): void {
   if (state !== MEASURING) return;
-  offerToEnd(ext, async () => {
+  const end = async () => {
     await ext.motion.stopMeasureDistance();
     await ext.settings.setFillLight('near', 0);
-  });
+  };
+  offerToEnd(ext, end, () => ext.deviceInfo.status?.workStatus === MEASURING);
 }

@@ -85,6 +85,13 @@ export class InkjetHead {
     }
   }
 
+  /** Asks: the machine doesn't report a cap that its user puts on by hand. */
+  async isCapped(): Promise<boolean> {
+    const cap = await this.read('getPrinterCapStatus');
+    this.update(flagOf('inkCapInPlace', cap?.capStatus));
+    return !this.info.inkCapInPlace;
+  }
+
   async connect(): Promise<void> {
     await this.refresh();
     this.update({ status: 'CONNECTED' });

@@ -9,6 +9,7 @@ export interface PrinterInfo {
   calibrated: boolean;
   /** The ink cartridge is in. */
   tonerInstalled: boolean;
+  /** Its own place, off the head. */
   inkCapInPlace: boolean;
   /** The machine takes the cap off and puts it on by itself. */
   autoCoverSwitch: boolean;
