@@ -218,6 +218,8 @@ test.each([
   Object.assign(ext.apis!, { getStatus });
   const job = { taskId: 'T1', snCode: 'A1', stage: 'START_PROCESS' };
   const put = async (record: object) => Object.assign(job, record);
+  const before = BaseProcessManager.getTaskStore();
+  onTestFinished(() => BaseProcessManager.setTaskStore(before));
   BaseProcessManager.setTaskStore({ getAll: async () => [job], get: async () => job, put } as never);
   ext.deviceInfo.snCode = job.snCode;
   const told = vi.spyOn(ext, 'emitExtMsg');
