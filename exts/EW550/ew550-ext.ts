@@ -9,7 +9,7 @@ import type { Platform } from '@/ext-framework/contract/platform';
 import type { ExtContexts } from '@/ext-framework/core/base/ext-context-base';
 import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { toDeviceAlarm } from '@/ext-framework/core/messages/device-alarm';
-import { hearWhileAsking } from '@/ext-framework/core/reports/ask-together';
+import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MachineRuns } from '@/ext-framework/core/runs/machine-runs';
 import { mergeCatalogues } from '@/ext-framework/messages/catalogue';
 import { sharedMessages } from '@/ext-framework/messages/shared-messages';
@@ -291,8 +291,10 @@ export class Ew550Ext extends CloudReportExt<Ew550Info> {
   private async writeInfo(info: MachineSettings & PlainRecord, send: () => Promise<unknown>): Promise<void> {
     // What the cloud still knows of them is no news.
     for (const name of Object.keys(info)) delete this.knownBefore[name];
-    const { renew } = await hearWhileAsking(this, send);
-    this.updateDeviceInfo(renew(info));
+    await askTogether(this, async () => {
+      await send();
+      return info;
+    });
   }
   setDeviceInfo(info: MachineSettings & PlainRecord): Promise<void> {
     return this.writeInfo(info, () => this.apis!.setDeviceInfo!({ data: info }));

@@ -105,6 +105,19 @@ test.each([
   expect(ext.deviceInfo.temperatureUnit).toBe(row.unit);
 });
 
+test('of two quick choices of a unit the last one is shown, though the press tells neither by itself', async () => {
+  const { ext } = await connect(async (_, __, send) => {
+    const answer = await send();
+    await sleep(50);
+    return answer;
+  });
+  vi.spyOn(ext, 'deviceMqttMsgParsing').mockReturnValue();
+  const first = ext.setTemperatureUnit('F');
+  await sleep(25);
+  await Promise.all([first, ext.setTemperatureUnit('C')]);
+  expect(ext.deviceInfo.temperatureUnit).toBe('C');
+});
+
 test('a press at work is not free because a report leaves out its state', async () => {
   const { ext } = await connect();
   const report = (info: unknown) => ext.deviceMqttMsgParsing({ url: '/device/status', data: { info } });
