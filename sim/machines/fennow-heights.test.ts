@@ -47,6 +47,26 @@ test('measures the material, and takes its thickness for the job', async () => {
   await expect(ext.autoFocus()).rejects.toThrow('where its head stands');
 });
 
+test('who has turned to another machine keeps the height and the laser of his design', async () => {
+  const { ext } = await connect();
+  const { currentModeData, batchUpdateLaser } = ext.dataSource!;
+  const turn = (instanceId: string) => Object.assign(ext.appContext, { instanceId });
+  vi.spyOn(ext.calibration, 'getRedCrossCalibData').mockImplementationOnce(async () => void turn('another'));
+  await ext.onActive();
+  expect(batchUpdateLaser).not.toHaveBeenCalled();
+
+  turn(ext.instanceId);
+  Object.assign(currentModeData, { focalLen: 9 });
+  Object.assign(ext.dataSource!.data, { one: { mode: 'LASER_PLANE', data: {} } });
+  const goBack = vi.spyOn(ext.focusSteps, 'goTo').mockImplementationOnce(async () => void turn('another'));
+  await ext.autoFocus();
+  expect(goBack).toHaveBeenCalled();
+  expect(currentModeData.focalLen).toBe(9);
+  // That height is not the one of the piece that lies here.
+  turn(ext.instanceId);
+  expect(await sendDesign(ext)).toBe('materialHeight');
+});
+
 test('a focus during which the app has ended is repeated for the same place', async () => {
   const { ext, phone, link } = await connect();
   await ext.moveGoToWithCheck({ x: 100, y: 100 });

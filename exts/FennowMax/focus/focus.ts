@@ -5,6 +5,7 @@ import { hasPassed } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { askTogether } from '@/ext-framework/core/reports/ask-together';
 import { MOVE } from '@/ext-framework/core/runs/machine-run';
+import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
 import { KeptValue } from '@/ext-framework/core/state/kept-value';
 import { PieceMeasurement, SAME_PIECE_MS } from '@/ext-framework/core/state/piece-measurement';
 import type { JobDesign } from '@/ext-framework/processing/job/prepared-job';
@@ -78,11 +79,13 @@ export class Focus {
 
   constructor(
     private readonly ext: PartExt<
+      | 'appContext'
       | 'autoMeasureHeight'
       | 'dataSource'
       | 'device'
       | 'fitted'
       | 'focusSteps'
+      | 'instanceId'
       | 'moves'
       | 'off'
       | 'on'
@@ -235,6 +238,9 @@ export class Focus {
   /** What was measured or typed becomes the height of the job. The native screens have no page that would keep it. */
   take(height: number): void {
     this.measured.note({ height, at: Date.now(), support: this.ext.fitted.support, isNew: true });
+    this.toldOn = undefined;
+    // The design is for another machine by now.
+    if (isOtherCurrent(this.ext)) return;
     this.toldOn = this.openCanvas;
     try {
       this.ext.dataSource?.setDeviceFormValues('focalLen', height, true);

@@ -2,6 +2,7 @@ import { failureText } from '@/common/failure-text';
 import { singleFlight, sleep } from '@/common/timing';
 import type { DeviceException } from '@/ext-framework/contract/device-exception';
 import type { DeviceAlarm } from '@/ext-framework/contract/ext-messages';
+import { isOtherCurrent } from '@/ext-framework/core/state/current-machine';
 import { ExtEvents } from '@/ext-framework/core/state/ext-events';
 import { RED_CROSS } from '../canvas/plugin-map';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -77,7 +78,10 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
     const { customData = {} } = ext as { customData?: Record<string, unknown> };
     this.showRedCross(Boolean(customData[`${ext.canvasId}.showCoord`]));
     void this.tellHeadPosition();
-    ext.dataSource?.batchUpdateLaser(ext.power.parameterSet, { keepCustomizeParameter: true });
+    // A slow machine answers when the project is another one's already.
+    if (!isOtherCurrent(ext)) {
+      ext.dataSource?.batchUpdateLaser(ext.power.parameterSet, { keepCustomizeParameter: true });
+    }
     if (!ext.connected) return;
     const head = await ext.head.getCurrentHeadCache();
     if (head) {
@@ -100,7 +104,9 @@ export class FennowMaxEvents extends ExtEvents<FennowMaxExt> {
 
   private showRedCross(isOpen: boolean): void {
     const { ext } = this;
-    if (ext.canvas) ext.canvasPlugin[RED_CROSS]?.update({ ext: ext as never, platform: 'Mobile', isOpen });
+    // All machines draw on the same canvas.
+    if (!ext.canvas || isOtherCurrent(ext)) return;
+    ext.canvasPlugin[RED_CROSS]?.update({ ext: ext as never, platform: 'Mobile', isOpen });
   }
 
   protected override nativeAlarmOf(error: DeviceException): DeviceAlarm {
