@@ -140,20 +140,20 @@ test('the labels of a gear keep within it and clear of each other', async () => 
   page.unmount();
 });
 
-test('the gear reports a drag past its end once and waits for its owner to move it', async () => {
+test('the gear reports a drag past its end once, beside a resting thumb, and waits for its owner to move it', async () => {
   const onChange = vi.fn();
   const range = ['low', 'middle', 'high'].map((id) => ({ id, label: id }));
   const props = reactive({ range, modelValue: 'low', onChange, 'onUpdate:modelValue': vi.fn() });
   const page = mountForTest({ render: () => h(Gear, props) });
   const dot = page.find('.ovd-gear__dot')!;
-  const touch = (type: string, target: EventTarget, clientX: number) =>
-    target.dispatchEvent(
-      new TouchEvent(type, {
-        bubbles: true,
-        cancelable: true,
-        touches: type === 'touchend' ? [] : [new Touch({ identifier: 1, target: dot, clientX, clientY: 0 })],
-      }),
-    );
+  const thumb = new Touch({ identifier: 0, target: document.body, clientX: 0, clientY: 0 });
+  const touch = (type: string, target: EventTarget, clientX: number) => {
+    const finger = new Touch({ identifier: 1, target: dot, clientX, clientY: 0 });
+    // A phone may name the newer one first.
+    const touches = type === 'touchend' ? [thumb] : [finger, thumb];
+    const changedTouches = [finger];
+    target.dispatchEvent(new TouchEvent(type, { bubbles: true, cancelable: true, touches, changedTouches }));
+  };
   await new Promise(requestAnimationFrame);
 
   touch('touchstart', dot, 0);

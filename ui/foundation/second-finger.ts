@@ -1,10 +1,9 @@
 import { isByFinger, pressTimes } from './late-taps';
+import { PINCH_MS } from './pinch';
 import { watchRollingPage } from './rolling-page';
 
 /** The keys of the number keyboard take touches as such. */
 const BUTTONS = 'button:enabled:not(.ovd-key), [role="button"]';
-/** Longer than between the fingers of a pinch. */
-const RESTING_MS = 300;
 /** Who stays longer or moves farther has not tapped. */
 const TAP_MS = 700;
 const TAP_DISTANCE = 10;
@@ -43,7 +42,7 @@ export function clickForSecondFinger(): void {
     isClicked = false;
     if (touches.length === changedTouches.length) touchedSince = at;
     const { identifier, target, clientX: x, clientY: y } = changedTouches[0]!;
-    const isSecond = at - touchedSince >= RESTING_MS;
+    const isSecond = at - touchedSince >= PINCH_MS;
     const button = (target as Element).closest(BUTTONS);
     const isPress = isSecond || (touches.length === 1 && !page.isStoppedBy(event));
     press =

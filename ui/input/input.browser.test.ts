@@ -1,9 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { h, nextTick, reactive } from 'vue';
+import { sleep } from '@/common/timing';
 import Cascader from '../choice/cascader/Cascader.vue';
 import RadioGroup from '../choice/radio-group/RadioGroup.vue';
 import Select from '../choice/select/Select.vue';
+import { PINCH_MS } from '../foundation/pinch';
 import { mountForTest } from '../mount-for-test';
 import Input from './input/Input.vue';
 import NumberKeyboard from './number-keyboard/NumberKeyboard.vue';
@@ -223,6 +225,29 @@ test.each([20, null])('a slider takes its change back when the finger scrolls th
   point('pointermove', 90);
   point('pointercancel', 90);
   expect([state.modelValue, change.mock.calls]).toEqual([modelValue, []]);
+  unmount();
+});
+
+test.each([1, 2])('two fingers that pinch leave the slider below finger %i', (below) => {
+  const { state, change, point, unmount } = mountSlider({ modelValue: 20 });
+  const beside = { bubbles: true, pointerType: 'touch', pointerId: 3 - below, isPrimary: below === 2 };
+  const pressBeside = () => document.body.dispatchEvent(new PointerEvent('pointerdown', beside));
+  if (below === 2) pressBeside();
+  point('pointerdown', 60, below);
+  if (below === 1) pressBeside();
+  point('pointermove', 80, below);
+  point('pointerup', 80, below);
+  expect([state.modelValue, change.mock.calls]).toEqual([20, []]);
+  unmount();
+});
+
+test('quick taps beside a resting thumb move a slider', async () => {
+  const { state, point, unmount } = mountSlider({ modelValue: 20 });
+  const thumb = { bubbles: true, pointerType: 'touch', isPrimary: true };
+  document.body.dispatchEvent(new PointerEvent('pointerdown', thumb));
+  await sleep(PINCH_MS);
+  for (const percent of [60, 80]) for (const type of ['pointerdown', 'pointerup']) point(type, percent, 2);
+  expect(state.modelValue).toBe(80);
   unmount();
 });
 

@@ -106,6 +106,16 @@ test('what is stored is how far the user has drawn each cross', async () => {
   });
   expect(byId('red-blue-next').disabled).toBe(true);
   cross.setPointerCapture = () => {};
+  // Two fingers that look closer, one of them on the cross.
+  for (const [type, x, isPrimary] of [
+    ['pointerdown', 100, true],
+    ['pointermove', 110, true],
+    ['pointerdown', 160, false],
+    ['pointerup', 110, true],
+  ] as const) {
+    const finger = { bubbles: true, pointerType: 'touch', pointerId: isPrimary ? 8 : 9, isPrimary };
+    cross.dispatchEvent(new PointerEvent(type, { ...finger, clientX: x, clientY: 100 }));
+  }
   // Six pixels are a millimetre.
   cross.dispatchEvent(pointer('pointerdown', 100, 100));
   // A second finger beside it.
