@@ -17,8 +17,10 @@ export const readRunningStatus =
   (status: RunningStatus = {}): LaserInfo => {
     const told = transformResultRunningStatus(status);
     const { mode, subMode } = status.curMode ?? {};
-    if (mode !== 'Work' || told.currentStatus || ext.isInProcessing) return told;
-    return { currentStatus: subMode === 'error' ? 'error' : 'START_PROCESS' };
+    if (mode !== 'Work' || told.currentStatus) return told;
+    if (subMode === 'error') return { currentStatus: 'error' };
+    // Without a state a job that burns would pass for none, and its flame for a reflection.
+    return { currentStatus: ext.isInProcessing ? ext.deviceInfo.currentStatus : 'START_PROCESS' };
   };
 
 export const mergeInfos = (infos: LaserInfo[]): LaserInfo => Object.assign({}, ...infos);
@@ -129,7 +131,7 @@ export const readCloudCopy = (ext: SabloMaxDevice) => (answer?: CloudCopy) => {
     const lock = attribute['/machine_lock/status']?.type;
     // Machines without a lock never tell of it: a missing key would keep all jobs from them.
     if (lock) ext.updateDeviceInfo({ UsbKeyLockStatus: lock === 'CLOSE' });
-    const running = transformResultRunningStatus((status?.info ?? {}) as RunningStatus);
+    const running = readRunningStatus(ext)((status?.info ?? {}) as RunningStatus);
     return { deviceInfo: { ...deviceInfo, ...running }, configInfo };
   } catch (error) {
     ext.logError('getAllDeviceInfo: Unexpected error', error);

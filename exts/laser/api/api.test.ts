@@ -92,6 +92,24 @@ it('reads the cloud’s copy, and nothing from half of one', () => {
   for (const attribute of [{ '/device/info': { info } }, null]) expect(read!({ attribute })).toEqual({});
 });
 
+it('a laser stays at its work by a word that nobody knows', () => {
+  const ext = createFakeLaser(SabloMaxExt);
+  ext.connected = true;
+  ext.deviceInfo = { currentStatus: 'PAUSE_PROCESS' };
+  const status = { curMode: { mode: 'Work', subMode: 'cooling' } };
+  const attribute = {
+    '/device/info': { info: {} },
+    '/device/config': { info: {} },
+    '/device/status': { info: status },
+  };
+  const read = (name: string, answer: object) =>
+    ext.config.protocols.networkNew(ext).find((entry) => entry.name === name)!.transformResult!(answer);
+  const copy = read('getAllDeviceInfo', { attribute }) as { deviceInfo: object };
+  for (const told of [read('getRunningStatus', status), copy.deviceInfo]) {
+    expect(told).toMatchObject({ currentStatus: 'PAUSE_PROCESS' });
+  }
+});
+
 it.each([
   ['offset', 0, 0],
   ['offset', 20, 1],
