@@ -34,6 +34,8 @@ export interface MachineJob {
 export interface MachineFrame {
   /** The machine is at a frame, or has been sent one. */
   readonly isRunning: boolean;
+  /** It was not seen to end, though the machine tells of something else by now. */
+  readonly mayRun: boolean;
   start(program: string): Promise<unknown>;
   /** Frames another outline from now on. */
   replace(program: string): Promise<unknown>;

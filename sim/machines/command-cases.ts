@@ -584,10 +584,10 @@ export async function testCommands(names: readonly string[]): Promise<void> {
     });
 
     test('ends its frame when the page is left, also one that could not be stopped, and no job', async () => {
-      const { frame, machine, giveJob, becomes } = await connect(line);
+      const { ext, frame, machine, giveJob, becomes } = await connect(line);
       // A Gavro's head has to report its way there.
       const unheard = line.Ext === Cm420Ext ? [] : ['unheard'];
-      for (const trouble of ['', 'refused', 'held', ...unheard]) {
+      for (const trouble of ['', 'refused', 'held', 'told as another', ...unheard]) {
         const refuses = trouble === 'refused';
         const losesReports = trouble === 'unheard' && vi.spyOn(machine, 'notice').mockReturnValue();
         await frame.start(FRAME);
@@ -598,10 +598,17 @@ export async function testCommands(names: readonly string[]): Promise<void> {
           machine.pressButton();
           await sleep(SETTLING);
         }
+        if (trouble === 'told as another') {
+          machine.notice('STATUS_CONTROLLER', 'MODE_CHANGE', { mode: 'P_AUTOFOCUS' });
+          await sleep(SETTLING);
+        }
         machine.setSwitches({ refuses });
         if (refuses) expect(await outcome(frame.end())).not.toBe('done');
         machine.setSwitches({ refuses: false });
-        await frame.abandon();
+        // Its connection is closed at once where there is nothing to wait for.
+        const left = trouble === 'told as another' ? ext.endFrameAndRuns() : frame.abandon();
+        expect(left).toBeDefined();
+        await left;
         await vi.waitFor(() => expect(machine.job.phase).toBe('idle'));
         await sleep(SETTLING);
       }

@@ -179,14 +179,14 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
   /** A frame, and what the app leads step by step. */
   endFrameAndRuns(): Promise<unknown> | undefined {
     const { runs, frame, connected } = this.ext;
-    const isFraming = frame?.isRunning;
+    const mayFrame = frame?.isRunning || frame?.mayRun;
     runs.cancel(this.createLeaveReason());
     const framed = frame?.abandon().catch((error) => {
       this.logger.error('the frame goes on', error);
       // What it was at when its link was lost says nothing of now.
       if (connected) warnNotStopped(this.ext);
     });
-    if (!runs.isUnderWay() && !isFraming) return undefined;
+    if (!runs.isUnderWay() && !mayFrame) return undefined;
     return Promise.all([framed?.then(() => this.whenFrameOver()), runs.whenOver()]);
   }
 

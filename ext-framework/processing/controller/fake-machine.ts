@@ -117,6 +117,7 @@ export function createFakeMachine({ files = {}, machine, definition, ...options 
   ext.processManager = new FakeJob(ext);
   const frame: ProcessingExt['frame'] = {
     isRunning: false,
+    mayRun: false,
     start: (program) => ext.startWalkBorder(program),
     replace: (program) => ext.replaceWalkBorder(program),
     makeRoom: () => ext.stopWalkBorder(),

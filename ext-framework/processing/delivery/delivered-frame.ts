@@ -61,6 +61,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return this.isTold || this.ext.delivery.frames.isDue;
   }
 
+  get mayRun(): boolean {
+    return this.ext.delivery.frames.mayRun;
+  }
+
   /** Some machines tell of a frame as of a job. */
   private get isTold(): boolean {
     const { deviceInfo, delivery } = this.ext;
@@ -72,8 +76,10 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     const { connected, delivery } = this.ext;
     if (!this.isTold && !delivery.frames.isHeld && !delivery.frames.isBetweenRounds) {
       // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
-      if (!connected && delivery.frames.mayRun) delivery.stopFrameWhenSeen();
-      const mayBeUnheard = connected && !delivery.frames.isOver && !isAtWork(this.ext);
+      if (!connected && this.mayRun) delivery.stopFrameWhenSeen();
+      // Its own one may go on behind another word of the machine, such as that it warms up.
+      const isOver = delivery.frames.isOver && !this.mayRun;
+      const mayBeUnheard = connected && !isOver && !isAtWork(this.ext);
       delivery.dropFrame();
       // Only the report of its beginning may have got lost: nobody would end it any more.
       if (!mayBeUnheard || !(await delivery.hearState()) || !this.isTold) return;
