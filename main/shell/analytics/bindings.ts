@@ -1,3 +1,5 @@
+import { safeCall } from '@/common/safe-call';
+
 /** The analytics kit, where the app brings one: the page works the same without it. */
 export interface AnalyticsKit {
   track(eventName: string, properties?: Record<string, unknown>): void;
@@ -16,8 +18,12 @@ const analyticsBindings = new Map<string, string>();
 
 const kit = globalThis.sensors;
 if (kit) {
-  const bind = kit.bind.bind(kit);
-  const unbind = kit.unbind.bind(kit);
+  // Events are told ahead of alarms and stops, which a kit that fails must not keep back.
+  for (const name of ['track', 'registerPage', 'bind', 'unbind'] as const) {
+    const operation = kit[name] as (...args: unknown[]) => void;
+    kit[name] = (...args: unknown[]) => safeCall(() => operation.apply(kit, args));
+  }
+  const { bind, unbind } = kit;
   kit.bind = (key, value) => {
     analyticsBindings.set(key, value);
     bind(key, value);
