@@ -54,6 +54,14 @@ export class UpdateRun {
       });
   }
 
+  /** For an order that finds no machine. Amid its update that only restarts: told of a failure, people switch it off. */
+  tellNotConnected(): void {
+    const { firmware, status } = this;
+    if (firmware.isUpdatingFirmware) return;
+    const error = FirmwareFailReason.DEVICE_NOT_CONNECTED;
+    firmware.publishStatus({ step: FAILED, progress: status.progress, error });
+  }
+
   /** By the machine's last word, whoever has ordered it. */
   get isToldToInstall(): boolean {
     const { ext, way } = this.firmware;

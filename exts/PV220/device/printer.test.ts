@@ -170,6 +170,15 @@ test('inks of elements are told as one only when they agree', async () => {
   expect(await inkModeOf()).toBe('MIXED');
 });
 
+test('an update that is ordered again while the printer restarts for it is not called failed', async () => {
+  const { ext } = createFakeUvPrinter();
+  const told = vi.spyOn(ext.firmware, 'publishStatus');
+  ext.onDisconnect();
+  ext.firmware.isUpdatingFirmware = true;
+  await ext.startFirmwareUpdate();
+  expect(told).not.toHaveBeenCalled();
+});
+
 test('who asks for the inks of another design leaves a print alone that is being made', async () => {
   const { ext } = createFakeUvPrinter();
   vi.spyOn(ext.canvasHelper, 'getProcessingData').mockResolvedValue({ displays: new Map() });

@@ -117,12 +117,10 @@ async function assertUpdatable(ext: UvPrinterExt): Promise<void> {
 
 /** Answers once the update has begun, or has not; how it goes stands in `fmUpdateStatus`. */
 export async function startUvUpdate(ext: UvPrinterExt): Promise<void> {
-  const { firmware, deviceInfo } = ext;
+  const { firmware } = ext;
   if (ext.isDeviceDisconnected()) {
-    const { progress = 0 } = deviceInfo.fmUpdateStatus ?? {};
     ext.logInfo('startFirmwareUpdate: device not connected');
-    firmware.publishStatus({ step: 'failed', progress, error: 'deviceNotConnected' });
-    return;
+    return firmware.run.tellNotConnected();
   }
   await assertUpdatable(ext);
   if (!firmware.isUpdatingFirmware) void firmware.run.start();

@@ -291,6 +291,15 @@ it('moves no heads when the user lets go while their way is still being cleared'
   expect(motionAlwaysGo).toHaveBeenCalledOnce();
 });
 
+it('calls no update failed that is ordered again while the printer restarts for it', async () => {
+  const { ext } = createFakePrinter();
+  const told = vi.spyOn(ext.firmware, 'publishStatus');
+  Object.assign(ext, { connected: false });
+  ext.firmware.isUpdatingFirmware = true;
+  await ext.startFirmwareUpdate();
+  expect(told).not.toHaveBeenCalled();
+});
+
 it('draws no ink when the stop comes to the printer ahead of its order', async () => {
   let last = '';
   const inkExtraction = async ({ data: { action } }: { data: { action: string } }) => {

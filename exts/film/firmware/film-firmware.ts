@@ -80,8 +80,7 @@ async function assertUpdatable(ext: FilmPrinter): Promise<void> {
 export async function startFilmUpdate(ext: FilmPrinter): Promise<void> {
   if (!ext.connected) {
     ext.logInfo('==> startFirmwareUpdate: 未连接');
-    ext.firmware.publishStatus({ step: 'failed', progress: 0, error: 'deviceNotConnected' });
-    return;
+    return ext.firmware.run.tellNotConnected();
   }
   await assertUpdatable(ext);
   if (!ext.firmware.isUpdatingFirmware) void ext.firmware.run.start();
