@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { nextTick, reactive } from 'vue';
 import { sleep } from '@/common/timing';
+import { Orders } from '@/ext-framework/contract/orders';
 import { holdTapClock, touch } from '@/ui/foundation/tap-clock-for-test';
 import { mountForTest } from '@/ui/mount-for-test';
 import CalibLaserModal from './calibration/CalibLaserModal.vue';
@@ -85,6 +86,7 @@ test('a question whether to cancel the calibration wants an answer, and goes wit
     updateReactiveData: (name: string, value: unknown) => void Object.assign(ext.page, { [name]: value }),
     formatMsg: (key: string) => key,
     setKeepAliveMsg() {},
+    focus: { isInMeasuring: false },
     job: {
       cancel: () =>
         new Promise<void>((resolve) => {
@@ -116,7 +118,45 @@ test('a question whether to cancel the calibration wants an answer, and goes wit
   await ask();
   confirmStop();
   await expect.poll(dialog).toBeNull();
+  // The native side can close it as well.
+  ext.page.calibModalVisible = true;
+  await nextTick();
+  await ask();
+  ext.page.calibModalVisible = false;
+  await expect.poll(dialog).toBeNull();
   unmount();
+});
+
+test('a native screen that closes the calibration ends the cross that nobody could stop any more', async () => {
+  const cancel = vi.fn(async () => undefined);
+  const ext = reactive({
+    connected: true,
+    connector: { isLocalConnected: true },
+    page: { calibModalVisible: true } as Record<string, unknown>,
+    deviceInfo: {},
+    orders: new Orders(),
+    runs: { watchCancel: () => () => false },
+    calibCheck: async () => [true],
+    measure: async () => 3,
+    calibration: { uploadCalibLaserGcode: vi.fn(async () => undefined) },
+    job: { cancel },
+    updateReactiveData: (name: string, value: unknown) => void Object.assign(ext.page, { [name]: value }),
+    on() {},
+    off() {},
+  });
+  const { unmount } = mountForTest(CalibLaserModal, { ext });
+  const clock = holdTapClock();
+  for (const text of ['im_sure', 'prepare_finish_next', 'calib_process']) {
+    await clock.read();
+    const buttons = [...document.querySelectorAll('.fennow-sheet button')];
+    touch(buttons.find(({ textContent }) => textContent.includes(text))!);
+    await nextTick();
+  }
+  await expect.poll(() => ext.calibration.uploadCalibLaserGcode.mock.calls).toEqual([[3]]);
+  ext.page.calibModalVisible = false;
+  await nextTick();
+  unmount();
+  expect(cancel).toHaveBeenCalledOnce();
 });
 
 test('on a low screen each step of the calibration begins at its top, and its cancel never scrolls away', async () => {

@@ -68,8 +68,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   let question = new AbortController();
   /** By its last word the machine had the cross. */
   let isAtCross = false;
+  /** By the flow itself, which has seen to the cross. */
+  let isClosed = true;
   const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
-  const reset = () => void Object.assign(state, initialState());
+  function reset(): void {
+    isClosed = false;
+    Object.assign(state, initialState());
+  }
   const hideMeasure = () => {
     state.measure.visible = false;
   };
@@ -236,6 +241,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
   }
 
   function close(): void {
+    isClosed = true;
     question.abort();
     showWorking(false);
     ext.updateReactiveData('calibModalVisible', false);
@@ -277,6 +283,13 @@ export function calibLaserFlow(ext: FennowMaxExt) {
       ext.logError('calibration: leave', failureText(error));
       if (mayBurn) warnNotStopped(ext);
     }
+  }
+
+  /** The native side can close the sheet, too, and with it the button that stops the machine. */
+  function handleClosing(): void {
+    if (isClosed) return;
+    if (hasOwnWork() || ext.focus.isInMeasuring) void leave();
+    else close();
   }
 
   async function requestCancel(): Promise<void> {
@@ -331,6 +344,7 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     confirmOverlap,
     uploadCalibValue,
     handleProcessingEvent,
+    handleClosing,
     requestCancel,
     cancel,
     close,
