@@ -65,8 +65,8 @@ export const calibratingPress = (ext: Ew550Ext) =>
 
 /** Another phone may have begun it and be gone. */
 export function offerToEndCalibration(ext: Ew550Ext): void {
-  if (ext.deviceInfo.status?.workStatus !== 'P_TESTING') return;
-  offerToEnd(ext, () => ext.cancelVacuumCalibration());
+  const isCalibrating = () => ext.deviceInfo.status?.workStatus === 'P_TESTING';
+  if (isCalibrating()) offerToEnd(ext, () => ext.cancelVacuumCalibration(), isCalibrating);
 }
 
 /**
@@ -168,8 +168,9 @@ export class VacuumCalibration {
   }
 
   async confirm(): Promise<void> {
-    // Somebody may have ended it from another phone, and reach into the press.
-    if (this.session === 'ended' && !this.isUnderWay) raiseCommonError(CommonError.BUSY);
+    // It may have been ended from another phone, or behind a new start of the app, and somebody reach into the press.
+    const isEnded = this.session === 'ended' || !this.run;
+    if (isEnded && !this.isUnderWay) raiseCommonError(CommonError.BUSY);
     const sent = this.send({ action: 'confirm' });
     this.isConfirmed = true;
     await sent.catch((error) => {

@@ -3,7 +3,12 @@ import { askForMachine } from '../checks/machine-question';
 import { isProcessingState } from '../job/processing-state';
 
 /** What another phone has begun holds the machine up. Only the user can know whether somebody is still at it. */
-export const askToEnd = (ext: DeviceExtBase, content: string, end: () => Promise<unknown>): void =>
+export const askToEnd = (
+  ext: DeviceExtBase,
+  content: string,
+  end: () => Promise<unknown>,
+  isDue?: () => boolean,
+): void =>
   askForMachine(ext, {
     title: ext.shownName,
     content,
@@ -11,17 +16,19 @@ export const askToEnd = (ext: DeviceExtBase, content: string, end: () => Promise
     negativeText: 'device.common.cancel',
     act: end,
     failure: 'device.common.not_ended',
+    isDue,
   });
 
 /**
  * A calibration or measurement keeps the machine from everything else, and its phone may be gone. Belongs beside the
- * refusal.
+ * refusal. `isDue` says whether the machine is still at it.
  */
-export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>): void {
+export function offerToEnd(ext: DeviceExtBase, end: () => Promise<unknown>, isDue: () => boolean): void {
   // Its own run ends by itself.
   if (ext.runs.isUnderWay()) return;
-  askToEnd(ext, 'device.common.busy_by_other_phone', async () => {
+  const endIfFree = async () => {
     // The question may have stood there until a job was begun, which must keep its mode and height, or a run of this app.
     if (!isProcessingState(ext) && !ext.runs.isUnderWay()) await end();
-  });
+  };
+  askToEnd(ext, 'device.common.busy_by_other_phone', endIfFree, isDue);
 }

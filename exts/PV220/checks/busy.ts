@@ -12,7 +12,8 @@ import { isSwitchedOff, readSwitch } from './developer-switches';
 /** Belongs beside each refusal of a busy printer: the phone that has begun its mode may be gone. */
 export function offerToEndMode(ext: UvPrinter): void {
   const { currentDeviceMode: mode = '' } = ext.deviceInfo;
-  if (isOpenMode(mode)) offerToEnd(ext, () => endOthersMode(ext, mode));
+  const isDue = () => ext.deviceInfo.currentDeviceMode === mode;
+  if (isOpenMode(mode)) offerToEnd(ext, () => endOthersMode(ext, mode), isDue);
 }
 
 type Occupied = Pick<UvPrinter, 'apis' | 'deviceInfo' | 'taskQueue' | 'firmware' | 'modeWatch'>;

@@ -26,6 +26,6 @@ export const calibrationMode = (ext: Printer) =>
 
 /** Belongs beside each refusal: the phone that calibrates the printer may be gone. */
 export function offerToEndCalibration(ext: Printer): void {
-  if (ext.deviceInfo.curStatus !== FilmDeviceStatus.P_CALIBRATIPON) return;
-  offerToEnd(ext, () => calibrationMode(ext).write(false));
+  const isCalibrating = () => ext.deviceInfo.curStatus === FilmDeviceStatus.P_CALIBRATIPON;
+  if (isCalibrating()) offerToEnd(ext, () => calibrationMode(ext).write(false), isCalibrating);
 }

@@ -30,6 +30,8 @@ const tell = (key: string) => (ext: SabloMaxDevice) => {
 export const isKeyMissing = ({ md, deviceInfo }: SabloMaxDevice): boolean =>
   !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false;
 
+const isFocusing = ({ deviceInfo }: SabloMaxDevice) => deviceInfo.currentStatus === 'AUTOFOCUS';
+
 export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> = {
   ...commonCheckRules,
 
@@ -94,12 +96,14 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   isWorking: { check: (ext) => ext.isInUse || ext.orders.isSending('job') },
   isInGrave: { check: ({ isInGrave }) => isInGrave },
   focus: {
-    check: ({ deviceInfo }) => deviceInfo.currentStatus === 'AUTOFOCUS',
-    handler: (ext) =>
-      offerToEnd(ext, async () => {
+    check: isFocusing,
+    handler(ext) {
+      const end = async () => {
         await ext.control.endFocus();
         await ext.camera.showBed('user');
-      }),
+      };
+      offerToEnd(ext, end, () => isFocusing(ext));
+    },
   },
   measure: { check: ({ deviceInfo }) => deviceInfo.currentStatus === 'MEASURE' },
   hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },

@@ -44,5 +44,6 @@ function offerFlameAlarm(ext: SabloMaxDevice): void {
     act: () => ext.openFlameAlarm(),
     failure: 'device.lr320.flame_alarm_still_off',
     onRefused: () => noteFlameAlarm(ext, false),
+    isDue: () => !ext.deviceInfo.flameAlarm,
   });
 }

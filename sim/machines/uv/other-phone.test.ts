@@ -55,6 +55,20 @@ test('a calibration that another phone has ended fails at its next scan, though 
   expect(moves).toEqual([]);
 });
 
+test('the question whether to end a calibration goes once that is over', async () => {
+  const { ext } = await connect(openDoors);
+  const other = (await connect(openDoors)).ext.apis!;
+  const isIn = (mode: string) => vi.waitFor(() => expect(ext.deviceInfo.currentDeviceMode).toBe(mode));
+  const ask = vi.spyOn(ext.appContext.dialog, 'warning');
+  await other.startCalibration();
+  await isIn('Calibration');
+  offerToEndMode(ext);
+  await other.cancelCalibration();
+  await isIn('Idle');
+  await after(60_000);
+  expect(ask.mock.calls[0]![0].signal!.aborted).toBe(true);
+});
+
 test('the set-up, which sends a hand to plate and heads, is offered behind what another phone moves there', async () => {
   const { ext, next } = await connect({ ...openDoors, newFromBox: true });
   const { ended, goOn } = await startCalibrationElsewhere('motionAbsoluteMove');
