@@ -18,12 +18,19 @@ afterEach(() => expect(errors).toEqual([]));
 const row = (place: string) =>
   page.getByRole('listitem').filter({ hasText: 'Tarvo' }).filter({ hasText: place }).first();
 
-test('who would rather use the cable is led to where it is chosen', async () => {
+test('who would rather use the cable is led to where it is chosen, but not while there is a job', async () => {
   await button('打开设备列表').click();
   await row('Workshop').click();
   await button('Basic information').click();
   laser.setSwitches({ usb: true });
-  await page.getByTestId('setting-wifi-config-button').click();
+  const change = page.getByTestId('setting-wifi-config-button');
+  laser.job.prepare({ kind: 'processing', taskId: 'T1' });
+  await change.click();
+  await page.getByText('The device is working.').waitFor();
+  laser.job.stop();
+  const isInUse = () => page.evaluate('KWS.kwsExtService.ext().isInUse');
+  await expect.poll(isInUse).toBe(false);
+  await change.click();
   await button('Use the cable').click();
   await row('USB').waitFor();
   await page.goBack();

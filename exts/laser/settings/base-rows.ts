@@ -1,8 +1,8 @@
-import { showDialog } from '@ovd/ui';
 import { hostPage } from '@/ext-framework/contract/host-page';
 import { WidgetBuilder } from '@/ext-framework/widgets/form/widget-builder';
 import { nameRow } from '@/ext-framework/widgets/settings-page/name-row';
 import type { DeviceSettingProps } from '@/ext-framework/widgets/settings-page/setting-page-props';
+import { userConfirmsAtRest } from '@/ext-framework/widgets/user-confirms';
 import { copyText } from '@/ui/foundation/copy-text';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { firmwareRow, wifiRow } from './connection-rows';
@@ -73,21 +73,17 @@ async function offerCable(ext: SabloMaxDevice, leavePage: () => void) {
     return;
   }
   const { t } = appContext;
-  showDialog({
+  // The app does not connect it anew by itself, and a job would burn on without a way to stop it here.
+  const isWanted = await userConfirmsAtRest(ext, {
     title: t('t7k_switch_wired_connection'),
     message: t('t7k_wired_connection_available'),
     confirmButtonText: t('t7k_switch_to_wired'),
     cancelButtonText: t('t7k_keep_wifi'),
-    showCancelButton: true,
     buttonDirection: 'vertical',
     icon: 'information',
-    gauss: true,
-  }).then(
-    () => {
-      ext.device?.closeConnect();
-      // Through the cloud it stays connected, and the page with it.
-      leavePage();
-    },
-    () => undefined,
-  );
+  });
+  if (!isWanted) return;
+  ext.device?.closeConnect();
+  // Through the cloud it stays connected, and the page with it.
+  leavePage();
 }
