@@ -234,6 +234,24 @@ test('a picture that cannot be read keeps its place and its record', async () =>
   expect(bitmap.toJSON(new Container(), { texture: true })).toMatchObject({ base64, width: 30, height: 10 });
 });
 
+test.each([
+  ['http://192.0.2.1:8080/cnc/cmd?cmd=M3', 'https://192.0.2.1:8080/cnc/cmd?cmd=M3'],
+  ['//192.0.2.1/processing/stop', 'https://192.0.2.1/processing/stop'],
+  [`${location.origin}/picture`, undefined],
+])(
+  'a design that names %s has no machine take it for an order, and shows the picture',
+  async (base64, asked) => {
+    const file = await (await fetch(picture(30, 10))).blob();
+    const ask = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => new Response(file));
+    const open = vi.spyOn(HTMLImageElement.prototype, 'src', 'set');
+    expect((await load({ base64 })).isPictureMissing).toBe(false);
+    expect(open.mock.calls.flat().includes(base64)).toBe(!asked);
+    if (asked)
+      expect(ask).toHaveBeenCalledExactlyOnceWith(asked, expect.objectContaining({ redirect: 'error' }));
+    vi.restoreAllMocks();
+  },
+);
+
 test('a picture that is too large to be written is saved with fewer pixels', async () => {
   const image = new Image();
   const drawing =

@@ -36,7 +36,7 @@ import {
 } from './image-attributes';
 import { imageSize, type Picture, toStoredPicture } from './image-conversion';
 import { ImageSource } from './image-source';
-import { loadImage } from './load-image';
+import { loadStoredImage } from './load-image';
 import { preparePicture } from './picture-texture';
 
 const log = createTaggedLogger('[bitmap]');
@@ -163,7 +163,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
     const scaleTo = !record.scale && width && height ? { width, height } : undefined;
     this.loadingSize = size ? undefined : (scaleTo ?? { width: 0, height: 0 });
     if (size) this.resize(size, scaleTo);
-    this.ready = loadImage(address)
+    this.ready = loadStoredImage(address)
       .then(async (image) => {
         const { picture, small } = await preparePicture(image);
         // A later picture has taken its place.

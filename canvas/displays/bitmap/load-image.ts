@@ -1,5 +1,6 @@
 import { AsyncQueue } from '@/common/queue';
 import { imageToCanvas, writeDataURL } from './image-conversion';
+import { fetchOutside } from './outside-file';
 import { keepFile } from './picture-file';
 import { openAside } from './picture-thread';
 import { assertShowsSomething, releaseCanvas } from './plain-canvas';
@@ -69,4 +70,10 @@ export async function loadImage(address: string): Promise<HTMLImageElement> {
   const isLong = address.length > MANY_CHARACTERS && /^data:image\/[^,;]*;base64,/.test(address);
   const file = isLong ? await openings.pushAsync(() => openAside(address)) : undefined;
   return file ? loadImageFile(file).catch(() => openImage(address)) : openImage(address);
+}
+
+/** A picture by the address in its design. */
+export async function loadStoredImage(address: string): Promise<HTMLImageElement> {
+  const file = await fetchOutside(address);
+  return file ? loadImageFile(file) : loadImage(address);
 }

@@ -5,6 +5,7 @@ import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { clipToMask } from '../../displays/bitmap/bitmap-image';
 import { canvasFit } from '../../displays/bitmap/canvas-fit';
 import { drawWhole, imageDataToCanvas } from '../../displays/bitmap/image-conversion';
+import { fetchOutside } from '../../displays/bitmap/outside-file';
 import { assertTakesPixels, createCanvas, releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { matrixIn } from '../../displays/transforms';
@@ -157,7 +158,8 @@ export async function getExtraChannelsCanvas(
 ): Promise<HTMLCanvasElement | undefined> {
   const channel = channelsOf(bitmap).find(({ name }) => names.includes(name));
   if (!channel) return undefined;
-  const ink = new Uint8Array(await (await fetch(channel.data)).arrayBuffer());
+  const file = (await fetchOutside(channel.data)) ?? (await fetch(channel.data));
+  const ink = new Uint8Array(await file.arrayBuffer());
   const own = bitmap.getLocalBounds();
   const { x, y } = bitmap.resourceScale;
   // Of a picture that is too large for the device fewer pixels are stored, and its channels still have them all.

@@ -2,7 +2,7 @@ import { createTaggedLogger } from '@/common/log';
 import type { CanvasContext } from '../../core/canvas-context';
 import { followProject } from '../../core/follow-project';
 import { removeDisplays } from '../../core/remove-displays';
-import { loadImage } from '../../displays/bitmap/load-image';
+import { loadStoredImage } from '../../displays/bitmap/load-image';
 import { releaseCanvas } from '../../displays/bitmap/plain-canvas';
 import type { Display } from '../../displays/display';
 import { getDisplaysBounds } from '../../displays/display-bounds';
@@ -274,7 +274,7 @@ export function imageProcessApi(context: CanvasContext) {
       const [bitmapJSON] = records as (DisplayJSON & { base64?: string })[];
       if (!bitmapJSON) return undefined;
       log.log('displaysBounds', displaysBounds);
-      if (bitmapJSON.base64) await loadImage(bitmapJSON.base64);
+      if (bitmapJSON.base64) await loadStoredImage(bitmapJSON.base64);
       toolCanvas.importDisplayJSON(records);
       toolCanvas.updateViewportConfig({ gridVisible: false, backdropVisible: false });
       return { bitmapJSON, displaysBounds };

@@ -1,4 +1,4 @@
-import { loadImage } from '@/canvas/displays/bitmap/load-image';
+import { loadStoredImage } from '@/canvas/displays/bitmap/load-image';
 import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import type { PlainRecord } from '@/common/records';
 import { isNamed } from '@/gcode/job/component-parts';
@@ -178,7 +178,7 @@ export class CanvasHelper extends KitPictures {
       const drawn = await this.renderReliefDepthNative(relief);
       if (drawn) return drawn;
     }
-    return stretchTo(await loadImage(depthSrc), colour);
+    return stretchTo(await loadStoredImage(depthSrc), colour);
   }
 
   /** White where the printer puts ink. */

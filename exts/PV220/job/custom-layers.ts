@@ -1,4 +1,4 @@
-import { loadImage } from '@/canvas/displays/bitmap/load-image';
+import { loadStoredImage } from '@/canvas/displays/bitmap/load-image';
 import { releaseCanvas } from '@/canvas/displays/bitmap/plain-canvas';
 import { applyRgbaTo255Filter, drawOver, flipCanvas, multiplyAlphaByMask, stretchTo } from './print-images';
 import type { CustomInkLayer } from './print-settings';
@@ -26,7 +26,7 @@ export async function geneCustomLayeredImgs({
   const files: LayerImages[] = [];
   let onWhite: HTMLCanvasElement | undefined;
   for (const [at, { inkType, mask }] of layers.entries()) {
-    const soft = stretchTo(await loadImage(mask), colorImg);
+    const soft = stretchTo(await loadStoredImage(mask), colorImg);
     const hard = applyRgbaTo255Filter(soft);
     // Each at once: all of a large element take more memory than a phone has for canvases.
     releaseCanvas(soft);
