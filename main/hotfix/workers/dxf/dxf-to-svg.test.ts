@@ -474,8 +474,16 @@ test('what is no drawing is empty; a broken one fails', async () => {
   };
   for (const endless of [grid('a', 32767), grid('nested', 990), grid('full', 300)])
     expect(() => toSvg({ blocks, entities: [endless] })).toThrow('too often');
+  const own = { ...blocks, endless: { entities: [grid('endless', 1)] } };
+  const text = dxfText({ blocks: own, entities: [grid('endless', 0), grid('nested', 990)] });
+  await expect(preprocess({ text, options: { parser: DxfReader.NEW } })).rejects.toThrow('too often');
   await expect(preprocess('0\nEOF')).rejects.toThrow('no entities');
 });
+
+test('an arc of thousands of turns is one turn, and spaces in names are read at once', () => {
+  const name = `a${' '.repeat(200_000)}b`;
+  expect(toSvg({ layers: { [name]: 1 }, entities: [arcHatch(0, 1e7, 1)] }).length).toBeLessThan(5000);
+}, 5000);
 
 test('lines are as wide in every unit, and in blocks of any scale', () => {
   const entities = [line(0, 0, 1, 0), ['INSERT', 8, '0', 2, 'part', 10, 0, 20, 0, 41, 2, 42, 2]];

@@ -42,7 +42,7 @@ const MANY_POINTS = 40;
  * That blocks may add to a drawing. A few lines of a file may ask for a thousand million, in one grid or by blocks in
  * blocks, which no phone can hold.
  */
-const MOST_SHAPES = 1_000_000;
+export const MOST_SHAPES = 1_000_000;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;

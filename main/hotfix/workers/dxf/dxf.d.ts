@@ -1,7 +1,19 @@
 declare module 'dxf' {
+  export interface HelperEntity {
+    type: string;
+    /** Of an insertion. */
+    block?: string;
+    rowCount?: number;
+    columnCount?: number;
+  }
+
   export class Helper {
     constructor(text: string);
-    readonly parsed: { header: { insUnits?: number } };
+    readonly parsed: {
+      header: { insUnits?: number };
+      blocks: { name: string; entities: HelperEntity[] }[];
+      entities: HelperEntity[];
+    };
     /** In drawing units. */
     toSVG(): string;
   }

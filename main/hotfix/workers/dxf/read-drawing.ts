@@ -85,9 +85,9 @@ const FROZEN = 1;
 /** The library also takes layers for frozen that only new views of the drawing freeze. */
 function markFrozen(layers: Record<string, Layer>, text: string): void {
   for (const [, record = ''] of text.matchAll(/^ *0 *\r?\nLAYER *\r?\n((?: *[1-9]\d* *\r?\n.*\r?\n)*)/gm)) {
-    const groups = record.matchAll(/ *(\d+) *\r?\n *(.*?) *\r?\n/g);
+    const groups = record.matchAll(/ *(\d+) *\r?\n(.*)\r?\n/g);
     const { 2: name = '', 70: flags } = Object.fromEntries(
-      Array.from(groups, ([, code, value]) => [code!, value]),
+      Array.from(groups, ([, code, value]) => [code!, value!.trim()]),
     );
     if (Object.hasOwn(layers, name)) layers[name]!.frozen = (Number(flags) & FROZEN) !== 0;
   }
@@ -199,7 +199,9 @@ function readHatch(groups: Group[]): Pick<HatchEntity, 'paths' | 'typeOfPath'> {
     const minor = { x: -major.y * ratio, y: major.x * ratio };
     // Some programs begin anew at 0 where others count on beyond 360.
     const isAnew = end < start && start - end < FULL_TURN;
-    const length = end - start + (isAnew ? FULL_TURN : 0);
+    const told = end - start + (isAnew ? FULL_TURN : 0);
+    // A broken file may ask for so many turns that no phone can hold them.
+    const length = Math.max(-FULL_TURN, Math.min(told, FULL_TURN));
     addArc({ center, u: major, v: minor, start: direction * start, sweep: direction * length });
   };
 
