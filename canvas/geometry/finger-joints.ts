@@ -1,10 +1,12 @@
 import { applyMatrix, IDENTITY, matrixOf, translation } from './matrix';
+import { assertHoldable } from './part-limit';
 import { pointsBounds } from './rects';
 import type { Matrix, Point } from './types';
 
 /** Fingers and the gaps between them, an odd number of segments. */
 export function fingerCount(length: number, tabWidth: number): number {
   const fitting = Math.floor(length / tabWidth) - 2;
+  assertHoldable(fitting);
   return Math.max(1, fitting % 2 === 0 ? fitting - 1 : fitting);
 }
 

@@ -49,6 +49,12 @@ test('texts keep the separators of their kind', () => {
   );
 });
 
+test('of endlessly many corners there are as many as one could see', () => {
+  const count = 50_000;
+  expect(regularPolygonPoints({ count, width: 9, height: 9 })[0]).toHaveLength(10_000);
+  expect(starPoints({ count, innerScale: 0.5, width: 9, height: 9 })[0]).toHaveLength(20_000);
+});
+
 test('a star starts at its top tip and alternates', () => {
   const star = parsePathString(SHAPE_TEXTS.star({ count: 5, innerScale: 0.382 }));
   expect(star.commands).toHaveLength(11);

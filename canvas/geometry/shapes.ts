@@ -83,18 +83,22 @@ export interface PolygonOptions extends Size {
 const CENTRE: Point = { x: 0.5, y: 0.5 };
 const TIP: Point = { x: 0.5, y: 0 };
 
+/** With more, nobody can tell it from a circle, and a design from elsewhere could ask for more than a phone can hold. */
+const MOST_CORNERS = 10_000;
+
 /** Vertices in a box at the origin, from the top middle clockwise. */
 export function regularPolygonPoints({ count, innerRadius = 0, ...size }: PolygonOptions): Point[][] {
-  return withHole(turnedAboutCentre([TIP], count, size), innerRadius, size);
+  return withHole(turnedAboutCentre([TIP], Math.min(count, MOST_CORNERS), size), innerRadius, size);
 }
 
 /** As a regular polygon, with an inner vertex after each tip, at `innerScale` of the way from the centre. */
 export function starPoints({
-  count,
+  count: wanted,
   innerScale,
   innerRadius = 0,
   ...size
 }: PolygonOptions & { innerScale: number }): Point[][] {
+  const count = Math.min(wanted, MOST_CORNERS);
   const valley = lerpPoint(CENTRE, rotatePoint(TIP, Math.PI / count, CENTRE), innerScale);
   return withHole(turnedAboutCentre([TIP, valley], count, size), innerRadius, size);
 }

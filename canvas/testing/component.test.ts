@@ -92,6 +92,17 @@ test('a step that fails is named, and the next one goes on with what there was',
   expect(component.resultDisplay).toEqual([]);
 });
 
+const BOX = { materialThickness: 3, width: 60, depth: 60, height: 60 };
+
+test.each([
+  step('linearArray', { colNum: 1000, rowNum: 101 }),
+  step('radialArray', { copies: 100_001 }),
+  step('boxWithFingerJoints', { ...BOX, tabWidth: 0.0001 }),
+])('a step that would make more than a phone can hold fails: $key', (operation) => {
+  const { problems } = load({ template: [RECT], operations: [operation] });
+  expect(problems).toEqual([expect.objectContaining({ reason: expect.stringContaining('too many parts') })]);
+});
+
 const ITEMS = [
   { ...RECT, id: 'a', offsetX: 0, offsetY: 0 },
   { ...RECT, id: 'b', offsetX: 3, offsetY: 50, width: 10, selectTempId: 'small' },
