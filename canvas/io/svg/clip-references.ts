@@ -42,7 +42,7 @@ export class ClipReferences {
     style: CSSStyleDeclaration,
     matrix: Matrix,
     around?: Area,
-    outer: readonly Element[] = [],
+    known = new Set<Element>(),
   ): Area | undefined {
     // The canvas's own masks put strokes on one side of a shape, which it reads from elsewhere.
     const mask = element.hasAttribute('data-stroke-alignment') ? 'none' : style.mask;
@@ -50,12 +50,14 @@ export class ClipReferences {
       const id = readUrlId(reference);
       const target = id && this.content.querySelector(`:is(clipPath, mask)[id="${CSS.escape(id)}"]`);
       if (!(target instanceof SVGClipPathElement || target instanceof SVGMaskElement)) return left;
-      if (outer.includes(target)) return left;
+      // Once is enough: where each names the next one twice, a few lines would take for ever.
+      if (known.has(target)) return left;
+      known.add(target);
       try {
         const own = this.areaOf(target, element, matrix);
         const both = left ? combineAreas(left, own, 'INTERSECT') : own;
         // It may have one itself, or even be its own.
-        return this.clipOf(element, getComputedStyle(target), matrix, both, [...outer, target]);
+        return this.clipOf(element, getComputedStyle(target), matrix, both, known);
       } catch (error) {
         log.warn('A clip path could not be applied:', error);
         return left;

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import '../../displays/all-displays';
 import { loadSvg } from './load-svg';
 import { parseSvg } from './outside-uses';
+import { createSvgHost } from './svg-host';
 import { leavesOf } from './svg-scene';
 
 const SHAPE = '<path id="good" d="M0 0h10v10z"/>';
@@ -14,6 +15,12 @@ const OUTSIDE = `${location.origin}/hostile`;
 const bomb = Array.from({ length: 10 }, (_, level) => {
   const inner = level === 0 ? SHAPE : `<use href="#level${level - 1}"/>`.repeat(10);
   return `<g id="level${level}">${inner}</g>`;
+}).join('');
+
+/** Each names the next one twice; the last one leaves nothing of a shape. */
+const clips = Array.from({ length: 40 }, (_, at) => {
+  const next = `url(#clip${at + 1})`;
+  return `<clipPath id="clip${at}" clip-path="${next}" mask="${next}"><rect x="${at === 39 ? 90 : 0}" width="9" height="9"/></clipPath>`;
 }).join('');
 
 const cases: Record<string, string> = {
@@ -32,6 +39,7 @@ const cases: Record<string, string> = {
   'styles for the page': `<style>:host { visibility: visible !important; background: url(${OUTSIDE}) }</style>`,
   'uses without https': `<use href="${OUTSIDE}#a"/><use href="//${location.host}/hostile#a"/>`,
   'uses that hold themselves': '<g id="a"><use href="#b"/></g><g id="b"><use href="#a"/></g>',
+  'a bomb of clip paths': `${clips}<path d="M0 0h9v9z" clip-path="url(#clip0)"/>`,
   'a bomb of uses': `<defs>${bomb}</defs><use href="#level9"/>`,
 };
 
@@ -48,6 +56,17 @@ test.each(Object.entries(cases))('%s: only that part is lost', async (_name, par
   expect(hasRun()).toBe(false);
   const requests = performance.getEntriesByType('resource').map(({ name }) => name);
   expect(requests.filter((name) => name.startsWith(OUTSIDE))).toEqual([]);
+});
+
+test('parts that say they are visible take no taps while the drawing is read', () => {
+  const cover = '<rect style="visibility:visible;pointer-events:all" width="999" height="999"/>';
+  const place = 'position:fixed;left:0;top:0;width:100vw;height:100vh';
+  const host = createSvgHost(
+    parseSvg(`<svg xmlns="http://www.w3.org/2000/svg" style="${place}">${cover}</svg>`),
+  );
+  document.body.append(host);
+  expect(document.elementFromPoint(50, 50)).not.toBe(host);
+  host.remove();
 });
 
 test('what uses name elsewhere is fetched over https, and cleaned as well', async () => {

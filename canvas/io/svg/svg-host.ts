@@ -7,7 +7,8 @@ import { defaultTextStyle } from '../../vocab/defaults';
 export function createSvgHost(svg: SVGSVGElement): HTMLElement {
   const host = document.createElement('div');
   host.id = 'load-svg-host';
-  host.style.cssText = 'position: fixed; visibility: hidden;';
+  // Parts may say that they are visible, and would lie over the page and take its taps.
+  host.style.cssText = 'position: fixed; visibility: hidden; clip-path: inset(100%);';
   const container = document.createElement('div');
   container.id = `load-svg-container-${Date.now()}`;
   const style = document.createElement('style');
