@@ -112,7 +112,8 @@ it('a question that was given data gets its answer', async () => {
 
 it('makes ids and refuses path tricks', () => {
   expect(uuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/);
-  expect(['T1-2', '', '../x', 'a/b', 'a\\b'].map(isSafePathPart)).toEqual([true, true, false, false, false]);
+  expect(['T1-2', '', 'a.b'].every(isSafePathPart)).toBe(true);
+  expect(['.', '../x', 'a/b', 'a\\b'].some(isSafePathPart)).toBe(false);
 });
 
 it.each([

@@ -24,9 +24,9 @@ export function randomKey(length: number): string {
   return Array.from(randomBytes(length), (byte) => ALPHABET[byte % ALPHABET.length]).join('');
 }
 
-/** True for a text that may become one part of a path: no separators, no way up. */
+/** True for a text that may become one part of a path: no separators, no way up, and not the folder itself. */
 export function isSafePathPart(text: string): boolean {
-  return !/[/\\]|\.\./.test(text);
+  return text !== '.' && !/[/\\]|\.\./.test(text);
 }
 
 /** Two machines by their serial numbers, of which each may be unknown. */

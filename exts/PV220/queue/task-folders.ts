@@ -10,7 +10,7 @@ export const calibrationFile = (ext: UvPrinter, name: string) =>
 
 /** The printer gives the ids, and folders of that name are emptied. */
 export const isTaskId = (taskId: unknown): taskId is string =>
-  typeof taskId === 'string' && taskId.trim() !== '' && taskId !== '.' && isSafePathPart(taskId);
+  typeof taskId === 'string' && taskId.trim() !== '' && isSafePathPart(taskId);
 
 /** Where the phone packs it, or keeps what it was made of. Fails for an id that would lead elsewhere. */
 export function taskFolder(ext: UvPrinter, kind: 'task' | 'resume', taskId: string): string {
