@@ -143,24 +143,32 @@ export function joinNeighbours(
   const isClose = (a: Place, b: Place, { x, y }: Spacing) =>
     Math.max(a.x, b.x) - Math.min(a.x + a.width, b.x + b.width) < 2 * x &&
     Math.max(a.y, b.y) - Math.min(a.y + a.height, b.y + b.height) < 2 * y;
-  const touches = (part: number[], at: number) =>
-    part.some((other) => isClose(places[other]!, places[at]!, spacing));
-  const isOnOther = (part: number[], member: number) =>
-    places.some(
-      (place, at) =>
-        at > part[0]! && at < member && !part.includes(at) && isClose(place, places[member]!, { x: 0, y: 0 }),
-    );
+  const partOf = new Map<number, number[]>();
+  /** That neither part lies on such a thing is known: only what comes between their beginnings may still be in the way. */
+  const canJoin = (first: number[], later: number[]) => {
+    for (let at = first[0]! + 1; at < later[0]!; at++) {
+      if (partOf.get(at) === first) continue;
+      if (later.some((member) => isClose(places[at]!, places[member]!, { x: 0, y: 0 }))) return false;
+    }
+    return true;
+  };
   let parts: number[][] = [];
   for (const at of members) {
     let joined = [at];
     const others: number[][] = [];
     for (const part of parts) {
-      const both = [...part, ...joined].sort((a, b) => a - b);
-      const isOne = touches(part, at) && !both.some((member) => isOnOther(both, member));
-      if (isOne) joined = both;
-      else others.push(part);
+      const [first, later] = part[0]! < joined[0]! ? [part, joined] : [joined, part];
+      const touches = part.some((other) => isClose(places[other]!, places[at]!, spacing));
+      if (touches && canJoin(first, later)) {
+        for (const member of later) {
+          first.push(member);
+          partOf.set(member, first);
+        }
+        joined = first;
+      } else others.push(part);
     }
+    partOf.set(at, joined);
     parts = [...others, joined];
   }
-  return parts;
+  return parts.map((part) => part.sort((a, b) => a - b));
 }

@@ -84,6 +84,15 @@ test('neighbours are printed together, also by way of a third one', () => {
   expect(joinNeighbours([at(0), at(300), at(150)], spacing)).toEqual([[0, 1, 2]]);
 });
 
+test('a thousand neighbours hold up nobody who cancels another job', () => {
+  const places = Array.from({ length: 1000 }, (_, at) => {
+    return { x: 5 * (at % 50), y: 5 * Math.floor(at / 50), width: 4, height: 4 };
+  });
+  const start = performance.now();
+  expect(joinNeighbours(places, { x: 5, y: 5 })).toEqual([[...places.keys()]]);
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
 test.each([
   ['PLANE_PRINT', { whiteEdgeReduction: 0.3 }],
   ['TEXTURE_PRINT', { saveInk: 0.5 }],
