@@ -6,16 +6,22 @@ export function opaqueArea({
   width,
   height,
 }: Pick<ImageData, 'data' | 'width' | 'height'>): Rect | undefined {
-  let [left, right, top, bottom] = [width, -1, -1, -1];
+  let [left, right, top] = [width, -1, -1];
+  // Only what may widen the rectangle is looked at: all pixels of a photo take a slow phone a third of a second.
   for (let y = 0; y < height; y++) {
     const row = 4 * width * y + 3;
-    for (let x = 0; x < width; x++) {
-      if (data[row + 4 * x] === 0) continue;
-      left = Math.min(left, x);
-      right = Math.max(right, x);
-      if (top < 0) top = y;
-      bottom = y;
-    }
+    let x = 0;
+    while (x < left && data[row + 4 * x] === 0) x++;
+    if (x === width) continue;
+    if (top < 0) top = y;
+    left = x;
+    x = width - 1;
+    while (x > right && data[row + 4 * x] === 0) x--;
+    right = x;
   }
-  return right < 0 ? undefined : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
+  if (right < 0) return undefined;
+  let last = 4 * width * height - 1;
+  while (data[last] === 0) last -= 4;
+  const bottom = Math.floor(last / (4 * width));
+  return { x: left, y: top, width: right - left + 1, height: bottom - top + 1 };
 }
