@@ -639,6 +639,30 @@ test.each([[['/a']], [[-3]], [[]]])(
   },
 );
 
+test.each([
+  ['tells its end', [50, 75, '/a']],
+  ['says that it has failed', [50, 75, -3]],
+  ['leaves off without a word', [50]],
+])(
+  'a project that the phone goes on loading behind its cancel holds the next one up until it %s',
+  async (_, events) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { files, requests, push } = connect();
+    void files.openCloudVyx('a');
+    const next = files.openCloudVyx('b');
+    for (const event of events) {
+      await vi.advanceTimersByTimeAsync(2000);
+      expect(requests).not.toContainEqual(['openCloudVyx', 'b']);
+      push('openCloudVyx', event);
+    }
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(requests.at(-1)).toEqual(['openCloudVyx', 'b']);
+    push('openCloudVyx', '/b');
+    expect(await next).toBe('/b');
+  },
+);
+
 test('who cancels while a second project waits for the end of the first gets neither', async () => {
   const { files, requests, push } = connect();
   void files.openCloudVyx('a');

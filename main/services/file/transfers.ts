@@ -15,8 +15,8 @@ interface Transfer extends Pick<FollowOptions, 'onProgress' | 'stop'> {
   isAccepted?: boolean;
   /** It is told as failed. */
   isGivenUp?: boolean;
-  /** The phone has told something of it. */
-  isHeard?: boolean;
+  /** When the phone has last told something of it. */
+  heardAt?: number;
   resolve(result: unknown): void;
   /** Its caller hears that it has failed. An order that the phone sends all the same is ended. */
   giveUp(reason: unknown): void;
@@ -122,11 +122,19 @@ export class Transfers {
         startLimit(UNTOLD_MS, makeRoom);
         setTimeout(() => fail(reason), LATE_MS);
       };
+      /** What the phone goes on with would end in the place of the next one. */
+      const failOnceSilent = (reason: unknown) => {
+        const remaining = (transfer.heardAt ?? 0) + CANCEL_MS - Date.now();
+        if (remaining <= 0) return fail(reason);
+        transfer.isGivenUp = true;
+        reject(reason);
+        setTimeout(failOnceSilent, remaining, reason);
+      };
       const transfer: Transfer = { onProgress, resolve, giveUp, makeRoom, stop };
       const end = (reason: unknown) => {
         if (isAlone && !isRunning()) return;
         stop();
-        if (isAlone) setTimeout(giveUp, CANCEL_MS, reason);
+        if (isAlone) setTimeout(isOrder ? giveUp : failOnceSilent, CANCEL_MS, reason);
       };
       cancel = () => end(new Error('canceled'));
       this.running.set(key, transfer);
@@ -139,7 +147,7 @@ export class Transfers {
         (error) => {
           // A slow phone would go on sending what is told as failed, and the machine begin it.
           if (!isOrder || error !== NO_ANSWER) fail(error);
-          else if (!transfer.isHeard) end(error);
+          else if (transfer.heardAt === undefined) end(error);
         },
       );
     }) as Promise<T>;
@@ -167,10 +175,10 @@ export class Transfers {
     const transfer = this.running.get(key);
     if (!transfer) return;
 
-    transfer.isHeard = true;
+    transfer.heardAt = Date.now();
     const report = kind.read(data);
     const hasFailed = report.error !== undefined;
-    if (transfer.isGivenUp && 'progress' in report) return void transfer.stop();
+    if (transfer.isGivenUp && 'progress' in report && !hasFailed) return void transfer.stop();
     // It may be the late end of the one before: then the phone would still begin this one.
     if (hasFailed) transfer.giveUp(new Error(report.error));
     if ('result' in report) {
