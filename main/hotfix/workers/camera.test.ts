@@ -183,6 +183,18 @@ test.each<[string, Piece[], [number, number], [number, number, number][]]>([
   );
 });
 
+test.each([
+  [20, 10],
+  [40, 24],
+])('a design is not crooked on a tag of %i x %i mm that lies across', (long, short) => {
+  const pieces = [bar(20, 20, long, short), bar(90, 60, short, long), bar(130, 60, short, long)];
+  const found = findShapes(
+    { x: 30, y: 25 },
+    paint(170, 120, (x, y) => pieces.some((piece) => piece(x, y))),
+  );
+  expect(found.map(({ angle }) => angle)).toEqual([0, 90, 90]);
+});
+
 test('a component goes to the other shapes, too', () => {
   const component = { type: 'COMPONENT', x: 0, y: 0, offsetX: 5, offsetY: 0, angle: 0 } as DisplayJSON;
   const shapes = [

@@ -119,9 +119,17 @@ function bestTurn(gapOf: (degrees: number) => number): number {
     return gap <= enough && gap <= Math.min(gaps[wrap(turn - 1)]!, gaps[wrap(turn + 1)]!);
   };
   if (gaps[0]! <= enough) return 0;
+  // Small pieces fit equally well for some degrees around their turn.
+  const middleOf = (turn: number) => {
+    const isEqual = (other: number) => gaps[wrap(other)] === gaps[wrap(turn)];
+    let [from, to] = [turn, turn];
+    while (isEqual(from - 1)) from--;
+    while (isEqual(to + 1)) to++;
+    return Math.round((from + to) / 2);
+  };
   for (let turn = 1; turn < DIRECTIONS / 2; turn++) {
-    if (fits(turn)) return turn;
-    if (fits(-turn)) return -turn;
+    if (fits(turn)) return middleOf(turn);
+    if (fits(-turn)) return middleOf(-turn);
   }
   return DIRECTIONS / 2;
 }
