@@ -22,6 +22,8 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   private readonly stopWatching: (() => void)[];
   /** Until its end the print shows as at work. */
   private pausing?: Promise<unknown>;
+  /** The ended print that was still shown when the next one was to start. */
+  private leftTask?: string;
 
   constructor(ext: FilmPrinter) {
     super(ext, `[${ext.id}加工状态机]`);
@@ -227,9 +229,18 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     const { unlisted } = ext.taskController;
     const isStart = command === 'start' && state.stage !== 'PAUSE_PROCESS';
     const isMeant = isAlive(shownTask) && !(isStart && unlisted.isTakenBack(shownTask.id!));
+    // A print that only passes for cancelled, as the queue lacks it at a rest, or that has just ended, or a second tap: no
+    // print that waits is meant, unless it is being started.
+    const isForEnded = !command && isEnded(shownTask) && shownTask.id !== this.leftTask;
     if (isStart) await unlisted.clearLost();
     // Whoever cancels it meanwhile doesn't mean the next one.
-    return isMeant ? shownTask.id : findMeantTask(ext, command);
+    return isMeant ? shownTask.id : findMeantTask(ext, command, isForEnded);
+  }
+
+  override doStartProcess(taskId?: string): Promise<unknown> {
+    const { shownTask } = this;
+    this.leftTask = isEnded(shownTask) ? shownTask.id : undefined;
+    return super.doStartProcess(taskId);
   }
 
   startProcess(): Promise<unknown> {

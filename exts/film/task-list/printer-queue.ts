@@ -13,7 +13,6 @@ import { FilmDeviceStatus } from '../tables/device-status';
 import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
 import { isAtPrinter, isBegun, isOther, type PrinterTasks } from './reconcile';
-import { shownPrintOf } from './shown-print';
 
 /** No command waits longer for what it would be good to know. */
 const ANSWER_MS = 2000;
@@ -123,16 +122,18 @@ async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
  * Which task a command means that names none: the one that the printer is at. Nothing when the printer has none. Fails
  * when that is another phone's, and when nobody can tell.
  */
-export async function findMeantTask(ext: FilmPrinter, command?: Command): Promise<string | undefined> {
+export async function findMeantTask(
+  ext: FilmPrinter,
+  command?: Command,
+  isForEnded = false,
+): Promise<string | undefined> {
   const { taskController, clientId, deviceInfo } = ext;
-  // A print that only passes for cancelled, as the queue lacks it at a rest, or a second tap: no print that waits is meant.
-  const isForCancelled = !command && shownPrintOf(ext).currentStatus === 'CANCEL_PROCESS';
   if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
   if ((await taskController.updateTaskData()) || (await taskController.updateTaskData())) {
     const { deviceTasks } = taskController;
-    const current = deviceTasks.find(isForCancelled ? isBegun : isAtPrinter);
+    const current = deviceTasks.find(isForEnded ? isBegun : isAtPrinter);
     if (current?.clientId === clientId) return current.id;
-    if (deviceTasks.every(isEnded) || (isForCancelled && !current)) return undefined;
+    if (deviceTasks.every(isEnded) || (isForEnded && !current)) return undefined;
     const isHeldUp = command === 'start' && deviceTasks.some((task) => task.clientId === clientId);
     return refuseBehind(ext, isHeldUp ? current : undefined);
   }

@@ -967,6 +967,25 @@ describe('a cancel wins', () => {
     await ext.processManager.cancel(taskId);
   });
 
+  test.each([
+    ['leaves the next one that waits alone', false],
+    ['ends the next one that is being started', true],
+  ])('and one that comes just as a print has ended %s', async (_, isStarted) => {
+    const ext = await startApp('PV210');
+    printFor(SHORT);
+    await print(ext);
+    await prepare(ext);
+    const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+    await vi.waitFor(() => expect(ext.processManager.state.stage).toBe('FINISH_PROCESS'), { interval: 10 });
+    const starting = isStarted && ext.processManager.start(taskId).catch(() => undefined);
+    await ext.processManager.cancel();
+    await starting;
+    expect((await ext.taskController.getDeviceTasks()).tasks).toMatchObject(
+      isStarted ? [] : [{ id: taskId }],
+    );
+    await ext.processManager.cancel(taskId);
+  });
+
   test('also while the printer still lists the print that it has finished before', async () => {
     const machine = machineOf('PV210');
     machine.setSwitches({ keepsEnded: true } as object);
