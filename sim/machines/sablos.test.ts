@@ -526,6 +526,14 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('ready');
   });
 
+  test('is refused for the lost link, and not for its lid', async () => {
+    const { ext } = await connect();
+    await ext.processingJob.uploadJob({ gcodePath: 'task/gcode.txt', taskId: 'T1' });
+    ext.onDisconnect();
+    const refusal = { code: 'COMMON_DISCONNECTED' };
+    await expect(ext.processManager.continueProcess()).rejects.toMatchObject(refusal);
+  });
+
   test('is not refused for a key that was put back while the machine was asked for it', async () => {
     const { ext, machine } = await connect();
     machine.setSwitches({ keyInserted: false });

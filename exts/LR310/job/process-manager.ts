@@ -16,6 +16,8 @@ export class Lr310ProcessManager extends DeliveryProcessManager<Lr310Ext> {
   }
   override async doStartProcess(taskId?: string): Promise<void> {
     const { lr310Ext: ext } = this;
+    // Its lid is not known then, and would be blamed.
+    if (!ext.connected) raiseCommonError(CommonError.DISCONNECTED);
     // Its user may have taken the key out since the upload, to keep the machine from it.
     if (ext.addonStatus.UsbKeyLockStatus === false) raiseCommonError(CommonError.NO_KEY_LOCK);
     // With the check of its lid switched off it would burn on below an open one, with a hand there.

@@ -61,6 +61,8 @@ export class ManualMoves {
   /** Between two steps of a cleaning the printer is at rest, and counts on where its head stands. */
   private findBusyReason(): string | null {
     const { ext } = this;
+    // Its lid is not known then, and would be blamed.
+    if (ext.isDeviceDisconnected()) return ext.formatMsg(LINK_LOST_KEY);
     const wait = () => (ext.runs.isUnderWay() ? ext.formatMsg('device.pv220.task_running_wait') : null);
     return ext.resolveActionBlockReason('movePrintHead') ?? wait();
   }

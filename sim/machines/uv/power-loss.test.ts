@@ -209,6 +209,13 @@ test.each(['a print', 'an interrupted print'])(
   },
 );
 
+test('a move without a link fails for that, and not for the lid', async () => {
+  const { ext, pullCable } = await connect();
+  pullCable();
+  const told = { success: false, reason: LINK_LOST_KEY };
+  expect(await ext.deviceCtrlStepMove({ axis: 'x', dir: 1 })).toMatchObject(told);
+});
+
 test.each([
   ['a step', (ext: Ext) => ext.deviceCtrlStepMove({ axis: 'x', dir: 1 }), { reason: LINK_LOST_KEY }],
   ['a homing', (ext: Ext) => ext.deviceCtrlHomeAll(), { reason: LINK_LOST_KEY }],
