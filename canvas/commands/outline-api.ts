@@ -1,5 +1,6 @@
 import type { CanvasContext } from '../core/canvas-context';
 import { topOrder } from '../core/display-order';
+import { followProject } from '../core/follow-project';
 import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
@@ -24,7 +25,7 @@ const EMPTY_PATH = 'M0,0';
 /** Outlines around displays: tried out in the temp layer, then confirmed or cleared. */
 export function outlineApi(context: CanvasContext) {
   const { changes, config, plugins, scene, selection, view } = context;
-  const results = new Map<string, Outlines>();
+  const results = new Map<string, Promise<Outlines>>();
   let shown: Display[] | undefined;
   /** Counts what makes a computation obsolete: a newer one, and the end of the preview. */
   let turn = 0;
@@ -32,14 +33,17 @@ export function outlineApi(context: CanvasContext) {
   const displaysToPathString = (displays: readonly Display[]) => collectDisplayPathStrings(displays, view);
   const compute = (options: OutlineOptions) => getOutlinePath({ ...options, boolService: boolService() });
 
-  async function computeOnce(options: OutlineOptions): Promise<Outlines> {
+  function computeOnce(options: OutlineOptions): Promise<Outlines> {
     const { pathOrigin: _origin, ...own } = options;
     const key = JSON.stringify(own);
     const known = results.get(key);
     if (known) return known;
-    const result = await compute(options);
-    // After a failure there are fewer, and the next time may do better.
-    if (result.outlinePath.length === (options.dir?.length ?? 1)) results.set(key, result);
+    const result = compute(options);
+    results.set(key, result);
+    void result.then(({ outlinePath }) => {
+      // After a failure there are fewer, and the next time may do better.
+      if (outlinePath.length !== (options.dir?.length ?? 1)) results.delete(key);
+    });
     return result;
   }
 
@@ -66,12 +70,15 @@ export function outlineApi(context: CanvasContext) {
   async function generateOutline(options: GenerateOptions = {}): Promise<GeneratedOutlines> {
     turn++;
     const own = turn;
+    const isOpen = followProject(context);
     let found: Omit<GeneratedOutlines, 'outlinePath'> = {};
     let { pathOrigin } = options;
     if (!options.dataSource) {
       const displays = resolveDisplays(context, options.query ?? 'selected');
       await Promise.all(displays.map((display) => display.asyncRenderComputeTask()));
-      const { pathStrings, fillRules, hasBitmap, hasVector, ...sources } = displaysToPathString(displays);
+      const { pathStrings, fillRules, hasBitmap, hasVector, ...sources } = displaysToPathString(
+        displays.filter(({ destroyed }) => !destroyed),
+      );
       // The host gives both again with the next distance.
       Object.assign(options, { dataSource: pathStrings, fillRules });
       ({ pathOrigin } = sources);
@@ -79,7 +86,7 @@ export function outlineApi(context: CanvasContext) {
     }
     const { query: _query, toSaveResult, ...outline } = options;
     const result = await (toSaveResult ? computeOnce : compute)({ ...outline, pathOrigin });
-    if (own === turn) drawOutline(result.outlinePath);
+    if (own === turn && isOpen()) drawOutline(result.outlinePath);
     return { ...result, ...found };
   }
 

@@ -1,9 +1,11 @@
 import type { KitEnum, KitPath } from 'pathkit-wasm';
-import { computed, type KitCommand, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
+import { createPauses } from '@/common/slices';
+import { computed, type KitCommand, kitPathFromCommands, pathKit } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
 import { kitPathText } from './kit-path-text';
 import { type KitTransform, setKitFillRule, toFillRule } from './kit-paths';
 import { log } from './log';
+import { runNow, type Steps } from './steps';
 
 export const BoolOp = {
   UNION: 'union',
@@ -37,16 +39,24 @@ export interface BoolResult {
  * "difference" takes every later path from the first, "reverse_difference" every earlier one from the last.
  * What cannot be read is skipped; throws when the kit cannot compute a step, so that no half result passes for one.
  */
-export function boolOp({ op, pathInfos, matrix }: BoolOperation): BoolResult {
-  return withKitPaths((keep) => {
-    const result = combine(
-      pathInfos.map((info) => keep(readPathInfo(info))).filter((path) => path !== null),
-      op,
-    );
+export const boolOp = (operation: BoolOperation): BoolResult => runNow(boolSteps(operation));
+
+/** It may be interrupted wherever it yields. */
+function* boolSteps({ op, pathInfos, matrix }: BoolOperation): Steps<BoolResult> {
+  const kept: KitPath[] = [];
+  try {
+    for (const info of pathInfos) {
+      const path = readPathInfo(info);
+      if (path) kept.push(path);
+      yield;
+    }
+    const result = yield* combine(kept, op);
     if (!result) return { dPath: '', fillRule: FillRule.EVENODD };
     if (matrix) result.transform(...matrix);
     return { dPath: kitPathText(result), fillRule: toFillRule(result) };
-  });
+  } finally {
+    for (const path of kept) path.delete();
+  }
 }
 
 function readPathInfo([source, transform, fillRule]: PathInfo): KitPath | null {
@@ -64,34 +74,35 @@ function readPathInfo([source, transform, fillRule]: PathInfo): KitPath | null {
 
 /** A copy of the combined path, for the caller to free; the given ones are used up on the way, but stay the caller's. */
 export function combineKitPaths(paths: KitPath[], op: BoolOp = BoolOp.UNION): KitPath {
-  return combine(paths, op)?.copy() ?? pathKit().NewPath();
+  return runNow(combine(paths, op))?.copy() ?? pathKit().NewPath();
 }
 
 /** Combines into one of the given paths and returns it. */
-function combine(paths: KitPath[], op: BoolOp): KitPath | undefined {
+function* combine(paths: KitPath[], op: BoolOp): Steps<KitPath | undefined> {
   const { PathOp } = pathKit();
   switch (op) {
     case BoolOp.UNION:
-      return combineInPairs(paths, PathOp.UNION);
+      return yield* combineInPairs(paths, PathOp.UNION);
     case BoolOp.INTERSECTION:
-      return combineInPairs(paths, PathOp.INTERSECT);
+      return yield* combineInPairs(paths, PathOp.INTERSECT);
     case BoolOp.XOR:
-      return combineInPairs(paths, PathOp.XOR);
+      return yield* combineInPairs(paths, PathOp.XOR);
     case BoolOp.REVERSE_DIFFERENCE:
-      return combine([...paths].reverse(), BoolOp.DIFFERENCE);
+      return yield* combine([...paths].reverse(), BoolOp.DIFFERENCE);
     case BoolOp.DIFFERENCE: {
       const [first, ...others] = paths;
-      const taken = combineInPairs(others, PathOp.UNION);
+      const taken = yield* combineInPairs(others, PathOp.UNION);
       return first && taken ? computed(first.op(taken, PathOp.DIFFERENCE), op) : first;
     }
   }
 }
 
 /** One path growing with every step would make each further step slower: ten times for 300 shapes. */
-function combineInPairs(paths: KitPath[], operation: KitEnum): KitPath | undefined {
+function* combineInPairs(paths: KitPath[], operation: KitEnum): Steps<KitPath | undefined> {
   for (let gap = 1; gap < paths.length; gap *= 2) {
     for (let at = 0; at + gap < paths.length; at += 2 * gap) {
       computed(paths[at]!.op(paths[at + gap]!, operation), 'boolean operation');
+      yield;
     }
   }
   return paths[0];
@@ -109,7 +120,7 @@ export interface BoolService {
   bool(operation: BoolOperation): BoolTask;
 }
 
-/** Computes on the thread that asks. */
+/** Computes on the thread that asks, which may do other things in between. */
 export class BoolComputeService implements BoolService {
   bool(operation: BoolOperation): BoolTask {
     let isCancelled = false;
@@ -117,8 +128,16 @@ export class BoolComputeService implements BoolService {
       async runTask() {
         // Lets a caller that changes its mind at once cancel before the work starts.
         await Promise.resolve();
-        if (isCancelled) throw new Error('The boolean operation was cancelled');
-        return boolOp(operation);
+        const work = boolSteps(operation);
+        const pause = createPauses();
+        while (true) {
+          const step = isCancelled
+            ? work.throw(new Error('The boolean operation was cancelled'))
+            : work.next();
+          if (step.done) return step.value;
+          const others = pause();
+          if (others) await others;
+        }
       },
       cancelTask() {
         isCancelled = true;

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { loadPathGeometryKit } from '../kit/path-kit';
-import { BoolComputeService } from './bool-op';
+import { BoolComputeService, BoolOp } from './bool-op';
 import { pathArea } from './path-area';
 import { parsePathString } from './path-data';
 import { isUsePotrace, offsetPath, offsetPathSync, type PathObject } from './path-offset';
@@ -87,6 +87,30 @@ test('outlines come inner first, and what is no text is skipped', async () => {
     outlinePath,
   });
   expect(getOutlinePathSync({ dataSource: [] })).toEqual({ outlinePath: [] });
+});
+
+test.each([
+  [
+    'outlined',
+    (dataSource: string[], boolService: BoolComputeService) => {
+      return getOutlinePath({ dataSource, offset: 1, boolService });
+    },
+  ],
+  [
+    'united',
+    (texts: string[], service: BoolComputeService) => {
+      return service.bool({ op: BoolOp.UNION, pathInfos: texts.map((text) => [text]) }).runTask();
+    },
+  ],
+])('who cancels a job comes through while many shapes are %s', async (_, compute) => {
+  const shapes = Array.from({ length: 1000 }, (_, at) => `M${30 * at},0q9,9 9,20h-9Z`);
+  let isOver = false;
+  const computing = compute(shapes, new BoolComputeService()).finally(() => {
+    isOver = true;
+  });
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(isOver).toBe(false);
+  await computing;
 });
 
 test('a failing service is logged and gives no outline', async () => {

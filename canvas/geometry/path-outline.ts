@@ -1,3 +1,4 @@
+import { createPauses } from '@/common/slices';
 import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { windHoles } from './contour-direction';
 import { FillRule } from './fill-rule';
@@ -36,7 +37,12 @@ export function getOutlinePath({
   boolService,
   ...options
 }: OutlineOptions & { boolService: BoolService }): Promise<Outlines> {
-  const compute: Compute = (operation) => boolService.bool(operation).runTask();
+  // Each path takes a moment, and a design has thousands.
+  const pause = createPauses();
+  const compute: Compute = async (operation) => {
+    await pause();
+    return boolService.bool(operation).runTask();
+  };
   return runLater(outlineSteps(options, undefined, compute, '[getOutlinePath] error'));
 }
 
@@ -89,8 +95,13 @@ function toPathObjects({ dataSource = [], pathOrigin = [], fillRules = [] }: Out
   const sources = typeof dataSource === 'string' ? [dataSource] : dataSource;
   return sources.flatMap((text, index) => {
     if (typeof text !== 'string') return [];
-    const originDisplay = pathOrigin[index];
+    const originDisplay = pathOrigin[index] && stateOf(pathOrigin[index]);
     const fillRule = fillRules[index] ?? originDisplay?.fillRule ?? FillRule.NONZERO;
     return [{ data: parsePathString(text), fillRule, originDisplay }];
   });
 }
+
+/** The display itself may be gone when its turn comes. */
+const stateOf = ({ type, width, height, fillRule, isSingleLine }: PathOrigin): PathOrigin => {
+  return { type, width, height, fillRule, isSingleLine };
+};

@@ -48,12 +48,41 @@ it('keeps the holes when the host asks for another distance with the same option
   canvas.destroy();
 });
 
-it('shows nothing that arrives after it was cleared', async () => {
+it.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
+  ['it was cleared', (canvas) => canvas.clearOutline()],
+  [
+    'another project was opened',
+    (canvas) => {
+      const project = canvas.exportCanvasProjectJSON();
+      canvas.removeElements(['square-0', 'square-1'], true);
+      canvas.importCanvasProjectJSON(project);
+    },
+  ],
+  ['the canvas was closed', (canvas) => canvas.destroy()],
+])('shows nothing that arrives after %s', async (_, end) => {
   const { canvas } = new CanvasDriver().load(squares);
   const late = canvas.generateOutline({ query: 'all', offset: 2 });
-  canvas.clearOutline();
+  end(canvas);
   await late;
   expect(canvas.tempOutline).toBeUndefined();
+  canvas.destroy();
+});
+
+it('is made of all shapes, though some are deleted meanwhile', async () => {
+  const { canvas } = new CanvasDriver().load(squares);
+  const { pathStrings, pathOrigin } = canvas.displaysToPathString(canvas.getViewportDisplayObjects());
+  const computing = canvas.getOutlinePath({ dataSource: pathStrings, pathOrigin, offset: 2, join: 'miter' });
+  canvas.removeElements(['square-0', 'square-1'], true);
+  const { outlinePath } = await computing;
+  expect(pathArea(outlinePath[0] ?? '')).toBeCloseTo(2 * 24 ** 2);
+  canvas.destroy();
+});
+
+it('computes once what is asked for again meanwhile', async () => {
+  const { canvas } = new CanvasDriver().load(squares);
+  const ask = () => canvas.generateOutline({ query: 'all', offset: 2, toSaveResult: true });
+  const [first, second] = await Promise.all([ask(), ask()]);
+  expect(second.outlinePath).toBe(first.outlinePath);
   canvas.destroy();
 });
 
