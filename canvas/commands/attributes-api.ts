@@ -6,6 +6,7 @@ import { type DisplayQuery, resolveDisplays } from '../core/resolve-displays';
 import type { GroupMap, LayerMap } from '../core/tables';
 import type { Display } from '../displays/display';
 import { radToDeg } from '../geometry/points';
+import { SetMultiMap } from '../kit/multi-map';
 import type { DisplayJSON } from '../vocab/display-json';
 import { DisplayType } from '../vocab/display-types';
 import { operationNoticesApi } from './text-notices';
@@ -136,10 +137,14 @@ export function attributesApi(context: CanvasContext) {
     ): void {
       const scope = modes.curSubEditModeName === 'COMPONENT_EDIT' ? 'all' : 'displayLayer';
       const changed = new Set<Display>();
+      const options = { ...queryOptions, scope, includeChildren: true } as const;
+      const ids = entries.map(({ id }) => id);
+      const found = new SetMultiMap(scene.query({ ...options, ids }), (display) => display.id);
       for (const { id, config: attributes } of entries) {
-        const options = { ...queryOptions, ids: [id], scope, includeChildren: true } as const;
+        const displays = [...found.getKey(id)];
         const updated = updateDisplays(context, attributes, {
-          displayObjectsQuery: [id],
+          // A component may have made its parts anew.
+          displayObjectsQuery: displays.every(({ parent }) => parent) ? displays : [id],
           queryOptions: options,
           needEmit: false,
           needRecordOperationLog,

@@ -15,7 +15,8 @@ interface LayerState {
   own: 'visibleState' | 'lockState';
   isOnGroup(entry: GroupEntry): boolean;
   onGroup(value: boolean): Partial<GroupEntry>;
-  refresh(value: boolean): Parameters<CanvasContext['scene']['refreshAttributes']>[1];
+  /** Without a value the displays keep their own switch, and follow their group's. */
+  refresh(value?: boolean): Parameters<CanvasContext['scene']['refreshAttributes']>[1];
 }
 
 const STATES = {
@@ -33,8 +34,10 @@ const STATES = {
   },
 } satisfies Record<string, LayerState>;
 
-export const membersOf = ({ scene }: CanvasContext, tag: string): Display[] =>
-  scene.query().filter(({ groupTag }) => groupTag === tag);
+export const membersOf = ({ scene }: CanvasContext, ...tags: string[]): Display[] => {
+  const groups = new Set(tags);
+  return scene.query().filter(({ groupTag }) => groups.has(groupTag));
+};
 
 /** Tells the plugins alone: the host hears of the change as a whole. */
 export function notifyVisible({ plugins }: CanvasContext, displays: readonly Display[], isVisible = true) {
@@ -88,11 +91,12 @@ export function toggleState(
   const isOff = (tag: string) => !state.isOnGroup(scene.groupMap[tag] ?? createGroupEntry(tag));
   const value = single.some((display) => !display[state.own]) || tags.some(isOff);
 
-  const members = tags.flatMap((tag) => membersOf(context, tag));
+  const members = membersOf(context, ...tags);
   const changed = [...new Set([...displays, ...members])];
   const type = name === 'visible' ? 'update' : undefined;
   changes.run({ type, displays: changed, attributes: state.own }, () => {
-    for (const tag of tags) setGroupAttributes(context, tag, state.onGroup(value));
+    for (const tag of tags) scene.setGroup(tag, state.onGroup(value));
+    scene.refreshAttributes(members, state.refresh());
     scene.refreshAttributes(single, state.refresh(value));
     if (name === 'visible') {
       keepHiddenParts(single);
@@ -130,11 +134,8 @@ export function isEnableTransform(
   displays: readonly Display[] = selection.displays,
 ): boolean {
   if (displays.length === 0) return true;
-  return displays.some(
-    ({ enableTransform, groupTag }) =>
-      enableTransform ||
-      (selection.groupTags.includes(groupTag) && !!scene.groupMap[groupTag]?.enableTransform),
-  );
+  const movable = new Set(selection.groupTags.filter((tag) => scene.groupMap[tag]?.enableTransform));
+  return displays.some(({ enableTransform, groupTag }) => enableTransform || movable.has(groupTag));
 }
 
 /** The handles show whether the selection can be moved. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { KCanvas } from '../k-canvas';
 import { CanvasDriver } from '../testing/driver';
 import type { LayerOrderAction } from '../vocab/tools';
 import { type Ordered, reorder } from './layer-order';
@@ -138,6 +139,24 @@ test('a group is hidden and locked as one, and its members keep their own switch
   expect(canvas.getGroupMap()[tag]!.groupName).toBe('Sign');
   expect(states()[0]).toMatchObject(['a', { enableTransform: false, lockState: false }]);
   expect(canvas.toggleLockStateByIds(['c'])).toBe(true);
+});
+
+test.each<[string, (canvas: KCanvas, ids: string[]) => void]>([
+  ['locks all groups', (canvas) => canvas.toggleLockState()],
+  [
+    'turns to another mode',
+    (canvas, ids) => canvas.updateMultiDisplayConfig(ids.map((id) => ({ id, config: { isFill: false } }))),
+  ],
+])('who %s of a large design holds up nobody who cancels a job', (_, change) => {
+  const ids = Array.from({ length: 4000 }, (_, at) => `id${at}`);
+  const [square] = squares('a');
+  const { canvas } = driver.load(
+    ids.map((id, at) => ({ ...square, id, zOrder: at, groupTag: `g-${Math.floor(at / 4)}` })),
+  );
+  canvas.selectAll();
+  const start = performance.now();
+  change(canvas, ids);
+  expect(performance.now() - start).toBeLessThan(1500);
 });
 
 test('copies lie right above the selection, in its group, or keep a group of their own', () => {

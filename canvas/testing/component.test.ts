@@ -505,6 +505,15 @@ test('a part that is set up is told to the host as its component', () => {
   expect(heard).toMatchObject([{ id: 'component', type: 'COMPONENT' }]);
 });
 
+test('a component may make its parts anew while many displays are set up', () => {
+  const component = load({ props: { width: { value: 30 } }, template: [{ ...RECT, width: '{{width}}' }] });
+  driver.canvas.updateMultiDisplayConfig([
+    { id: 'component', config: { props: { width: { value: 5 } } } },
+    { id: component.resultDisplay[0]!.id, config: { lockRatio: true } },
+  ]);
+  expect(boxes(component)).toEqual([[10, 20, 5, 10]]);
+});
+
 test('a component without a size that is placed does not take the design away', () => {
   const blank = load({ template: [{ type: 'TEXT', id: 'blank', text: ' ' }] });
   const { canvas } = driver;
