@@ -383,6 +383,21 @@ test.each<[string, Step, Step, Step]>([
   expect(sablo.job).toMatchObject({ phase: 'running', current: { taskId: 'T1' } });
 });
 
+test.each([
+  ['Sablo Max', sablo],
+  ['Sablo Max with old firmware', oldSablo],
+])('a %s keeps the job that another phone sends while the head moves for focus marks', async (_, machine) => {
+  const { ext } = await connect(machine, SabloMaxExt as never);
+  const taskId = 'of another phone';
+  const { noteMarks } = ext.jobHeight;
+  vi.spyOn(ext.jobHeight, 'noteMarks').mockImplementationOnce((...marks) => {
+    machine.job.prepare({ kind: 'processing', taskId });
+    return noteMarks.apply(ext.jobHeight, marks);
+  });
+  await expect(ext.focusCalibration.uploadFocusGcode(10, 17.2, 3)).rejects.toHaveProperty('code');
+  expect(machine.job).toMatchObject({ phase: 'ready', current: { taskId } });
+});
+
 test('the cancel of marks that nobody has sent does not end a job that burnt before the app was started', async () => {
   workForAnotherPhone('of another phone');
   const { ext } = await connect(sablo, SabloMaxExt as never);

@@ -98,11 +98,7 @@ export async function sendJobByPhone(
   options: TransferOptions,
 ): Promise<void> {
   const { autoStart = 0, isFullPath = false, onProgress } = options;
-  const assertReady = () => {
-    // The frame that it has been given for its button may pass for a job, too, but has no task.
-    if (ext.realtimeTaskId) assertStillFree(ext);
-    assertMayStart(ext, upload, options);
-  };
+  const assertReady = () => assertMayStart(ext, upload, options);
   const query = { ...(taskId !== undefined && { taskId }), autoStart };
   logger.log('uploadGcode', path, query);
   await orderByPhone(ext, upload, { query, path, taskId, assertReady, onProgress, options: { isFullPath } });
@@ -132,11 +128,16 @@ export function orderByPhone(
   upload: UploadAttempt,
   { query, path, taskId = '', assertReady, options, onProgress }: PhoneOrder,
 ): Promise<void> {
+  const assertMayHave = () => {
+    // The frame that it has been given for its button may pass for a job, too, but has no task.
+    if (ext.delivery.taskAtWork) assertStillFree(ext);
+    assertReady?.();
+  };
   return ext.delivery.transferJob(upload, taskId, async (onWhole) => {
     // It may have waited for long behind a stop: the machine may have another address by now.
     const { baseUrl, url: place, params } = await ext.apis!.uploadGcode!<RequestInfo>({ method: 'info' });
     upload.throwIfCancelled();
-    assertReady?.();
+    assertMayHave();
     const order = Object.entries({ ...params, ...query }).map((pair) => pair.join('='));
     const url = `${baseUrl}${place}?${order.join('&')}`;
     const transfer = new PhoneTransfer(upload.signal, onWhole);
@@ -145,7 +146,7 @@ export function orderByPhone(
       // The phone sends one job at a time, and may still be at that of another machine.
       beforeStart() {
         ext.orders.assertAwake('job');
-        assertReady?.();
+        assertMayHave();
       },
       onCancel: transfer.onCancel,
       onProgress(progress: number) {
