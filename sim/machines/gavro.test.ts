@@ -818,6 +818,28 @@ describe('a job', () => {
     expect(machine.job.phase).toBe('running');
   });
 
+  test.each([
+    { name: 'does not start the one that another phone sends during its last checks', phase: 'ready' },
+    { name: 'starts, though the machine calls it by an old name', phase: 'running' },
+  ])('that is to start at once $name', async ({ phase }) => {
+    const { ext } = await connect();
+    const { uploadGcodeParameter: send } = ext.apis!;
+    const rename = async () => {
+      machine.job.prepare({ kind: 'processing', taskId: 'T0' });
+      await vi.waitFor(() => expect(ext.status.reportedTaskId).toBe('T0'));
+    };
+    vi.spyOn(ext.apis!, 'uploadGcodeParameter').mockImplementationOnce(async (...args) => {
+      const answer = await send!(...args);
+      await vi.waitFor(() => expect(ext.status.reportedTaskId).toBe('T1'));
+      if (phase === 'running') await rename();
+      else vi.spyOn(ext.head, 'askAgain').mockImplementationOnce(rename);
+      return answer;
+    });
+    const sent = ext.processManager.uploadGCode({ autoStart: 1 }).catch(({ message }) => message);
+    expect(await sent).toBe(phase === 'running' ? true : 'the machine has another job by now');
+    expect(machine.job.phase).toBe(phase);
+  });
+
   test('moves no head when the lid is opened behind the checks of the upload', async () => {
     const { ext } = await connect();
     const { noteParts } = ext.tasks;
@@ -1260,6 +1282,13 @@ test('nor does a head that has just been put in, and gets less far', async () =>
     toast: { type: 'warning' },
   });
   expect(move).not.toHaveBeenCalled();
+});
+
+test('a frame fails for the lost link, and not for the pallet', async () => {
+  const { ext } = await connect();
+  ext.onDisconnect();
+  const toast = { text: 'device.status.please_connect_device' };
+  await expect(ext.startWalkBorder('G0 X190 Y140\nG1 X210 Y140\n')).rejects.toMatchObject({ toast });
 });
 
 test('it frames with its aiming laser until it is stopped', async () => {

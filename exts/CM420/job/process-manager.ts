@@ -203,11 +203,13 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
   private async startAtOnce(taskId: string, upload: UploadAttempt, ignoreKeys: string[]): Promise<void> {
     const { ext } = this;
     const { signal } = upload;
+    const { taskAtWork } = ext.delivery;
     try {
       // The order that was sent is over, and lapses no more.
       await ext.runs.aheadOfMove(() => this.assertReady(ignoreKeys, upload));
       throwIfUploadCanceled(signal, 'startProcess 前');
       ext.orders.assertAwake('job');
+      ext.delivery.assertStillAt(taskAtWork, taskId);
     } catch (error) {
       // While the phone slept, somebody has pressed the machine's button: the user must not hear that nothing was started.
       const isOwn = ['', taskId].includes(ext.status.reportedTaskId);

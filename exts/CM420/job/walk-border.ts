@@ -111,6 +111,8 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
 
   protected async send(program: string, ordered: AbortSignal): Promise<void> {
     const { ext } = this;
+    // Its pallet is not known then, and would be blamed.
+    if (!ext.connected) refuse(ext, 'device.status.please_connect_device', 'info');
     const frame = ext.delivery.beginFrame(ordered);
     // How far it gets is known by the head.
     await ext.head.recognise(frame.signal);
