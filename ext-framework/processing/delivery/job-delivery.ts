@@ -207,8 +207,8 @@ export class JobDelivery {
     const wasBegun = begunStages.includes(this.line.tasks.lastState);
     const ordered = ext.orders.begin('job');
     const signal = upload?.signal ?? ordered;
-    await this.meant.assertAtWork(taskId);
     const { taskAtWork } = this;
+    await this.meant.assertAtWork(taskId);
     await check?.();
     signal.throwIfAborted();
     // Nobody may be there. What was begun there may go on.

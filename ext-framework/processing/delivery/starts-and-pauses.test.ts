@@ -230,15 +230,24 @@ test.each<[string, (machine: ReturnType<typeof createMachine>) => void]>([
   expect(heard).toEqual(['T2', 'start']);
 });
 
-test('nothing begins in the place of the job for which a start is checked', async () => {
-  const { delivery, heard, hear, report } = createMachine();
-  report('BEFORE_START', 'T1');
-  const check = async () => report('BEFORE_START', 'T2');
-  expect(await settled(delivery.start(hear('start'), 'T1', check))).toBe(
-    'the machine has another job by now',
-  );
-  expect(heard).toEqual([]);
-});
+test.each(['checked', 'asked for'])(
+  'nothing begins in the place of the job that is %s ahead of its start',
+  async (moment) => {
+    const { ext, delivery, heard, hear, report } = createMachine();
+    report('BEFORE_START', 'T1');
+    const replaceAt = (now: string) => now === moment && report('BEFORE_START', 'T2');
+    const getConfigs = async () => {
+      replaceAt('asked for');
+      return { taskId: 'T1' };
+    };
+    Object.assign(ext.apis!, { getConfigs });
+    const check = async () => void replaceAt('checked');
+    expect(await settled(delivery.start(hear('start'), 'T1', check))).toBe(
+      'the machine has another job by now',
+    );
+    expect(heard).toEqual([]);
+  },
+);
 
 test('a phone whose job was ended elsewhere can start the next one, once its user has seen that', async () => {
   const { ext, delivery, heard, hear, order, pass, report } = createMachine();
