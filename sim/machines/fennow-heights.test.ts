@@ -366,6 +366,35 @@ test.each([
   expect(steps).toEqual([]);
 });
 
+test.each([
+  { end: 'its cancel', told: 0 },
+  { end: 'a lost link', told: 1 },
+])('a measurement that fails behind $end tells of that $told times', async ({ end, told }) => {
+  const { ext, link } = await connect();
+  const tell = vi.spyOn(ext, 'emitError');
+  vi.spyOn(ext.apis!, 'measure').mockImplementationOnce(async () => {
+    if (end === 'its cancel') await ext.job.cancel();
+    else link.loseLink();
+    throw new Error('timeout');
+  });
+  await expect(ext.measure({ x: 20, y: 20 })).rejects.toThrow('timeout');
+  expect(tell).toHaveBeenCalledTimes(told);
+});
+
+test('a focus that fails below an opened lid leaves its head there', async () => {
+  const { ext, set } = await connect();
+  set({ thickness: -20 });
+  const { measure } = ext.apis!;
+  const move = vi.spyOn(ext.apis!, 'moveHead');
+  vi.spyOn(ext.apis!, 'measure').mockImplementationOnce(async (request) => {
+    set({ lidOpen: true });
+    await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(false));
+    return measure!(request);
+  });
+  await expect(ext.autoFocus()).rejects.toBe('device.fennowmini.out_of_min_range');
+  expect(move).toHaveBeenCalledOnce();
+});
+
 test.each<[string, (ext: FennowMaxExt) => Promise<unknown>]>([
   ['a move', (ext) => ext.moveGoTo({ x: 20, y: 20 })],
   ['a measurement elsewhere', (ext) => ext.measure({ x: 20, y: 20 })],

@@ -911,18 +911,29 @@ test('leads its head nowhere that it can’t get to', async () => {
   expect(await ext.apis!.getHeadPosition!()).toEqual({ X: 100, Y: 100 });
 });
 
-test('measures nothing below a lid that was opened since the checks', async () => {
+test.each([
+  {
+    name: 'a measurement',
+    behind: 'getAttitude',
+    begin: (ext: FennowMaxExt) => ext.measure({ x: 100, y: 100 }),
+  },
+  {
+    name: 'a move',
+    behind: 'isResetInterrupt',
+    begin: (ext: FennowMaxExt) => ext.moveGoToWithCheck({ x: 100, y: 100 }),
+  },
+])('$name moves no head below a lid that was opened since the checks', async ({ behind, begin }) => {
   const { ext, machine } = await connect();
   onTestFinished(() => machine.setSwitches({ lidOpen: false }));
-  const { getAttitude } = ext.apis!;
+  const ask = ext.apis![behind as 'getAttitude']!;
   const move = vi.fn();
   const openLid = async () => {
     machine.setSwitches({ lidOpen: true });
     await vi.waitFor(() => expect(ext.deviceInfo.gapCover).toBe(false));
-    return getAttitude!();
+    return ask();
   };
-  Object.assign(ext.apis!, { getAttitude: openLid, moveHead: move, measure: move });
-  await expect(ext.measure({ x: 100, y: 100 })).rejects.toBe('device.fennowmini.first_close_gap');
+  Object.assign(ext.apis!, { [behind]: openLid, moveHead: move, measure: move });
+  expect(await begin(ext).catch((error) => error.key ?? error)).toMatch(/gap$/);
   expect(move).not.toHaveBeenCalled();
 });
 

@@ -117,6 +117,7 @@ export const actionGuards = {
     ],
     { prepare: refreshHead },
   ),
+  lid: guardBy(['gap']),
   measure: guardBy([...headKeys, 'drivingLock', 'canMeasure']),
   checkOverRange: guardBy(['connect', 'checkMeasureRange']),
   autoMeasure: guardBy(

@@ -98,10 +98,13 @@ export abstract class FennowCalls extends DeviceExt<FennowInfo> implements JobMa
     measure: (place: Position, signal: AbortSignal) =>
       actionGuards.measure.run(this, () => this.focus.measureAt(place, signal)),
     goTo: ({ x, y }: Position, signal: AbortSignal) =>
-      actionGuards.moveHead.run(this, () => {
-        signal.throwIfAborted();
-        return this.moves.goTo({ waitTime: 1000, x, y });
-      }),
+      actionGuards.moveHead.run(this, () =>
+        // Somebody may have opened it while the rest was checked.
+        actionGuards.lid.run(this, () => {
+          signal.throwIfAborted();
+          return this.moves.goTo({ waitTime: 1000, x, y });
+        }),
+      ),
   };
   moveGoTo = (position: Position) => this.runs.move(() => this.moves.moveGoTo(position));
   moveGoToWithCheck = (place: Position) =>

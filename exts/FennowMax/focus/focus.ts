@@ -130,7 +130,8 @@ export class Focus {
       this.breakMeasureStatus = false;
       return thickness;
     } catch (error) {
-      this.tellFailure(error);
+      // Behind his cancel the user is at something else.
+      this.tellFailure(signal.reason === MeasureError.BREAK_MEASURE ? signal.reason : error);
       throw error;
     } finally {
       this.isInMeasuring = false;
@@ -217,6 +218,7 @@ export class Focus {
   private async leaveProbePlace(): Promise<void> {
     const { offsetX, offsetY } = this.getOffset();
     try {
+      this.assertStillClosed();
       await this.ext.moves.moveRelative({ x: -offsetX, y: 0 - offsetY });
     } catch (error) {
       this.ext.logError('autoFocus: the head stays at the probe', failureText(error));
