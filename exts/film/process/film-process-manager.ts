@@ -4,6 +4,7 @@ import type { DeviceInfo } from '@/ext-framework/contract/device-info';
 import { endStages, workingStages } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import type { ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
+import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { watchForUnseenEnd } from '@/ext-framework/processing/process-manager/unseen-end';
 import { type Command, PrintJob, type TaskCommands } from '../../printer-core/print-job';
 import type { UploadStatus } from '../../printer-core/rip-transfer';
@@ -260,6 +261,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
       const { stage } = this.state;
       // A repeated call has found it at work again.
       if (workingStages.includes(stage)) return undefined;
+      if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
       return this.findMeantTask('start');
     });

@@ -361,6 +361,19 @@ test('"print again" behind a finished print is not for another one that was canc
   expect(await print({ reuseExistingZip: true })).toBeNull();
 });
 
+test('going on with a paused print fails for the lost link, and not as if none were paused', async () => {
+  const ext = await startApp('PV210');
+  await prepare(ext);
+  const { taskId } = (await ext.processManager.startRipProcessForKws())!;
+  await ext.processManager.startProcess();
+  await ext.processManager.pauseProcessing();
+  ext.onDisconnect();
+  const refusal = { code: 'COMMON_DISCONNECTED' };
+  await expect(ext.processManager.continueProcess()).rejects.toMatchObject(refusal);
+  ext.connected = true;
+  await ext.processManager.cancel(taskId);
+});
+
 test('a lid that was opened while the link was lost is seen ahead of a start', async () => {
   const ext = await startApp('PV210');
   await prepare(ext);
