@@ -1,23 +1,16 @@
 import { reactive } from 'vue';
 import { failureText } from '@/common/failure-text';
-import { withTimeout } from '@/common/timing';
 import type { ValueOf } from '@/common/value-set';
 import { jobStages } from '@/ext-framework/contract/job-stages';
 import { isOrderWithdrawn } from '@/ext-framework/contract/orders';
-import { askUser } from '@/ext-framework/core/checks/ask-user';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
-import { isNotTaken, isRefusal } from '@/ext-framework/core/errors/order-failures';
-import {
-  LONG_ENOUGH,
-  pageTextOf,
-  showNativeWarning,
-  warnNotStopped,
-} from '@/ext-framework/core/messages/native-warning';
+import { isNotTaken } from '@/ext-framework/core/errors/order-failures';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
 import { rounded } from '../focus/focus';
 import { HeadSnType, laserHeadTable, MAX_THICKNESS } from '../heads/head-table';
 import { track } from '../track';
 import { CALIB_ORIGIN } from './calib-cross';
+import { calibrationExit, isAtTask } from './calibration-exit';
 import { isOverlap, LEAST_RISE } from './offsets';
 
 export const CalibLaserStep = {
@@ -38,8 +31,6 @@ export const CalibMeasureStatus = {
 export type CalibMeasureStatus = ValueOf<typeof CalibMeasureStatus>;
 
 const WORKING = 'device.task.working';
-/** After which a stop that is not confirmed is told. */
-const STOP_MS = 5000;
 
 const initialState = () => ({
   step: CalibLaserStep.INTRO as CalibLaserStep,
@@ -57,22 +48,17 @@ const initialState = () => ({
   isStopOpen: false,
 });
 
-const isAtTask = (ext: FennowMaxExt) => ext.isInProcessing && ext.work.reportedTaskId !== '';
-
+export type CalibLaserState = ReturnType<typeof initialState>;
 export type CalibLaserFlow = ReturnType<typeof calibLaserFlow>;
 
 /** Finds out at two heights where the laser burns beside its red cross. */
 export function calibLaserFlow(ext: FennowMaxExt) {
   const state = reactive(initialState());
-  /** Whether to leave. It goes with what it is about: its "cancel" would end what comes next. */
-  let question = new AbortController();
   /** By its last word the machine had the cross. */
   let isAtCross = false;
-  /** By the flow itself, which has seen to the cross. */
-  let isClosed = true;
   const currentPoint = () => (state.current === 1 ? state.points.first : state.points.second);
   function reset(): void {
-    isClosed = false;
+    noteOpened();
     Object.assign(state, initialState());
   }
   const hideMeasure = () => {
@@ -85,8 +71,10 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     ext.setKeepAliveMsg(isWorking ? { content: WORKING } : '');
   }
 
+  const { noteOpened, dropQuestion, hasOwnWork, ...waysOut } = calibrationExit(ext, state, showWorking);
+
   function end(step: 'success' | 'fail'): void {
-    question.abort();
+    dropQuestion();
     state.step = step;
     track('completeCalibration', { type: 'Laser', result: step === 'success' ? 'succ' : 'fail' });
   }
@@ -237,92 +225,15 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     state.loading = false;
     state.mayBurn = false;
     showWorking(false);
-    if (state.isStopOpen) close();
+    if (state.isStopOpen) waysOut.close();
   }
 
-  function close(): void {
-    isClosed = true;
-    question.abort();
-    showWorking(false);
-    ext.updateReactiveData('calibModalVisible', false);
-  }
-
-  const hasOwnWork = () => state.mayBurn || state.loading;
   /** Another phone's job or cross, or a cross of before the sheet was opened. */
   const isAtOtherWork = () =>
     (ext.isJobAtRest || jobStages.includes(ext.deviceInfo.currentStatus ?? '')) && !hasOwnWork();
 
-  async function stop(): Promise<void> {
-    // A cross belongs to no task: the machine is at another phone's job by now, or between two steps of it.
-    const isAtJob = isAtTask(ext) || ext.isJobAtRest;
-    if (state.mayBurn || !isAtJob) return void (await ext.job.cancel());
-    if (state.loading) ext.job.abandon();
-    ext.focus.breakOff();
-  }
-
-  /** The page is left with the sheet on it, and with them the button that stops the machine. */
-  async function leave(): Promise<void> {
-    const { mayBurn, loading } = state;
-    close();
-    if (!ext.connected) {
-      if (!mayBurn) return;
-      const text = 'device.fennowmax.calibration_may_go_on';
-      ext.emitError(pageTextOf(ext, text), 'error', {}, { options: { duration: LONG_ENOUGH } });
-      showNativeWarning(ext, text);
-      return;
-    }
-    if (!mayBurn && !loading) return ext.focus.breakOff();
-    const stopping = stop().catch((error) => {
-      // It may only be busy for a moment, and nobody is there to tap once more.
-      if (mayBurn && isRefusal(error)) ext.delivery.stopWhenSeen('');
-      throw error;
-    });
-    try {
-      await withTimeout(stopping, STOP_MS);
-    } catch (error) {
-      ext.logError('calibration: leave', failureText(error));
-      if (mayBurn) warnNotStopped(ext);
-    }
-  }
-
-  /** The native side can close the sheet, too, and with it the button that stops the machine. */
-  function handleClosing(): void {
-    if (isClosed) return;
-    if (hasOwnWork() || ext.focus.isInMeasuring) void leave();
-    else close();
-  }
-
-  async function requestCancel(): Promise<void> {
-    const text = (name: string) => `device.fennowmini.exit_calibration_modal.${name}`;
-    question.abort();
-    question = new AbortController();
-    const answer = await askUser(ext, {
-      title: text('determination_cancellation_calibration'),
-      message: text('advice_completion_calibration'),
-      confirm: text('keep_calibration'),
-      cancel: text('insist_cancel'),
-      signal: question.signal,
-    });
-    if (answer === 'cancel') await cancel();
-  }
-
-  /** While the laser may burn on, the sheet stays: it has the button that stops it. */
-  async function cancel(): Promise<void> {
-    track('exitCalibration', { type: 'Laser', lastPage: state.step });
-    try {
-      await stop();
-    } catch (error) {
-      ext.logError('calibration: cancel', failureText(error));
-      if (state.mayBurn) {
-        state.isStopOpen = true;
-        warnNotStopped(ext);
-        return;
-      }
-    }
-    close();
-  }
-
   return {
+    ...waysOut,
     state,
     reset,
     isAtOtherWork,
@@ -344,11 +255,6 @@ export function calibLaserFlow(ext: FennowMaxExt) {
     confirmOverlap,
     uploadCalibValue,
     handleProcessingEvent,
-    handleClosing,
-    requestCancel,
-    cancel,
-    close,
-    leave,
   };
 }
 
