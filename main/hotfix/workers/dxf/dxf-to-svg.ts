@@ -10,6 +10,7 @@ import {
 import type { Bounds, Matrix, Point } from '@/canvas/geometry/types';
 import { arcExtremes, bulgeArc, type EllipseArc, FULL_TURN, transformArc } from './arcs';
 import { type ControlPoint, interpolateBSpline } from './b-spline';
+import { gridOf, MOST_SHAPES } from './block-copies';
 import type {
   ArcEntity,
   Block,
@@ -38,29 +39,9 @@ const SAME_ANGLE = 1e-9;
 const LAST_DIGIT = 1e-5;
 /** Splines with as many control points take fewer samples a span. */
 const MANY_POINTS = 40;
-/**
- * That blocks may add to a drawing. A few lines of a file may ask for a thousand million, in one grid or by blocks in
- * blocks, which no phone can hold.
- */
-export const MOST_SHAPES = 1_000_000;
 
 const fixedTokens = ({ x, y }: Point) => `${fixed(x)} ${fixed(y)}`;
 const radiansToDegrees = (radians: number) => (radians * 180) / Math.PI;
-
-/** Where the rows and columns of an insertion lie. Copies without a distance would be burnt on top of each other. */
-function gridOf(
-  { position, columnCount, columnSpacing, rowCount, rowSpacing }: InsertEntity,
-  mostCopies: number,
-): Point[] {
-  const countOf = (count = 1, spacing = 0) => (position && spacing ? Math.max(1, count) : 1);
-  const columns = countOf(columnCount, columnSpacing);
-  const copies = columns * countOf(rowCount, rowSpacing);
-  if (copies > mostCopies) throw new Error('The drawing repeats a block too often');
-  return Array.from({ length: copies }, (_, at) => ({
-    x: (at % columns) * (columnSpacing ?? 0),
-    y: Math.floor(at / columns) * (rowSpacing ?? 0),
-  }));
-}
 
 /** A broken file may lack some of the weights. */
 function weighted({ controlPoints = [], weights = [] }: SplineEntity): ControlPoint[] {

@@ -1,6 +1,7 @@
-import { Helper, type HelperEntity } from 'dxf';
+import { Helper } from 'dxf';
 import { type ProcessedPath, processPath } from '../kernels/process-path';
-import { DxfToSvgConverter, MOST_SHAPES } from './dxf-to-svg';
+import { assertFewShapes } from './block-copies';
+import { DxfToSvgConverter } from './dxf-to-svg';
 import { millimetresPerUnit } from './units';
 
 /** Which reader takes the drawing. */
@@ -57,26 +58,4 @@ function renderByReader(text: string) {
   const helper = new Helper(text);
   assertFewShapes(helper.parsed);
   return { svg: helper.toSVG(), unitScale: millimetresPerUnit(helper.parsed.header.insUnits) };
-}
-
-/** The library copies blocks until there is no memory left. One that holds itself counts as endless. */
-function assertFewShapes({ blocks, entities }: Helper['parsed']): void {
-  const contents = new Map(blocks.map((block) => [block.name, block.entities]));
-  const counts = new Map<string, number>();
-  const countOf = (list: HelperEntity[]): number =>
-    list.reduce((sum, { type, block, rowCount = 1, columnCount = 1 }) => {
-      if (type !== 'INSERT') return sum + 1;
-      // No copies of an endless block would be no number, which hides all others.
-      if (!(rowCount > 0 && columnCount > 0)) return sum;
-      return sum + rowCount * columnCount * (1 + countOfBlock(block ?? ''));
-    }, 0);
-  const countOfBlock = (name: string): number => {
-    if (!counts.has(name)) {
-      counts.set(name, Number.POSITIVE_INFINITY);
-      counts.set(name, countOf(contents.get(name) ?? []));
-    }
-    return counts.get(name)!;
-  };
-  if (countOf(entities) - entities.length > MOST_SHAPES)
-    throw new Error('The drawing repeats a block too often');
 }
