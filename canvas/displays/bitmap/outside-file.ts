@@ -1,9 +1,16 @@
+/** For an address that a design names. A redirection could lead to one that isn't allowed. */
+export async function fetchNamed(url: string, signal?: AbortSignal): Promise<Response> {
+  const response = await fetch(url, { credentials: 'omit', redirect: 'error', signal });
+  if (!response.ok) throw new Error(`${url}: ${response.status}`);
+  return response;
+}
+
 const isThisPhone = (host: string) =>
   host === location.hostname || /^(localhost|127\.[\d.]+|\[::1\])$/.test(host);
 
 /**
  * The file, if an address in a design leads out of the phone. Some machines take orders by mere addresses, without a login:
- * a design from elsewhere could have its laser move or stop. They don't know https, and a redirection could lead to them.
+ * a design from elsewhere could have its laser move or stop. They don't know https.
  */
 export async function fetchOutside(address: string): Promise<Blob | undefined> {
   // The URL of a photo has tens of millions of characters.
@@ -11,7 +18,5 @@ export async function fetchOutside(address: string): Promise<Blob | undefined> {
   const url = new URL(address, document.baseURI);
   if (!/^https?:$/.test(url.protocol) || isThisPhone(url.hostname)) return undefined;
   url.protocol = 'https:';
-  const response = await fetch(url.href, { credentials: 'omit', redirect: 'error' });
-  if (!response.ok) throw new Error(`${url.href}: ${response.status}`);
-  return response.blob();
+  return (await fetchNamed(url.href)).blob();
 }

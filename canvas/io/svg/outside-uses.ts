@@ -1,4 +1,5 @@
 import { createTaggedLogger } from '@/common/log';
+import { fetchNamed } from '../../displays/bitmap/outside-file';
 import { cleanSvg, readHref } from './clean-svg';
 import { inlineUses, type OutsideDocuments } from './inline-uses';
 
@@ -9,13 +10,7 @@ const PATIENCE_MS = 10_000;
 /** The text of a document from elsewhere. */
 export type FetchText = (url: string) => Promise<string>;
 
-const fetchText: FetchText = async (url) => {
-  const signal = AbortSignal.timeout(PATIENCE_MS);
-  // A redirection could lead to an address that isn't allowed.
-  const response = await fetch(url, { credentials: 'omit', redirect: 'error', signal });
-  if (!response.ok) throw new Error(`${url}: ${response.status}`);
-  return response.text();
-};
+const fetchText: FetchText = async (url) => (await fetchNamed(url, AbortSignal.timeout(PATIENCE_MS))).text();
 
 /** Fetches the documents that `use` elements name, by the address as it is written. Only https is asked. */
 async function fetchOutsideUses(root: Element, fetchDocument = fetchText): Promise<OutsideDocuments> {
