@@ -1,4 +1,4 @@
-import { type Component, createApp, h } from 'vue';
+import { type Component, createApp, h, reactive } from 'vue';
 import './foundation/tokens.css';
 import './foundation/base.css';
 import { loadRest } from './foundation/load-later';
@@ -21,4 +21,13 @@ export function mountForTest(component: Component, props: Record<string, unknown
       container.remove();
     },
   };
+}
+
+/** The component as a page uses it: its model goes back into it. */
+export function mountWithModel(component: object, props: Record<string, unknown>, slots?: unknown) {
+  const state = reactive(props);
+  state['onUpdate:modelValue'] = (value: unknown) => {
+    state.modelValue = value;
+  };
+  return { state, ...mountForTest({ render: () => h(component, state, slots as never) }) };
 }
