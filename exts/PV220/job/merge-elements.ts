@@ -144,7 +144,7 @@ export function joinNeighbours(
     Math.max(a.x, b.x) - Math.min(a.x + a.width, b.x + b.width) < 2 * x &&
     Math.max(a.y, b.y) - Math.min(a.y + a.height, b.y + b.height) < 2 * y;
   const partOf = new Map<number, number[]>();
-  /** That neither part lies on such a thing is known: only what comes between their beginnings may still be in the way. */
+  /** Each part is fine by itself: only what is printed between their first members may lie below the later one. */
   const canJoin = (first: number[], later: number[]) => {
     for (let at = first[0]! + 1; at < later[0]!; at++) {
       if (partOf.get(at) === first) continue;
