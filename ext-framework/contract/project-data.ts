@@ -51,6 +51,8 @@ export interface DisplayProcessing {
   processHead?: string;
   /** Of a component: by this an undo finds what its parts had. */
   setBy?: string;
+  /** How the shape was made whose place a photo has filled, or the other way round. */
+  typeBefore?: ProcessingType;
   /** The material, and the model of machine, that its official values are for. */
   plansOf?: string;
   data: Partial<Record<ProcessingType, ProcessingEntry>>;

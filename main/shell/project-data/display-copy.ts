@@ -3,7 +3,7 @@ import { MaterialType } from '@/ext-framework/contract/planning';
 import type { ProcessingType } from '@/ext-framework/contract/processing';
 import type { DisplayProcessing } from '@/ext-framework/contract/project-data';
 import { copiedParts, keepMadeOf, withPhotos } from './component-parts';
-import { fitFill, setProcessingType } from './display-parameters';
+import { fitFill, isForOthers, setProcessingType } from './display-parameters';
 import type { DisplayConfig } from './editor-canvas';
 import { dropOfficial, entriesOf, overlay, setOfficial } from './processing-entry';
 import type { ProjectRecords } from './project-records';
@@ -19,8 +19,10 @@ export interface DisplayCopyRequest {
 
 /** Gives new displays the values of those that they were copied from, as far as their canvas allows. */
 export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest): void {
-  const { sourceCanvasId, targetCanvasId, displayJSONs = [] } = request;
+  const { targetCanvasId, displayJSONs = [] } = request;
   if (!displayJSONs.length) return;
+  // The canvas names no other one for what it has made by itself.
+  const sourceCanvasId = request.sourceCanvasId || targetCanvasId;
   const source = records.record(sourceCanvasId);
   const target = records.record(targetCanvasId);
   const table = records.typeTable;
@@ -32,15 +34,27 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   if (source === target) for (const display of displayJSONs) keepMadeOf(display, target.displays);
   const copiedOwn = fresh.flatMap((display) => copiedParts(display, source.displays));
   for (const display of [...copiedOwn, ...withPhotos(displayJSONs)]) {
-    if (target.displays[display.id]) continue;
+    // A photo may have filled the place of a shape.
+    const suits = ({ processingType }: DisplayProcessing) => !isForOthers(records, display, processingType);
+    const own = target.displays[display.id];
+    if (own && suits(own)) continue;
     const { sourceId = '' } = display;
-    const original =
+    const former =
+      own ??
       source.displays[sourceId] ??
       target.displays[sourceId] ??
       records.parts.processingOf(sourceId, source.displays);
+    const original = former && suits(former) ? former : undefined;
+    const { processIgnore = former?.processIgnore } = display;
     const copy = original
       ? copyData(original)
-      : records.setDefaultDisplayData(targetCanvasId, display, table);
+      : records.setDefaultDisplayData(
+          targetCanvasId,
+          { processingType: own?.typeBefore, ...display, processIgnore },
+          table,
+        );
+    // The next one there may be a shape again.
+    if (own) Object.assign(copy, { typeBefore: own.processingType, data: { ...copy.data, ...own.data } });
     if (original && sourceCanvasId !== targetCanvasId) adaptToCanvas(records, request, display, copy, table);
     // The original may have been filled, or cut, since it was copied: an area that is pasted then would be cut out.
     if (original) fitFill(copy, typesFor(display), display);

@@ -47,10 +47,10 @@ export function fitFill(
   display.isFill = isFill;
 }
 
-/** Selected together with shapes that are to be cut, a photo would be burnt with the power and the speed of a cut. */
-function isForOthers(
+/** Selected together with shapes that are to be cut, or in the place of one, a photo would be burnt as strongly. */
+export function isForOthers(
   { ext }: ProjectRecords,
-  { type: displayType }: DisplayProcessing,
+  { type: displayType }: Pick<DisplayProcessing, 'type'>,
   type: ProcessingType,
 ): boolean {
   const own = ext.getProcessingTypes({ imageType: imageTypeOf(displayType) });

@@ -782,9 +782,10 @@ describe('the parameter form', () => {
 describe('a copied display', () => {
   const copy = { ...line, id: 'copy', sourceId: 'line' };
 
-  it('has the values of its original', () => {
+  it.each(['c1', ''])('has the values of its original on the same canvas (named "%s")', (sourceCanvasId) => {
+    source.setMaterial(wood);
     source.setProcessParamValues('line', 'power', 44);
-    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs: [copy] });
+    source.setDisplays({ sourceCanvasId, targetCanvasId: 'c1', displayJSONs: [copy] });
     source.setProcessParamValues('line', 'power', 1);
     expect(entry('copy').parameter.customize!.power).toBe(44);
   });
@@ -797,6 +798,27 @@ describe('a copied display', () => {
     const displayJSONs = [{ ...copy, isFill }];
     source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c1', displayJSONs });
     expect(source.display('copy')).toMatchObject({ processingType: type, isFill });
+  });
+
+  it.each(['line', 'copy'])(
+    'that is a photo is engraved, though it comes from a shape that is cut, or fills its place (id "%s")',
+    (id) => {
+      source.setProcessingType('line', 'VECTOR_CUTTING');
+      source.display('line').processIgnore = true;
+      const displayJSONs = [{ ...photo, id, sourceId: 'line' }];
+      source.setDisplays({ sourceCanvasId: '', targetCanvasId: 'c1', displayJSONs });
+      const values = { type: 'BITMAP', processingType: 'BITMAP_ENGRAVING', processIgnore: true };
+      expect(source.display(id)).toMatchObject(values);
+    },
+  );
+
+  it('is cut as before where a photo was in its place for a while', () => {
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    source.setProcessParamValues('line', 'power', 77);
+    for (const display of [{ ...photo, id: 'line' }, line])
+      source.setDisplays({ sourceCanvasId: '', targetCanvasId: 'c1', displayJSONs: [display] });
+    expect(source.display('line')).toMatchObject({ type: 'PATH', processingType: 'VECTOR_CUTTING' });
+    expect(entry().parameter.customize!.power).toBe(77);
   });
 
   it.each([50, 12])('takes its power of %i along to a canvas without a material', (power) => {
