@@ -53,7 +53,7 @@ export function redraw(
     // Another tool may end an edit: a new step, which would cost all redo.
     if (!context.modes.curSubEditMode) context.modes.updateEditMode(ToolMode.SELECT);
   }
-  const updated = restoreDisplays(context, stack, findTouched(displays, ids), isRedo);
+  const updated = restoreDisplays(context, stack, findTouched(displays, ids), record, isRedo);
 
   scene.groupMap = copyData(top.groupData);
   const added = recreateDisplays(context, stack, missing, record);
@@ -119,6 +119,7 @@ function restoreDisplays(
   context: CanvasContext,
   stack: HistoryStack,
   touched: ReadonlyMap<string, Display[]>,
+  record: OperationRecord,
   isRedo: boolean,
 ): Display[] {
   const { scene, view } = context;
@@ -130,6 +131,12 @@ function restoreDisplays(
     }
     const attributes = display && findAttributes(stack, id);
     if (!attributes) continue;
+    // Filled with something else, a template's place keeps its id.
+    if (display.type !== attributes.type) {
+      scene.remove([display], { deepDestroy: false });
+      restored.push(...recreateDisplays(context, stack, [id], record));
+      continue;
+    }
     (display as Restorable).updateData?.(attributes, isRedo);
     if (hasOtherPicture(display, attributes)) announceTexture(context, display);
     // Merged into the style that is there, a plain colour would keep the gradient that came after it, and no style all.

@@ -125,6 +125,8 @@ export async function replaceContent(
     if (left.length > 0) removeDisplays(context, left, {});
     // Two with one id could never be undone.
     if (item.type === 'BITMAP' || item.originAttr) next[0]!.id = item.id;
+    // The whole drawing is burnt as its place was set, and not only its first shape.
+    if (item.originAttr) for (const other of next.slice(1)) other.sourceId = item.id;
     const step = orderStep(next.length);
     next.forEach((display, index) => {
       display.zOrder = zOrder + index * step;

@@ -128,10 +128,28 @@ test('a drawing of several shapes goes as a whole when the next one comes, which
     const sourceData = { imgSize: { width: 30, height: 20 }, svg };
     return canvas.updateDynamicDisplay([{ id: 'one', type: 'VECTOR', sourceData, originAttr }]);
   };
-  expect((await draw(3))[0]!.id).toHaveLength(3);
+  const [drawn] = await draw(3);
+  // Each is burnt as the first, which has the settings of the place.
+  const sources = canvas.getMultiDisplayJSON(drawn!.id).map(({ id, sourceId }) => sourceId ?? id);
+  expect(sources).toEqual(['one', 'one', 'one']);
   expect(await draw(1)).toEqual([{ id: ['one'] }]);
   const left = canvas.getMultiDisplayJSON('all').sort((a, b) => a.zOrder! - b.zOrder!);
   expect(left.map(({ id }) => id)).toEqual(['one', 'other']);
+});
+
+test('an undo brings back the shape whose place a picture has filled', async () => {
+  const shape = { id: 'shape', type: 'PATH', x: 20, y: 80, dPath: 'M0 0H40V20H0Z', zOrder: 3 };
+  canvas.addDisplayToContainerByJSON([shape]);
+  canvas.updateInitLog();
+  const sourceData = { imgSize: { width: 20, height: 20 }, base64: picture(20, 20) };
+  await canvas.updateDynamicDisplay([{ id: 'shape', type: 'BITMAP', sourceData }], { isNeedRecord: true });
+  const typeAfter = (step: () => void) => {
+    step();
+    return canvas.getMultiDisplayJSON(['shape']).map(({ type }) => type);
+  };
+  expect(typeAfter(() => canvas.undo())).toEqual(['PATH']);
+  expect(box('shape')).toEqual([20, 80, 40, 20]);
+  expect(typeAfter(() => canvas.redo())).toEqual(['BITMAP']);
 });
 
 test('of several pictures the host hears of those that came, also when another one can not be read', async () => {
