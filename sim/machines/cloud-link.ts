@@ -1,4 +1,4 @@
-import type { CloudDevice, CloudDevices } from '../cloud/devices';
+import type { CloudDevice, CloudDevices, DeviceRequestEnvelope } from '../cloud/devices';
 import type { CloudUser } from '../cloud/state';
 import type { Machine, Report } from './machine';
 import { newCallsOf } from './new-calls';
@@ -22,8 +22,23 @@ export function topicOf({ ways }: Machine, { module, type }: Report): string | u
   return ways.topics?.[module] ?? TOPICS[module];
 }
 
+/** What it has told last, as the cloud keeps it. */
+export const lastReportsOf = (machine: Machine) =>
+  machine.ways.lastReports?.() ?? {
+    '/device/info': { info: machineInfo(machine) },
+    '/device/status': { info: runningStatus(machine) },
+    '/device/config': { info: readConfigs(machine) },
+    '/machine_lock/status': { type: machine.switches.keyInserted ? 'CLOSE' : 'OPEN' },
+  };
+
+/** A request as the cloud passes it on. */
+export const askByCloud = (
+  machine: Machine,
+  { method, path, params, data }: Omit<DeviceRequestEnvelope, 'deviceID' | 'transactionId'>,
+) => runCall(machine, newCallsOf(machine), { method, path: path.replace(/^\/v1\//, '/'), params, data });
+
 function describe(machine: Machine) {
-  const { model, name, address, switches } = machine;
+  const { model, name, address } = machine;
   return {
     domain: address,
     deviceCode: model.deviceCode,
@@ -31,12 +46,7 @@ function describe(machine: Machine) {
     sn: model.sn,
     firmwareVersion: machine.firmware.version,
     wifi: 'Workshop',
-    attribute: machine.ways.lastReports?.() ?? {
-      '/device/info': { info: machineInfo(machine) },
-      '/device/status': { info: runningStatus(machine) },
-      '/device/config': { info: readConfigs(machine) },
-      '/machine_lock/status': { type: switches.keyInserted ? 'CLOSE' : 'OPEN' },
-    },
+    attribute: lastReportsOf(machine),
   };
 }
 
@@ -46,8 +56,7 @@ export function joinCloud(machine: Machine, devices: CloudDevices, owner: CloudU
   const device: CloudDevice = {
     id,
     describe: () => describe(machine),
-    request: ({ method, path, params, data }) =>
-      runCall(machine, newCallsOf(machine), { method, path: path.replace(/^\/v1\//, '/'), params, data }),
+    request: (envelope) => askByCloud(machine, envelope),
   };
   const join = () => {
     // The owner may have unbound the machine from the app, or somebody else have bound it.

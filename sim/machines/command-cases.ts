@@ -134,8 +134,12 @@ export async function testCommands(names: readonly string[]): Promise<void> {
 
   const roads = [
     ['the LAN', () => undefined],
-    ['the cloud alone', leaveLan],
+    [
+      'the cloud alone',
+      (ext: Laser['ext'], machine: Laser['machine']) => leaveLan(ext, machine, { bringsReplies: true }),
+    ],
   ] as const;
+  const darkRoad = ['a cloud that brings no replies', leaveLan] as const;
 
   /** Calls back ahead of each request to the machine. */
   function onRequests({ apis }: ProcessingExt, call: () => void): void {
@@ -318,19 +322,22 @@ export async function testCommands(names: readonly string[]): Promise<void> {
       await vi.waitFor(() => expect(stop).toHaveBeenCalled());
     });
 
-    test.each(roads)('has stopped, though its report of that is lost, over %s', async (_, takeRoad) => {
-      const { ext, job, machine, showOwnJob, becomes } = await connect(line);
-      await showOwnJob();
-      machine.pressButton();
-      await becomes('START_PROCESS');
-      takeRoad(ext, machine);
-      const losesReports = vi.spyOn(machine, 'notice').mockReturnValue();
-      const end = await outcome(job.cancel());
-      losesReports.mockRestore();
-      expect(end).toBe('done');
-      expect(machine.job.phase).toBe('idle');
-      await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('START_PROCESS'));
-    });
+    test.each([...roads, darkRoad])(
+      'has stopped, though its report of that is lost, over %s',
+      async (_, takeRoad) => {
+        const { ext, job, machine, showOwnJob, becomes } = await connect(line);
+        await showOwnJob();
+        machine.pressButton();
+        await becomes('START_PROCESS');
+        takeRoad(ext, machine);
+        const losesReports = vi.spyOn(machine, 'notice').mockReturnValue();
+        const end = await outcome(job.cancel());
+        losesReports.mockRestore();
+        expect(end).toBe('done');
+        expect(machine.job.phase).toBe('idle');
+        await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).not.toBe('START_PROCESS'));
+      },
+    );
 
     test('has paused and stopped when it reports so, though its answers are lost', async () => {
       const { job, machine, showOwnJob, becomes } = await connect(line);

@@ -1,25 +1,24 @@
 import { HttpClient } from '@/common/http-client';
-import { sleep, withTimeout } from '@/common/timing';
+import { sleep } from '@/common/timing';
 import {
   type ApiEntry,
   type DeviceApis,
   type DeviceRequest,
   operationOf,
 } from '@/ext-framework/contract/device-api';
+import type { ExtConnector } from '@/ext-framework/contract/ext';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
-import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { openNodeSocket } from '@/main/device/channel/fake-machine';
 import { createLanConnector } from '@/main/device/channel/lan-connector';
+import type { ProtocolConnector } from '@/main/device/channel/protocol-connector';
 import type { Authenticator } from '@/main/device/wire/connector-context';
 import { DisconnectReason } from '@/main/device/wire/disconnect';
 import { RequestPipeline } from '@/main/device/wire/request-pipeline';
 import { signKey } from '../cloud/sign-key';
+import { type CloudOptions, joinByCloud } from './cloud-channel';
 import type { Machine } from './machine';
-import { newCallsOf } from './new-calls';
-import { MachineRefusal, runCall } from './request';
+import { MachineRefusal } from './request';
 import type { SimulatedMachine } from './simulated-machine';
-
-const CLOUD_TIMEOUT = 15_000;
 
 /** Whoever comes by a cable need not press the button. */
 const byCable: Authenticator = {
@@ -29,6 +28,11 @@ const byCable: Authenticator = {
     setSessionToken(sessionToken);
   },
 };
+
+interface LinkedConnector extends ExtConnector {
+  /** What carries the requests of the extension. */
+  road: Pick<ProtocolConnector, 'assertAddress' | 'sendRequest'>;
+}
 
 type ReportingExt = DeviceExtBase & { deviceCmdParsing(message: unknown): void };
 
@@ -74,14 +78,23 @@ export async function joinExtension(
     isCloudConnected: false,
     isMqttConnected: false,
     isNewProtocol: useNewProtocol,
-  };
+    road: connector,
+  } as LinkedConnector;
   ext.deviceInfo = { ...connector.deviceInfo, connectIdentity: address };
   connector.messageHandler = (message) => {
     // Behind its end a socket may still bring something.
     if (connector.isConnected) ext.deviceCmdParsing(message);
   };
   const table = ext.getProtocolConfig('WIFI')!;
-  const apis = letPass(connector.apiParserNext(table, address) as unknown as DeviceApis, table, pass);
+  const road = () => (ext.connector as LinkedConnector).road;
+  const pipeline = new RequestPipeline({
+    logger: connector.logger,
+    ip: connector.ip,
+    buildRequestBaseUrl: (...place) => connector.buildRequestBaseUrl(...place),
+    assertAddress: () => road().assertAddress(),
+    sendRequest: (...request) => road().sendRequest(...request),
+  });
+  const apis = letPass(pipeline.apiParserNext(table, address) as unknown as DeviceApis, table, pass);
   await ext.init({ apis, connectIdentity: address, closeConnect() {} }, 'WIFI');
   await ext.onConnected();
   return () => connector.disconnect(DisconnectReason.UserInitiated);
@@ -153,29 +166,15 @@ export async function restBetweenSteps(machine: Machine, ms = 1500): Promise<voi
   goOn();
 }
 
-const needsLan = ({ requiresLocal, upload, download }: Partial<ApiEntry>) =>
-  Boolean(requiresLocal || upload || download);
-
 /** From now on only the cloud passes its requests on, and no files. */
-export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine): void {
-  for (const entry of ext.getProtocolConfig('WIFI') ?? []) {
-    if (![entry, ...(entry.list ?? [])].some(needsLan)) continue;
-    const refuse = async () => raiseCommonError(CommonError.CLOUD_ONLY);
-    Object.assign(ext.apis!, { [entry.name]: refuse });
-  }
-  const pipeline = new RequestPipeline({
-    logger: ext.createLogger('[cloud]'),
-    buildRequestBaseUrl: () => '',
-    sendRequest: (_, { url = '', method = 'get', params, data, timeout = CLOUD_TIMEOUT }) => {
-      const request = { method: method.toUpperCase(), path: url, params: { ...params }, data };
-      return withTimeout(runCall(machine, newCallsOf(machine), request), timeout);
-    },
-  });
+export function leaveLan(ext: DeviceExtBase, machine: SimulatedMachine, options?: CloudOptions): void {
+  const road = joinByCloud(machine, options);
   ext.connector = {
     isLocalConnected: false,
     isCloudConnected: true,
     isMqttConnected: true,
     isNewProtocol: true,
-    requestByCloud: (entry, request) => pipeline.request(entry, request),
-  };
+    requestByCloud: (entry, request) => road.requestByCloud(entry, request),
+    road,
+  } as LinkedConnector;
 }

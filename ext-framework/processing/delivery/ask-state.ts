@@ -42,7 +42,13 @@ async function askMachine(ext: AskedExt): Promise<void> {
 
 /** Asks the machine itself: the cloud's own record of it is what was heard last. Nothing is kept of the answer. */
 export async function readStageByCloud({ connector }: Pick<AskedExt, 'connector'>) {
-  const question = { name: 'runningStatus', url: '/device/runtime-infos', timeout: CLOUD_ANSWER_MS };
+  const question = {
+    name: 'runningStatus',
+    url: '/device/runtime-infos',
+    // Else the cloud may only tell that it has passed the question on. Without its broker no message comes.
+    mqtt: !connector!.isBrokerLost,
+    timeout: CLOUD_ANSWER_MS,
+  };
   return stageOf(await connector!.requestByCloud!<RunningStatus>(question));
 }
 

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { ReportedState } from '@/ext-framework/contract/machine-state';
+import type { ApiEntry } from '../../contract/device-api';
 import type { ExtConnector } from '../../contract/ext';
 import { jobStages } from '../../contract/job-stages';
 import { createFakeExt } from '../../core/fake-ext';
@@ -49,7 +50,10 @@ export function createMachine({
   ext.apis = { stop: hear('stop', stop), pause: hear('pause') } as never;
   ext.connected = true;
   if (cloudStop) {
-    const requestByCloud = ({ url }: { url?: string }) => hear(`cloud ${url}`, cloudStop)();
+    const requestByCloud = async ({ url, mqtt }: Partial<ApiEntry>) => {
+      if (mqtt && ext.connector!.isBrokerLost) throw new Error('no message comes');
+      return hear(`cloud ${url}`, cloudStop)();
+    };
     ext.connector = {
       isLocalConnected: true,
       isCloudConnected: true,

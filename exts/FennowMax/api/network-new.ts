@@ -131,7 +131,7 @@ export const networkNew = ({ config }: FennowMaxExt): ApiEntry[] => {
     put('configWifi', '/wifi/credentials', { noLog: true }),
     get('ip', '/wifi/interfaces', { transformResult: readWlanAddress }),
 
-    get('getStatus', RUNTIME),
+    get('getStatus', RUNTIME, { mqtt: true }),
     get('getDeviceStatus', RUNTIME, { transformResult: ({ curMode }: RunningState) => curMode?.mode }),
 
     sendProgram('uploadFrameGcode', 'tmpFrame.gcode', {

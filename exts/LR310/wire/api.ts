@@ -169,7 +169,7 @@ export const networkNew = (ext: Lr310Ext): Entry[] => {
     put('setDeviceName', '/device/machineInfo'),
     { name: 'queryRunningStatus', url: '/device/runtime-infos', transformResult: readMode },
     { name: 'getDeviceStatus', url: '/device/runtime-infos', transformResult: readMode },
-    { name: 'getStatus', url: '/device/runtime-infos', transformResult: readStatus },
+    { name: 'getStatus', url: '/device/runtime-infos', mqtt: true, transformResult: readStatus },
     { name: 'version', url: '/device/machineInfo', transformResult: ({ firmware }) => versionOf(firmware) },
     { name: 'processing', url: '/processing/progress' },
 

@@ -1,11 +1,9 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '@/common/timing';
-import type { ApiEntry, DeviceRequest } from '@/ext-framework/contract/device-api';
 import type { FilmPrinterExt } from '@/exts/film/device/film-printer-ext';
 import { followWork } from '@/exts/film/reports/job-notices';
 import { startFastClock } from '../fast-clock';
 import { leaveLan, type Passage } from '../join-extension';
-import { machineInfo } from '../operations';
 import { MachineRefusal } from '../request';
 import type { PrintTask } from './print-queue';
 import { startFilmPrinters } from './test-app';
@@ -155,11 +153,11 @@ test.each([
 );
 
 test.each([
-  ['printer', () => undefined],
-  ['cloud', leaveLan],
+  ['printer', (_: FilmPrinterExt) => undefined],
+  ['cloud', (ext: FilmPrinterExt) => leaveLan(ext, machine, { bringsReplies: true })],
 ])('a print is held, goes on and is ended, also when the %s answers slowly', async (_, takeRoad) => {
   const { ext } = await startPrint();
-  takeRoad(ext, machine);
+  takeRoad(ext);
   onTestFinished(() => machine.setSwitches({ answerDelay: 0 }));
   machine.setSwitches({ answerDelay: 3000 });
   // A second tap changes nothing.
@@ -184,27 +182,9 @@ test('a printer that answers a pause and cuts on has not left off', async () => 
   await cancel(ext);
 });
 
-const lastReports = () => ({
-  '/device/info': { info: machineInfo(machine) },
-  '/device/config': { info: {} },
-  '/device/status': { info: machine.ways.status!() },
-});
-
 const hidden = { tasks: [], historyTasks: [], noTaskData: true };
 
-/** The cloud carries all commands to a printer, but only some of its answers back. */
-function takeCloud(ext: FilmPrinterExt): void {
-  leaveLan(ext, machine);
-  const { requestByCloud } = ext.connector!;
-  ext.connector!.requestByCloud = async <T>(entry: ApiEntry, request?: DeviceRequest) => {
-    const reply = entry.isMQTTForGetAllDeviceInfo ? { attribute: lastReports() } : {};
-    const answer = requestByCloud!<T>(entry, request);
-    if (entry.mqtt) return answer;
-    await answer.catch(() => undefined);
-    return (entry.transformResult?.(reply) ?? {}) as T;
-  };
-  vi.spyOn(ext.apis!, 'getDeviceTasks').mockResolvedValue(hidden as never);
-}
+const takeCloud = (ext: FilmPrinterExt) => leaveLan(ext, machine);
 
 test('through the cloud alone a print is held, goes on and is ended, and the user hears so', async () => {
   const { ext, stage } = await startPrint(false);
@@ -233,6 +213,19 @@ test('what a printer does through the cloud alone is shown also when its notices
   expect(machine.ways.phase!()).not.toBe('paused');
   await cancel(ext);
   expect(machine.ways.phase!()).toBe('idle');
+});
+
+test('through the cloud alone the list of prints calls none that runs or is paused a waiting one', async () => {
+  const { ext } = await startPrint(false);
+  await vi.waitFor(() => expect(ext.taskController.deviceTasks).toHaveLength(1));
+  takeCloud(ext);
+  const told = vi.fn();
+  ext.processingTaskBridge.onTaskListSnapshotChange(({ processing }) => told(processing[0]?.currentStatus));
+  await ext.processManager.start();
+  await vi.waitFor(() => expect(told).toHaveBeenLastCalledWith('PRINTING'));
+  await pause(ext);
+  expect(told).toHaveBeenLastCalledWith('PAUSED');
+  await cancel(ext);
 });
 
 /** A new start of the app, which finds the cloud alone. */

@@ -167,7 +167,7 @@ test('a pause goes through the cloud soon when the LAN keeps silent', async () =
   const { ext, state } = await connectPrepared();
   await ext.processManager.startTask();
   await vi.waitFor(() => expect(state().stage).toBe('START_PROCESS'));
-  leaveLan(ext, printer.machine);
+  leaveLan(ext, printer.machine, { bringsReplies: true });
   Object.assign(ext.connector!, { isLocalConnected: true });
   for (const name of Object.keys(ext.apis!)) Object.assign(ext.apis!, { [name]: keepSilent });
   const start = Date.now();
