@@ -135,6 +135,7 @@ export class FilmTaskController {
   /** By the printer's answer, which names no print. */
   showPaused(id: string): void {
     this.changes++;
+    this.noteListed(id, 'PAUSED');
     this.shown.setStage(id, 'PAUSED');
   }
 
@@ -323,7 +324,16 @@ export class FilmTaskController {
   updateCurrentTaskStatus(id: string, status: string): void {
     if (this.next?.id === id) this.next.currentStatus = status;
     this.recalled.noteTold(id, status);
+    this.noteListed(id, status);
     this.shown.setStage(id, status);
+  }
+
+  /** Without a queue that tells it, the list would go on calling a print that runs a waiting one. */
+  private noteListed(id: string, currentStatus: string): void {
+    const { ext, deviceTasks } = this;
+    if (!ext.isCloudOnly || isEnded({ currentStatus })) return;
+    this.deviceTasks = deviceTasks.map((task) => (task.id === id ? { ...task, currentStatus } : task));
+    ext.processingTaskBridge.notifyTaskListChange();
   }
 
   updateDeviceInfoStatus(status: string): void {
