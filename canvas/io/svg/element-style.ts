@@ -93,13 +93,18 @@ const seenPaint = (paint: string, opacity: string) =>
   readCssColor(paint)?.alpha === 0 || Number.parseFloat(opacity) === 0 ? 'none' : paint;
 
 /** In the laser view a drawing begins as lines, each in the layer of its colour. */
-export function assignLayerColor(display: Display, style: CSSStyleDeclaration, parseColor = true): void {
+export function assignLayerColor(
+  display: Display,
+  style: CSSStyleDeclaration,
+  { opacity }: Pick<SvgSurroundings, 'opacity'>,
+  parseColor = true,
+): void {
   display.isFill = false;
   if (!parseColor) return;
   const stroke = seenPaint(style.stroke, style.strokeOpacity);
   const fill = seenPaint(style.fill, style.fillOpacity);
   const text = stroke === 'none' ? fill : stroke;
-  if (text === 'none') {
+  if (text === 'none' || opacity === 0) {
     // A picture shows itself, whatever its element is painted with.
     display.isValid = display.type === DisplayType.BITMAP;
     return;

@@ -326,7 +326,8 @@ test('the drawing begins at the corner; what shows nothing is not there', async 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { displays, root } =
     await open(`<g display="none"><path ${BOX}/></g><g visibility="hidden"><path ${BOX}/>
-    <path visibility="visible" d="M50 60h10v10z"/></g><rect width="50" height="0" stroke="red"/><ellipse rx="50" ry="0" stroke="red"/><path d=""/><path fill="none" ${BOX}/><path fill="transparent" ${BOX}/><path fill-opacity="0" ${BOX}/>`);
+    <path visibility="visible" d="M50 60h10v10z"/></g><rect width="50" height="0" stroke="red"/><ellipse rx="50" ry="0" stroke="red"/><path d=""/><path fill="none" ${BOX}/><path fill="transparent" ${BOX}/><path fill-opacity="0" ${BOX}/>
+    <rect width="24" height="24" opacity="0"/><g opacity="0"><path stroke="red" ${BOX}/></g>`);
   const valid = displays.filter((display) => display.isVaild());
   expect(valid).toHaveLength(1);
   expect([root.x, root.y]).toEqual([-50, -60]);

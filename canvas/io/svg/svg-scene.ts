@@ -155,7 +155,7 @@ export class SVGScene {
       const elementBox = part ? element.getBBox() : { x, y, width, height };
       return { elementBox, toDisplay: invertMatrix(toElement), displayBox };
     };
-    assignLayerColor(node, style, this.loaderData.parseColor);
+    assignLayerColor(node, style, around, this.loaderData.parseColor);
     resolveSvgElementStyle(node, element, style, around, area, this.loaderData);
     if (part) created.destroy();
     return node;
@@ -207,7 +207,7 @@ export class SVGScene {
           toDisplay: invertMatrix(localMatrix(text)),
           displayBox: text.getLocalBounds().rectangle,
         });
-        assignLayerColor(text, style, this.loaderData.parseColor);
+        assignLayerColor(text, style, around, this.loaderData.parseColor);
         resolveSvgElementStyle(text, owner, style, around, area, this.loaderData);
         if (style.visibility === 'hidden' || style.display === 'none') text.isValid = false;
       },
