@@ -27,8 +27,8 @@ export function outlineApi(context: CanvasContext) {
   const { changes, config, plugins, scene, selection, view } = context;
   const results = new Map<string, Promise<Outlines>>();
   let shown: Display[] | undefined;
-  /** Counts what makes a computation obsolete: a newer one, and the end of the preview. */
-  let turn = 0;
+  /** What is being computed for the preview, unless that has ended. */
+  let awaited: { isConfirmed?: boolean } | undefined;
 
   const displaysToPathString = (displays: readonly Display[]) => collectDisplayPathStrings(displays, view);
   const compute = (options: OutlineOptions) => getOutlinePath({ ...options, boolService: boolService() });
@@ -67,10 +67,7 @@ export function outlineApi(context: CanvasContext) {
     }
   }
 
-  async function generateOutline(options: GenerateOptions = {}): Promise<GeneratedOutlines> {
-    turn++;
-    const own = turn;
-    const isOpen = followProject(context);
+  async function findOutlines(options: GenerateOptions): Promise<GeneratedOutlines> {
     let found: Omit<GeneratedOutlines, 'outlinePath'> = {};
     let { pathOrigin } = options;
     if (!options.dataSource) {
@@ -86,13 +83,36 @@ export function outlineApi(context: CanvasContext) {
     }
     const { query: _query, toSaveResult, ...outline } = options;
     const result = await (toSaveResult ? computeOnce : compute)({ ...outline, pathOrigin });
-    if (own === turn && isOpen()) drawOutline(result.outlinePath);
     return { ...result, ...found };
   }
 
+  async function generateOutline(options: GenerateOptions = {}): Promise<GeneratedOutlines> {
+    const own: typeof awaited = {};
+    awaited = own;
+    const isOpen = followProject(context);
+    try {
+      const found = await findOutlines(options);
+      if (isOpen() && (own === awaited || own.isConfirmed)) {
+        drawOutline(found.outlinePath);
+        if (own.isConfirmed) takeShown();
+      }
+      return found;
+    } finally {
+      if (own === awaited) awaited = undefined;
+    }
+  }
+
   function confirmOutline(): void {
+    if (awaited) {
+      // What is still shown has the distance that was set before.
+      awaited.isConfirmed = true;
+      awaited = undefined;
+      removeShown();
+    } else takeShown();
+  }
+
+  function takeShown(): void {
     const outlines = shown ?? [];
-    turn++;
     shown = undefined;
     results.clear();
     if (outlines.length === 0) return;
@@ -131,8 +151,8 @@ export function outlineApi(context: CanvasContext) {
     drawOutline,
     confirmOutline,
     clearOutline({ destroy = true, retainSaveMap = false } = {}): void {
-      turn++;
       if (!destroy) confirmOutline();
+      awaited = undefined;
       removeShown();
       if (!retainSaveMap) results.clear();
     },

@@ -68,6 +68,19 @@ it.each<[string, (canvas: CanvasDriver['canvas']) => void]>([
   canvas.destroy();
 });
 
+it('takes the distance that was set last, though it is confirmed and closed before that is computed', async () => {
+  const driver = new CanvasDriver().load(squares);
+  const { canvas } = driver;
+  await canvas.generateOutline({ query: 'all', offset: 2, join: 'miter' });
+  const late = canvas.generateOutline({ query: 'all', offset: 5, join: 'miter' });
+  canvas.confirmOutline();
+  canvas.clearOutline();
+  await late;
+  expect(driver.records().slice(2)).toMatchObject([{ x: -5, y: -5, width: 80, height: 30 }]);
+  expect(canvas.tempOutline).toBeUndefined();
+  driver.destroy();
+});
+
 it('is made of all shapes, though some are deleted meanwhile', async () => {
   const { canvas } = new CanvasDriver().load(squares);
   const { pathStrings, pathOrigin } = canvas.displaysToPathString(canvas.getViewportDisplayObjects());
