@@ -146,7 +146,8 @@ export function joinNeighbours(
   const partOf = new Map<number, number[]>();
   /** Each part is fine by itself: only what is printed between their first members may lie below the later one. */
   const canJoin = (first: number[], later: number[]) => {
-    for (let at = first[0]! + 1; at < later[0]!; at++) {
+    // From the top: a label mostly lies on what comes right before it.
+    for (let at = later[0]! - 1; at > first[0]!; at--) {
       if (partOf.get(at) === first) continue;
       if (later.some((member) => isClose(places[at]!, places[member]!, { x: 0, y: 0 }))) return false;
     }

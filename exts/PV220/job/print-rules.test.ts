@@ -93,6 +93,16 @@ test('a thousand neighbours hold up nobody who cancels another job', () => {
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
+test('nor do a thousand labels, each on a ground that is printed in another way', () => {
+  const places = Array.from({ length: 2000 }, (_, at) => {
+    return { x: 5 * Math.floor(at / 2), y: 0, width: 4, height: 4 };
+  });
+  const labels = [...places.keys()].filter((at) => at % 2);
+  const start = performance.now();
+  expect(joinNeighbours(places, { x: 5000, y: 5 }, labels)).toEqual(labels.map((label) => [label]));
+  expect(performance.now() - start).toBeLessThan(1000);
+});
+
 test.each([
   ['PLANE_PRINT', { whiteEdgeReduction: 0.3 }],
   ['TEXTURE_PRINT', { saveInk: 0.5 }],
