@@ -1,5 +1,5 @@
 import { autoDetectRenderer, Container, Rectangle } from 'pixi.js';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { loadBitmapDisplay } from '../../io/svg/loaders';
 import { loadPathGeometryKit } from '../../kit/path-kit';
 import type { DisplayPatch } from '../../vocab/display-json';
@@ -321,9 +321,13 @@ test('a photo whose file lacks its end is painted where the browser drops it as 
   });
   // Once more, as for a second job.
   const pictures = [await loadImage(damaged), await loadImage(damaged)];
+  // In a page that lies in the background, too. Such a browser mixes only four pixels.
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  vi.spyOn(CanvasRenderingContext2D.prototype, 'imageSmoothingQuality', 'set').mockImplementation(() => {});
+  pictures.push(await loadImage(damaged));
   const levels = pictures.map((picture) => readPixels(picture).data[3]);
   vi.restoreAllMocks();
-  expect(levels).toEqual([255, 255]);
+  expect(levels).toEqual([255, 255, 255]);
 });
 
 test('a damaged photo of which the browser paints nothing counts as missing', async () => {
@@ -335,6 +339,15 @@ test('a damaged photo of which the browser paints nothing counts as missing', as
   await expect(loadImage(damaged)).rejects.toBe('damaged');
   vi.restoreAllMocks();
 });
+
+test('a page that was opened in the background, where the browser decodes nothing, reads photos', async () => {
+  const whole = picture(400, 400);
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  vi.spyOn(HTMLImageElement.prototype, 'decode').mockReturnValue(new Promise(() => {}));
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(readPixels(await loadImage(whole)).data.at(-1)).toBe(255);
+  await expect(loadImage('data:image/png;base64,AAAA')).rejects.toThrow('can not be read');
+}, 10_000);
 
 test('half a WebP file, of which the browser shows nothing, is not added: every job would fail by it', async () => {
   const { canvas, context } = createCanvas({ width: 400, height: 300 });

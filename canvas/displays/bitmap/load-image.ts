@@ -3,7 +3,25 @@ import { imageToCanvas, writeDataURL } from './image-conversion';
 import { fetchOutside } from './outside-file';
 import { keepFile } from './picture-file';
 import { openAside } from './picture-thread';
-import { assertShowsSomething, releaseCanvas } from './plain-canvas';
+import { assertShowsSomething, mixesAllPixels, releaseCanvas } from './plain-canvas';
+
+const whenLoaded = (image: HTMLImageElement) =>
+  new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error('The picture can not be read'));
+  });
+
+async function whenRead(image: HTMLImageElement): Promise<void> {
+  // Chromium has no answer from `decode` in a page that was opened in the background, but paints all that has loaded.
+  // WebKit, which doesn't mix all pixels, may not.
+  if (document.hidden && mixesAllPixels()) {
+    await whenLoaded(image);
+    return;
+  }
+  await image.decode();
+  // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
+  await image.decode();
+}
 
 /** What can be read of a file that is cut off, as a whole picture. Fails for what is no picture. */
 async function loadDamaged(address: string): Promise<HTMLImageElement> {
@@ -11,11 +29,8 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
   const copy = URL.createObjectURL(await (await fetch(address)).blob());
   try {
     const image = new Image();
-    await new Promise((resolve, reject) => {
-      image.onload = resolve;
-      image.onerror = () => reject(new Error('The picture can not be read'));
-      image.src = copy;
-    });
+    image.src = copy;
+    await whenLoaded(image);
     // Painted at once: a second time there may be nothing of it.
     const painted = imageToCanvas(image);
     assertShowsSomething(painted);
@@ -24,7 +39,7 @@ async function loadDamaged(address: string): Promise<HTMLImageElement> {
     if (!written) throw new Error('The picture is too large for the device');
     const whole = new Image();
     whole.src = written;
-    await whole.decode();
+    await whenRead(whole);
     return whole;
   } finally {
     URL.revokeObjectURL(copy);
@@ -37,9 +52,7 @@ async function openImage(address: string): Promise<HTMLImageElement> {
   image.crossOrigin = 'anonymous';
   image.src = address;
   try {
-    await image.decode();
-    // Of a file that is cut off, WebKit would paint nothing, and says so when it is asked again.
-    await image.decode();
+    await whenRead(image);
     return image;
   } catch (error) {
     return loadDamaged(address).catch(() => Promise.reject(error));
