@@ -51,6 +51,16 @@ test('a card keeps its rows mounted and draws its lines between those that show'
   expect(list.value[0]!.cmp).toBe(cmp);
 });
 
+test('a red dot stays on the line of its title', () => {
+  const title = 'Firmware-Version';
+  show(() => [WidgetBuilder.Label({ title }), WidgetBuilder.Label({ title, showRedDot: true })]);
+  const titles = findAll('.ovd-cell__title-self');
+  const { width } = titles[0]!.querySelector('span')!.getBoundingClientRect();
+  for (const { style } of titles) style.width = `${width + 2}px`;
+  const [plain, dotted] = titles.map(({ offsetHeight }) => offsetHeight);
+  expect(dotted).toBe(plain);
+});
+
 test('a switch only asks, and moves with its value', async () => {
   const value = ref(false);
   const change = vi.fn();
