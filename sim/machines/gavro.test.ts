@@ -728,6 +728,8 @@ describe('a job', () => {
     let hasArrived = false;
     const left = new Promise<void>((resolve) => {
       machine.distort = async (name, answer) => {
+        // The heartbeat may come at any moment.
+        if (name === 'GET /user/ping') return answer;
         if (hasArrived) {
           machine.distort = undefined;
           if (isPressed) machine.pressButton();
@@ -1353,6 +1355,16 @@ test.each<[string, (ext: InstanceType<typeof Ext>) => void]>([
     (ext) => {
       ext.onConnectStatusChange(false, true);
       machine.job.stop();
+    },
+  ],
+  [
+    "untold as another phone's job takes its place",
+    () => {
+      const tells = vi.spyOn(machine, 'notice').mockReturnValue();
+      machine.job.stop();
+      tells.mockRestore();
+      machine.configs.taskId = 'of another phone';
+      machine.job.prepare({ kind: 'processing', taskId: 'of another phone' });
     },
   ],
 ])('behind a frame that ends %s its aiming laser is off, and the lid counts again', async (_, end) => {

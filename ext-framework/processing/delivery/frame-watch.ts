@@ -83,6 +83,11 @@ export class FrameWatch {
     } else if (endStages.includes(state)) this.noteEnd(frame, state);
   }
 
+  /** The machine is at a named job. It may never tell the end of the frame whose place that has taken. */
+  noteJob(): void {
+    if (this.frame) this.noteEnd(this.frame);
+  }
+
   /** Behind its rest the machine goes on with the frame, or is at something else. */
   private endRest(state: string, isFraming: boolean): void {
     if (!this.resting) return;
@@ -91,7 +96,7 @@ export class FrameWatch {
     this.frame = this.resting = isBack ? this.resting : undefined;
   }
 
-  private noteEnd(frame: Frame, state: string): void {
+  private noteEnd(frame: Frame, state?: string): void {
     frame.isInPlace = false;
     if (!frame.isSeen) return;
     if (frame.ahead > 0) {

@@ -84,6 +84,20 @@ test('a frame is still the own one behind a moment of idleness, and a job withou
   expect(known).toEqual([true, false, true, false]);
 });
 
+test.each([
+  { word: 'FRAME_WORKING', framesAsJob: false },
+  { word: 'BEFORE_START', framesAsJob: true },
+])('a frame told as $word ends with a job in its place, and not with a focus', async (told) => {
+  const { ext, delivery, report } = createMachine(told);
+  ext.deviceInfo = { connected: true };
+  await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
+  report(told.word);
+  report('AUTOFOCUS');
+  expect(delivery.frames.mayRun).toBe(true);
+  report('BEFORE_START', 'of another phone');
+  expect(delivery.frames.mayRun).toBe(false);
+});
+
 test('a frame that is changed while it runs stays the own one, though the machine tells nothing of that', async () => {
   const { ext, delivery, report } = createMachine();
   ext.deviceInfo = { connected: true };

@@ -1,5 +1,5 @@
 import { startLimit } from '@/common/timing';
-import { STEP_REST_MS } from '@/ext-framework/contract/job-stages';
+import { jobStages, STEP_REST_MS } from '@/ext-framework/contract/job-stages';
 import type { MachineState } from '@/ext-framework/contract/machine-state';
 import { assertInLan } from '@/ext-framework/core/checks/common-check-rules';
 import { COORDINATE, cornersOf } from '@/ext-framework/core/checks/program-corners';
@@ -66,8 +66,10 @@ export class Cm420Frame extends DeliveredFrame<Cm420Ext> {
 
   /** Takes every stage that the machine reports. */
   follow(event?: MachineState): void {
+    // A job, which has a name unlike a frame, may take its place untold.
+    const isReplaced = this.ext.delivery.taskAtWork !== '' && jobStages.includes(event ?? '');
     // Another round may follow the one that is finished, unless the machine rests then.
-    const isOver = event === 'CANCEL_PROCESS' || (event === 'IDLE' && this.isRoundOver);
+    const isOver = isReplaced || event === 'CANCEL_PROCESS' || (event === 'IDLE' && this.isRoundOver);
     if (event) this.isRoundOver = event === 'FINISH_PROCESS';
     const answer = this.session.take(isOver ? 'CANCEL_PROCESS' : event);
     // Without the local network the session has ended, and the laser shines on.
