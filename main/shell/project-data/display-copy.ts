@@ -21,8 +21,7 @@ export interface DisplayCopyRequest {
 export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest): void {
   const { targetCanvasId, displayJSONs = [] } = request;
   if (!displayJSONs.length) return;
-  // The canvas names no other one for what it has made by itself.
-  const sourceCanvasId = request.sourceCanvasId || targetCanvasId;
+  const sourceCanvasId = request.sourceCanvasId || originOf(records, request);
   const source = records.record(sourceCanvasId);
   const target = records.record(targetCanvasId);
   const table = records.typeTable;
@@ -55,12 +54,25 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
         );
     // The next one there may be a shape again.
     if (own) Object.assign(copy, { typeBefore: own.processingType, data: { ...copy.data, ...own.data } });
-    if (original && sourceCanvasId !== targetCanvasId) adaptToCanvas(records, request, display, copy, table);
+    if (original && sourceCanvasId !== targetCanvasId)
+      adaptToCanvas(records, { sourceCanvasId, targetCanvasId }, display, copy, table);
     // The original may have been filled, or cut, since it was copied: an area that is pasted then would be cut out.
     if (original) fitFill(copy, typesFor(display), display);
     limitSpeed(records, formValues, copy);
     target.displays[display.id] = copy;
   }
+}
+
+/** A canvas names no other one for what it has made by itself, nor for what was pasted. */
+function originOf(
+  records: ProjectRecords,
+  { targetCanvasId, displayJSONs = [] }: DisplayCopyRequest,
+): string {
+  const hasOriginal = (canvasId: string) => {
+    const { displays } = records.record(canvasId);
+    return displayJSONs.some(({ sourceId }) => sourceId && displays[sourceId]);
+  };
+  return [targetCanvasId, ...Object.keys(records.data)].find(hasOriginal) ?? targetCanvasId;
 }
 
 function adaptToCanvas(

@@ -821,11 +821,15 @@ describe('a copied display', () => {
     expect(entry().parameter.customize!.power).toBe(77);
   });
 
-  it.each([50, 12])('takes its power of %i along to a canvas without a material', (power) => {
+  it.each([
+    [50, 'c1'],
+    [12, 'c1'],
+    [12, ''],
+  ])('takes its power of %i along from canvas "%s" to one without a material', (power, sourceCanvasId) => {
     source.setMaterial(wood);
     if (power !== 50) source.setProcessParamValues('line', 'power', power);
     source.canvasId = 'c2';
-    source.setDisplays({ sourceCanvasId: 'c1', targetCanvasId: 'c2', displayJSONs: [copy] });
+    source.setDisplays({ sourceCanvasId, targetCanvasId: 'c2', displayJSONs: [copy] });
     expect(entry('copy')).toMatchObject({
       materialType: 'customize',
       parameter: { customize: { power } },
