@@ -3,6 +3,7 @@ import { degToRad, rotatePoint } from '../geometry/points';
 import type { Point, Rect } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { type ArrayAxis, type ArrayLabelOptions, arrayLabels, type LabelledArray } from './array-labels';
+import { copiedMask } from './copied-mask';
 
 export const BatchCreateType = { LINER: 'createLinerArrays', RADIAL: 'createRadialArrays' } as const;
 export type BatchCreateType = (typeof BatchCreateType)[keyof typeof BatchCreateType];
@@ -147,6 +148,7 @@ export class BatchCreator<P extends Preview = Preview> {
       angle: angle + turnedBy,
       id: this.newId(),
       sourceId: record.id,
+      ...copiedMask(record, this.newId),
     };
   }
 }

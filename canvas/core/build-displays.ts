@@ -1,6 +1,7 @@
 import { Container } from 'pixi.js';
 import { copyData } from '@/common/plain-data';
 import { isRecord } from '@/common/records';
+import { copiedMask } from '../components/copied-mask';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
 import type { DisplayPatch } from '../vocab/display-json';
@@ -51,7 +52,7 @@ function buildDisplay(
     if (setSourceIdFromOriginId) record.sourceId = oldId;
     record.id = services.newId();
     request.onCreateNewId?.(record.id, oldId);
-    if (isRecord(record.mask)) record.mask = { ...record.mask, id: services.newId() };
+    Object.assign(record, copiedMask(record, services.newId));
   }
   if (record.type === DisplayType.COMPONENT) {
     const own =

@@ -162,6 +162,25 @@ test('no copies take the place of a picture or its mask while they are edited', 
   expect(driver.records()).toMatchObject([{ id: 'below' }, { id: 'photo', mask: { id: 'shape' } }]);
 });
 
+test('copies of a masked picture, pasted or laid out, have masks of their own, made of the same shape', () => {
+  const { canvas } = driver;
+  canvas.selectSpecDisplays(['photo', 'shape']);
+  canvas.selectedBuildAndStartEditMaskAction();
+  canvas.endEditMaskAction();
+  canvas.importCopyPasteData(canvas.exportSelectedJSON());
+  canvas.selectSpecDisplays(['photo']);
+  canvas.batchCreateOnTemp('createLinerArrays', { colNum: 2, colSpace: 1, rowNum: 1, rowSpace: 1 });
+  canvas.finishBatchCreate(false);
+  for (const { id, type } of driver.records()) {
+    if (type !== 'BITMAP') continue;
+    canvas.selectSpecDisplays([id]);
+    canvas.selectedReleaseMaskAction();
+  }
+  const released = driver.records().filter(({ type }) => type === 'CIRCLE');
+  expect(released.map(({ sourceId }) => sourceId)).toEqual(['shape', 'shape', 'shape']);
+  expect(new Set(released.map(({ id }) => id)).size).toBe(3);
+});
+
 test('pictures and shapes of a component stay in it', () => {
   const { canvas } = driver;
   driver.load([{ type: 'COMPONENT', id: 'component', template: driver.records() }]);
