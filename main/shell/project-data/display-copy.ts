@@ -63,16 +63,27 @@ export function setDisplays(records: ProjectRecords, request: DisplayCopyRequest
   }
 }
 
-/** A canvas names no other one for what it has made by itself, nor for what was pasted. */
+/**
+ * A canvas names no other one for what it has made by itself, nor for what was pasted. Several may have the same ids, by a
+ * template that was used on each: the one with most of the originals is meant.
+ */
 function originOf(
   records: ProjectRecords,
   { targetCanvasId, displayJSONs = [] }: DisplayCopyRequest,
 ): string {
-  const hasOriginal = (canvasId: string) => {
+  const added = new Set(displayJSONs.map(({ id }) => id));
+  // A template may hold copies together with their originals.
+  const sourceIds = displayJSONs.flatMap(({ sourceId }) =>
+    sourceId && !added.has(sourceId) ? [sourceId] : [],
+  );
+  let origin = targetCanvasId;
+  let most = 0;
+  for (const canvasId of [targetCanvasId, ...Object.keys(records.data)]) {
     const { displays } = records.record(canvasId);
-    return displayJSONs.some(({ sourceId }) => sourceId && displays[sourceId]);
-  };
-  return [targetCanvasId, ...Object.keys(records.data)].find(hasOriginal) ?? targetCanvasId;
+    const count = sourceIds.filter((id) => displays[id]).length;
+    if (count > most) [origin, most] = [canvasId, count];
+  }
+  return origin;
 }
 
 function adaptToCanvas(

@@ -837,6 +837,21 @@ describe('a copied display', () => {
     expect(entry('copy').parameter.official).toBeUndefined();
   });
 
+  it.each([
+    ['a template has settings of its own on each canvas', [line, copy], 'VECTOR_ENGRAVING'],
+    [
+      'shapes come from the canvas that has them all',
+      [copy, { ...copy, id: 'new', sourceId: 'area' }],
+      'VECTOR_CUTTING',
+    ],
+  ])('goes by its own original where several canvases have the same ids: %s', (_, displayJSONs, type) => {
+    source.setProcessingType('line', 'VECTOR_CUTTING');
+    source.canvasId = 'c2';
+    if (!displayJSONs.includes(line)) source.elements = [line];
+    source.setDisplays({ sourceCanvasId: '', targetCanvasId: 'c2', displayJSONs });
+    expect(source.display('copy').processingType).toBe(type);
+  });
+
   it('has the speed of its original where that was slowed by the mode of its canvas', () => {
     const processingTypeList = source.getProcessingTypes({});
     source.setProcessParamValues('line', 'speed', 200);
