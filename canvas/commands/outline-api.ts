@@ -92,10 +92,14 @@ export function outlineApi(context: CanvasContext) {
     const isOpen = followProject(context);
     try {
       const found = await findOutlines(options);
-      if (isOpen() && (own === awaited || own.isConfirmed)) {
+      if (isOpen() && own.isConfirmed) {
+        // The next preview may have begun.
+        const next = shown;
+        shown = undefined;
         drawOutline(found.outlinePath);
-        if (own.isConfirmed) takeShown();
-      }
+        takeShown();
+        shown = next;
+      } else if (isOpen() && own === awaited) drawOutline(found.outlinePath);
       return found;
     } finally {
       if (own === awaited) awaited = undefined;

@@ -81,6 +81,18 @@ it('takes the distance that was set last, though it is confirmed and closed befo
   driver.destroy();
 });
 
+it('leaves the next preview as it is when it was confirmed before that, and comes late', async () => {
+  const driver = new CanvasDriver().load(squares);
+  const { canvas } = driver;
+  const late = canvas.generateOutline({ query: 'all', offset: 5 });
+  canvas.confirmOutline();
+  canvas.drawOutline('M0 0H9V9Z');
+  await late;
+  canvas.confirmOutline();
+  expect(driver.records().slice(2)).toMatchObject([{ width: 80 }, { width: 9 }]);
+  driver.destroy();
+});
+
 it('is made of all shapes, though some are deleted meanwhile', async () => {
   const { canvas } = new CanvasDriver().load(squares);
   const { pathStrings, pathOrigin } = canvas.displaysToPathString(canvas.getViewportDisplayObjects());
