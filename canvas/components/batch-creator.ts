@@ -1,9 +1,9 @@
 import { uuid } from '@/common/ids';
+import { copiedMask } from '../displays/bitmap/copied-mask';
 import { degToRad, rotatePoint } from '../geometry/points';
 import type { Point, Rect } from '../geometry/types';
 import type { DisplayPatch } from '../vocab/display-json';
 import { type ArrayAxis, type ArrayLabelOptions, arrayLabels, type LabelledArray } from './array-labels';
-import { copiedMask } from './copied-mask';
 
 export const BatchCreateType = { LINER: 'createLinerArrays', RADIAL: 'createRadialArrays' } as const;
 export type BatchCreateType = (typeof BatchCreateType)[keyof typeof BatchCreateType];

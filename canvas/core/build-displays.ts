@@ -1,7 +1,7 @@
 import { Container } from 'pixi.js';
 import { copyData } from '@/common/plain-data';
 import { isRecord } from '@/common/records';
-import { copiedMask } from '../components/copied-mask';
+import { copiedMask } from '../displays/bitmap/copied-mask';
 import type { Display } from '../displays/display';
 import { createDisplayFn } from '../displays/factory';
 import type { DisplayPatch } from '../vocab/display-json';
