@@ -83,7 +83,7 @@ export class FrameWatch {
     } else if (endStages.includes(state)) this.noteEnd(frame, state);
   }
 
-  /** The machine is at a named job. It may never tell the end of the frame whose place that has taken. */
+  /** The machine has begun a named job. It may never tell the end of the frame whose place that has taken. */
   noteJob(): void {
     if (this.frame) this.noteEnd(this.frame);
   }

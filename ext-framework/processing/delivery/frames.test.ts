@@ -87,14 +87,15 @@ test('a frame is still the own one behind a moment of idleness, and a job withou
 test.each([
   { word: 'FRAME_WORKING', framesAsJob: false },
   { word: 'BEFORE_START', framesAsJob: true },
-])('a frame told as $word ends with a job in its place, and not with a focus', async (told) => {
+])('a frame told as $word ends as a job begins in its place, and not before', async (told) => {
   const { ext, delivery, report } = createMachine(told);
   ext.deviceInfo = { connected: true };
   await delivery.orderFrame(delivery.beginFrame(), async () => undefined);
   report(told.word);
   report('AUTOFOCUS');
-  expect(delivery.frames.mayRun).toBe(true);
   report('BEFORE_START', 'of another phone');
+  expect(delivery.frames.mayRun).toBe(true);
+  report('START_PROCESS', 'of another phone');
   expect(delivery.frames.mayRun).toBe(false);
 });
 

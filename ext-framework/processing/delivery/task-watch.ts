@@ -9,12 +9,7 @@ import {
 } from '../../contract/job-stages';
 import type { OrderKind } from '../../contract/orders';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
-import {
-  currentProcessingState,
-  isFramingState,
-  isProcessingState,
-  warmsWithoutJob,
-} from '../../core/job/processing-state';
+import { currentProcessingState, isFramingState, warmsWithoutJob } from '../../core/job/processing-state';
 import { isStateTold } from './ask-state';
 import { FrameWatch } from './frame-watch';
 import type { Halt, JobRequests, Work } from './job-requests';
@@ -199,7 +194,8 @@ export class TaskWatch {
     this.unwanted.follow(state, taskId);
     const isTakenBack = taskId !== '' && this.unwanted.hasJob(taskId);
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
-    if (taskId !== '' && isProcessingState(this.ext)) this.frames.noteJob();
+    // That one only waits may be told late, in the middle of a frame.
+    if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work, this.haltOf(work, state)!);
   }
