@@ -7,13 +7,19 @@ import { closingLine } from './closing-line.mjs';
  */
 export class SummaryReporter implements Reporter {
   onTestRunEnd(modules: readonly TestModule[], errors: readonly unknown[]): void {
-    const count = { passed: 0, failed: errors.length, skipped: 0, pending: 0 };
-    const again: { project: string; file: string }[] = [];
+    const isToRunAgain = (module: TestModule) => !!process.env.RUNS_AGAIN && module.state() === 'failed';
+    const again = modules.filter(isToRunAgain);
+    // What a failed test leaves behind breaks others of its file, which run again with it.
+    const isOfThem = (error: unknown) =>
+      again.some(({ moduleId }) => moduleId === (error as { VITEST_TEST_PATH?: string }).VITEST_TEST_PATH);
+    const count = {
+      passed: 0,
+      failed: errors.filter((error) => !isOfThem(error)).length,
+      skipped: 0,
+      pending: 0,
+    };
     for (const module of modules) {
-      if (process.env.RUNS_AGAIN && module.state() === 'failed') {
-        again.push({ project: module.project.name, file: module.relativeModuleId });
-        continue;
-      }
+      if (again.includes(module)) continue;
       const tests = [...module.children.allTests()];
       for (const test of tests) count[test.result().state]++;
       // A file that breaks before its first test has no failed test to count.
@@ -22,7 +28,11 @@ export class SummaryReporter implements Reporter {
     }
     const { passed, failed, skipped, pending } = count;
     const total = { passed, failed, skipped: skipped + pending };
-    if (process.send) process.send({ total, again });
+    if (process.send)
+      process.send({
+        total,
+        again: again.map((module) => ({ project: module.project.name, file: module.relativeModuleId })),
+      });
     else console.log(closingLine(total));
   }
 }

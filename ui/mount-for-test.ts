@@ -13,6 +13,8 @@ export function mountForTest(component: Component, props: Record<string, unknown
   document.body.append(container);
   const app = createApp({ render: () => h(component, props, slots as never) });
   app.use(kitInstaller).mount(container);
+  // Vue leaves out clicks of the millisecond in which it adds their listeners: no finger is that fast, but a test is.
+  for (const mountedAt = Date.now(); Date.now() === mountedAt; );
   return {
     container,
     find: <E extends HTMLElement = HTMLElement>(selector: string) => container.querySelector<E>(selector),
