@@ -49,6 +49,7 @@ export async function startPhone({
       location: true,
       mayUseBluetooth: true,
       mayUseLocation: true,
+      isLocationPrecise: true,
       mayUseCamera: true,
       mayUseNetwork: true,
     },

@@ -38,6 +38,8 @@ export interface PhoneAccess {
   location: boolean;
   mayUseBluetooth: boolean;
   mayUseLocation: boolean;
+  /** Otherwise only roughly, which keeps the name of the Wi-Fi from it, too. */
+  isLocationPrecise: boolean;
   mayUseCamera: boolean;
   /** On iOS an app has to be allowed to speak to others in the Wi-Fi. */
   mayUseNetwork: boolean;

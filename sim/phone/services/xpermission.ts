@@ -3,7 +3,7 @@ import { answer, type NativeService, type PhoneContext } from '../service';
 /** A user who has been asked for everything. */
 export const xpermission = ({ access }: PhoneContext): NativeService => ({
   isLocationOpen: () => access.location,
-  isAccuracyLocationOpen: answer(true),
+  isAccuracyLocationOpen: () => access.isLocationPrecise,
   openLocationPage: answer(true),
   openAppPermissionPage: answer(true),
   isGrantedLocationPermission: () => access.mayUseLocation,

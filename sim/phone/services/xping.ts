@@ -1,6 +1,6 @@
 import { connect } from 'node:net';
 import { isLoopback } from '../../loopback';
-import { answer, type NativeService } from '../service';
+import { answer, type NativeService, type PhoneContext } from '../service';
 
 /** Where machines listen. Every loopback address answers a real ping, whether a machine runs on it or not. */
 const MACHINE_PORTS = [8080, 28900];
@@ -16,9 +16,9 @@ function isListening(host: string, port: number): Promise<boolean> {
   });
 }
 
-export const xping = (): NativeService => ({
+export const xping = ({ access }: PhoneContext): NativeService => ({
   pingOnceCheck: async ([host]: [string]) => {
-    if (!isLoopback(host)) return false;
+    if (!access.mayUseNetwork || !isLoopback(host)) return false;
     const answers = await Promise.all(MACHINE_PORTS.map((port) => isListening(host, port)));
     return answers.includes(true);
   },

@@ -2,10 +2,10 @@ import { answer, type NativeService, type PhoneContext } from '../service';
 
 const NETWORK = 'Workshop';
 
-export const xwifi = ({ network }: PhoneContext): NativeService => ({
+export const xwifi = ({ network, access }: PhoneContext): NativeService => ({
   isWifiOpen: () => network.wifi !== '',
   isWifiTurnOn: () => network.wifi !== '',
-  getWifiName: () => network.wifi,
+  getWifiName: () => (access.mayUseLocation && access.isLocationPrecise ? network.wifi : ''),
   getWifiList: answer([NETWORK]),
   getWifiSignalLevel: answer(4),
   connectWifi: answer(true),

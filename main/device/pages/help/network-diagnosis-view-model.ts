@@ -1,5 +1,6 @@
 import { failureRecord } from '@/common/failure-text';
 import { createLogger } from '@/main/bridge/logger';
+import { gLinkGlobal } from '@/main/bridge/platform';
 import { QoApi } from '@/main/services/facade';
 import { closeEditorPage } from '@/main/shell/app/multi-web-view';
 import { BaseViewModel } from '@/main/shell/pages/view-model';
@@ -25,12 +26,15 @@ interface DiagnosisState {
   checkList: DiagnosisCheckItem[];
 }
 
-/** The name of the phone's Wi-Fi is a matter of its location. */
+/**
+ * The name of the phone's Wi-Fi is a matter of its location. An iPhone that tells only roughly where it is gives an empty one.
+ */
 async function mayReadWifiName(): Promise<boolean> {
   const { permission } = QoApi;
-  if (await permission.isGrantedLocationPermission()) return true;
+  const isPrecise = async () => gLinkGlobal.gLinkIsAndroid || (await permission.isAccuracyLocationOpen());
+  if (await permission.isGrantedLocationPermission()) return isPrecise();
   closeEditorPage();
-  if (await permission.grantLocationPermission()) return true;
+  if (await permission.grantLocationPermission()) return isPrecise();
   void permission.openAppPermissionPage().catch(() => undefined);
   return false;
 }
