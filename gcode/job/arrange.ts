@@ -2,6 +2,7 @@ import { isSafePathPart } from '@/common/ids';
 import { isRecord } from '@/common/records';
 import { isArea } from './bounds';
 import { withParts } from './component-parts';
+import { cutInsideFirst } from './inside-first';
 import type { MergeIds } from './merge-ids';
 import type { JobPlatform } from './platform';
 import type {
@@ -115,7 +116,7 @@ export function mergeAndGroupData(
     activeElementIds.push(element.id);
   }
 
-  const arranged = [...groups.values()];
+  const arranged = cutInsideFirst([...groups.values()]);
   groupByLayer(arranged, byLayer ? options.layerOrder : undefined);
   calElePriority(arranged, options);
   return { groups: arranged, activeElementIds };

@@ -111,6 +111,16 @@ test.each([
     ],
   },
   {
+    design: 'what lies in a cut is cut before it, each pass for itself',
+    items: [
+      cut('plate', { width: 60, height: 40 }),
+      cut('hole', { x: 5, y: 5 }, { power: 60 }),
+      cut('plate again', { width: 60, height: 40, pass: 2 }, { power: 70 }),
+      cut('hole again', { x: 5, y: 5, pass: 2 }, { power: 70 }),
+    ],
+    elements: [{ id: 'hole' }, { id: 'plate' }, { id: 'plate again' }],
+  },
+  {
     design: 'ignored displays are left out',
     items: [{ ...cut('a'), processIgnore: true }, cut('b')],
     elements: [{ id: 'b' }],

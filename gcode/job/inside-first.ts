@@ -1,0 +1,69 @@
+import { Bounds } from './bounds';
+import type { Box, ElementGroup } from './types';
+
+/**
+ * Brings cuts ahead of those around them: what has been cut out falls or slips. Within a group the phone's kit sees to that,
+ * but groups of the same layer and priority it takes as they come.
+ */
+export function cutInsideFirst(groups: readonly ElementGroup[]): ElementGroup[] {
+  const insides = findInsides(groups);
+  const begun = new Set<ElementGroup>();
+  const ordered: ElementGroup[] = [];
+  const add = (group: ElementGroup) => {
+    if (begun.has(group)) return;
+    begun.add(group);
+    const inner = insides.get(group) ?? [];
+    inner.sort((a, b) => a.index - b.index).forEach(add);
+    ordered.push(group);
+  };
+  groups.forEach(add);
+  return ordered;
+}
+
+/** Of each group of cuts, the others that lie within it. */
+function findInsides(groups: readonly ElementGroup[]): Map<ElementGroup, ElementGroup[]> {
+  const cuts = groups
+    .filter(({ processingParams }) => processingParams.processingType === 'VECTOR_CUTTING')
+    .map(describeCut)
+    .sort((a, b) => a.left - b.left);
+  const insides = new Map(cuts.map(({ group }) => [group, [] as ElementGroup[]]));
+  for (const [at, cut] of cuts.entries()) {
+    for (let next = at + 1; next < cuts.length; next++) {
+      const other = cuts[next]!;
+      if (other.left >= cut.right) break;
+      // A further pass follows the one before, wherever its shapes lie.
+      if (other.pass !== cut.pass || other.top >= cut.bottom || cut.top >= other.bottom) continue;
+      const isAround = holds(cut.shapes, other.shapes);
+      // Where each lies in the other, the order stays.
+      if (isAround === holds(other.shapes, cut.shapes)) continue;
+      const [outer, inner] = isAround ? [cut, other] : [other, cut];
+      insides.get(outer.group)!.push(inner.group);
+    }
+  }
+  return insides;
+}
+
+function describeCut(group: ElementGroup) {
+  const shapes = [...group.elementConfig].sort((a, b) => areaOf(a) - areaOf(b));
+  return { group, shapes, pass: shapes[0]!.pass ?? 1, ...Bounds.around(shapes).rect };
+}
+
+/** Whether one of the inner shapes lies within one of the outer. Both begin with the smallest: there may be thousands. */
+function holds(outer: readonly Box[], inner: readonly Box[]): boolean {
+  return outer.some((around) => {
+    const area = areaOf(around);
+    for (const shape of inner) {
+      if (areaOf(shape) >= area) return false;
+      if (isWithin(shape, around)) return true;
+    }
+    return false;
+  });
+}
+
+const areaOf = ({ width, height }: Box) => width * height;
+
+const isWithin = (inner: Box, outer: Box): boolean =>
+  inner.x > outer.x &&
+  inner.y > outer.y &&
+  inner.x + inner.width < outer.x + outer.width &&
+  inner.y + inner.height < outer.y + outer.height;
