@@ -32,6 +32,12 @@ const mayMove = (start: string) =>
 export const isAnimated = async (image: HTMLImageElement): Promise<boolean> =>
   (image.src.startsWith('data:') || isFileKept(image)) && mayMove((await readEnds(image)).start);
 
+/** Of a picture whose file can't be read any more, nobody knows. */
+export async function isKnownAsNoJpeg(image: HTMLImageElement): Promise<boolean> {
+  const { start } = await readEnds(image);
+  return start !== '' && !start.startsWith('\xff\xd8');
+}
+
 async function canBeCopied(image: HTMLImageElement, end: string): Promise<boolean> {
   // To copy a single pixel, the browser reads the whole file once more.
   if (FILE_END.test(end)) return true;

@@ -60,18 +60,19 @@ test('the page itself neither reads nor writes a photo that is added, and gets w
   for (let at = 0; at < noise.data.length; at++) noise.data[at] = (at * 7919) % 251;
   context.putImageData(noise, 0, 0);
   const image = await loadImage(canvas.toDataURL());
+  const jpeg = await loadImage(canvas.toDataURL('image/jpeg'));
 
   const work = [
     vi.spyOn(CanvasRenderingContext2D.prototype, 'drawImage'),
     vi.spyOn(HTMLCanvasElement.prototype, 'toBlob'),
   ];
-  const { result } = await loadBitmapDisplay({ source: image, format: 'jpg' });
+  const { result } = await loadBitmapDisplay({ source: jpeg, format: 'jpg' });
   const png = await writeDataURL(image);
   const painted = work.flatMap(({ mock }) => mock.instances as (HTMLCanvasElement | typeof context)[]);
   const large = painted.filter((one) => ('canvas' in one ? one.canvas : one).width > 100);
   for (const spy of work) spy.mockRestore();
   expect(large).toEqual([]);
-  expect(result.originBase64 === imageToDataURL(image, { format: 'jpg' })).toBe(true);
+  expect(result.originBase64 === imageToDataURL(jpeg, { format: 'jpg' })).toBe(true);
   expect(png === imageToDataURL(image)).toBe(true);
 
   const stored = { file: await fileOf(image), size };

@@ -62,6 +62,16 @@ test('a photo whose file lacks its end is refused, and not added blank, on a pho
   await expect(canvas.loadResToViewport('bitmap', { source })).rejects.toThrow('too large');
 });
 
+test.each(['image/png', 'image/jpeg'])(
+  'a picture named "logo.jpg" is stored as what it is: %s',
+  async (type) => {
+    const source = await loadImageFile(await (await fetch(picture().toDataURL(type))).blob());
+    await canvas.loadResToViewport('bitmap', { source, format: 'logo.jpg' });
+    const base64 = expect.stringContaining(type);
+    expect(canvas.exportSelectedJSON({ texture: true })).toMatchObject([{ base64 }]);
+  },
+);
+
 test('what cannot be loaded replaces nothing', async () => {
   const request = { originIds: ['old'], resArr: [{ sourceData: svg('') }] };
   await expect(canvas.replaceDisplayWithNewRes(request)).rejects.toThrow();

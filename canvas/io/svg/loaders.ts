@@ -1,6 +1,6 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { canvasFit, tryAside } from '../../displays/bitmap/canvas-fit';
-import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
+import { isKnownAsNoJpeg, paintIfCutOff } from '../../displays/bitmap/cut-off-file';
 import { imageSize, imageToCanvas, writeDataURL } from '../../displays/bitmap/image-conversion';
 import { loadImage } from '../../displays/bitmap/load-image';
 import { prepareSmallCopy } from '../../displays/bitmap/picture-texture';
@@ -45,6 +45,9 @@ export async function loadBitmapDisplay({
   height,
   ...record
 }: BitmapLoaderOptions): Promise<LoadedBitmap> {
+  // The name of many a transparent logo ends in ".jpg", and a real JPEG would show it on black.
+  if (record.format && source instanceof HTMLImageElement && (await isKnownAsNoJpeg(source)))
+    record.format = undefined;
   let result = await storeSmaller(source, record);
   if (!result) {
     const picture = source instanceof HTMLImageElement ? await paintIfCutOff(source) : source;
