@@ -43,7 +43,28 @@ test('a full phone leaves the native screens the texts that they have', async ()
     throw new Error('full');
   });
   vi.spyOn(fileHelper, 'removeSync').mockImplementation(async (target) => delete files[target]);
+  vi.spyOn(fileHelper, 'exists').mockImplementation(async (target) => target in files);
   const writing = localization.writeJsonToNative({ stop: 'Stop' }, localization.nativeLanguagePath);
   await expect(writing).rejects.toThrow('full');
   expect(files).toEqual({ [path]: 'old' });
+});
+
+test.each([2, 3])('the native screens keep their texts when %i web views write at once', async (views) => {
+  const { fileHelper } = QoApi;
+  const path = fileHelper.getPath(localization.nativeLanguagePath);
+  const files = new Map([[path, 'old']]);
+  vi.spyOn(fileHelper, 'writeDataToNative').mockImplementation(async (target, text) => {
+    files.set(target, String(text));
+    return { result: true, filePath: target };
+  });
+  // By then another one has given its name to what both have written.
+  const removing = vi.spyOn(fileHelper, 'removeSync').mockResolvedValue(true);
+  for (let other = 1; other < views; other++) removing.mockImplementationOnce(async () => files.clear());
+  vi.spyOn(fileHelper, 'exists').mockImplementation(async (file) => files.has(file));
+  vi.spyOn(fileHelper, 'rename').mockImplementation(async (from, to) => {
+    if (!files.has(from)) throw new Error('no such file');
+    files.set(to, files.get(from)!);
+  });
+  await localization.writeJsonToNative({ stop: 'Stop' }, localization.nativeLanguagePath);
+  expect(files.get(path)).toBe('{"stop":"Stop"}');
 });

@@ -186,10 +186,19 @@ class Localization {
     if (Object.keys(messages).length === 0) throw new Error('languages is empty');
     const { fileHelper } = QoApi;
     const text = JSON.stringify(messages);
-    // A full phone would leave the native screens half of their texts.
-    await replaceWhole(fileHelper, fileHelper.getPath(path), (part) =>
-      fileHelper.writeDataToNative(part, text),
-    );
+    const file = fileHelper.getPath(path);
+    const write = (part: string) => fileHelper.writeDataToNative(part, text);
+    const replace = async (triesLeft: number): Promise<void> => {
+      try {
+        // A full phone would leave the native screens half of their texts.
+        await replaceWhole(fileHelper, file, write);
+      } catch (error) {
+        // The app's three web views may write at once, and each take away what another has just written.
+        if (triesLeft === 0 || (await fileHelper.exists(file))) throw error;
+        await replace(triesLeft - 1);
+      }
+    };
+    await replace(2);
   }
 
   async updateLanguageToNative(
