@@ -69,6 +69,13 @@ test('a path moves into the space of another matrix and is rounded there', () =>
   );
 });
 
+test('curves are moved to the last digit as with an arc beside them', () => {
+  const curves = 'M0.1,7L3.3,-2.7Q1.1,5 0.7,9.9C1,2.3 4.7,6.1 8.9,0.3Z';
+  const matrix = { a: 0.37, b: 0.013, c: -0.021, d: 1.41, tx: 5.123, ty: -7.77 };
+  const moved = (text: string) => new PathData({ unArc: false }).addString(text).transform(matrix).toString();
+  expect(moved(`${curves}M1,1A2,3 0 0 1 4,5`).startsWith(`${moved(curves)}M`)).toBe(true);
+});
+
 test('an unknown command is logged and skipped', () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {});
   const path = new PathData();

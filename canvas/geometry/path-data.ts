@@ -21,6 +21,7 @@ import { drawRoundedRect } from './rounded-rect';
 import { LineRecorder, PointCollector, PointCounter } from './sampling-recorders';
 import {
   arcToCurves,
+  movedCommands,
   type ParsedPath,
   parsedPathCommands,
   type TransformPathOptions,
@@ -203,7 +204,7 @@ export class PathData {
   }
 
   transform(matrix?: Matrix, options?: TransformPathOptions): this {
-    return this.replace(parsedPathCommands(transformPath(this.commands, matrix, options)));
+    return this.replace(movedCommands(this.commands, matrix, options));
   }
 
   unArc(): this {

@@ -1,6 +1,6 @@
 import svgpath from 'svgpath';
 import { log } from './log';
-import { relativeMatrix } from './matrix';
+import { applyMatrix, relativeMatrix } from './matrix';
 import type { PathCommand, PathCommandType } from './path-command';
 import { type PathSegment, readPathSegments } from './path-reader';
 import type { Matrix, Point } from './types';
@@ -25,6 +25,26 @@ export function transformPath(
   if (matrix) applyTo(parsed, relMat ? relativeMatrix(matrix, relMat) : matrix);
   if (Number.isFinite(fractionPrecision) && fractionPrecision > 0) parsed.round(fractionPrecision);
   return parsed;
+}
+
+/** The commands in another place. The page stands still while those of a long text are moved, sign by sign. */
+export function movedCommands(
+  commands: PathCommand[],
+  matrix?: Matrix,
+  options: TransformPathOptions = {},
+): PathCommand[] {
+  const isPlain = matrix && !options.relMat && !options.fractionPrecision;
+  // The library turns arcs as well, but copies every command several times.
+  if (!isPlain || commands.some(({ type }) => type === 'A'))
+    return parsedPathCommands(transformPath(commands, matrix, options));
+  return commands.map(({ type, values }) => {
+    const moved: number[] = [];
+    for (let at = 0; at < values.length; at += 2) {
+      const { x, y } = applyMatrix(matrix, { x: values[at]!, y: values[at + 1]! });
+      moved.push(x, y);
+    }
+    return { type, values: moved };
+  });
 }
 
 /** The library lays large upright ellipses on their side, so it gets the radii of arcs as parts of the result's size. */
