@@ -209,8 +209,10 @@ describe('a design that can not be printed', () => {
       job.cancel().catch(() => undefined);
       return slice(work);
     };
+    const estimate = vi.spyOn(kit, 'generateUVPrnSync');
     const prepared = job.generateGcodeFromVyx('/app/design.vyx', ext.canvasId);
     await expect(prepared).rejects.toMatchObject({ name: 'OrderWithdrawn' });
+    expect(estimate).not.toHaveBeenCalled();
     await expect(processing.createPrintingTask()).rejects.toMatchObject({ key: 'prepared' });
   });
 

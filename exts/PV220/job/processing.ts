@@ -157,6 +157,8 @@ export class Processing extends ProcessController {
     this.updatePrintInfo();
     await this.job.createdPrintSourceImage(previewPath, this.design);
     const { code, msg } = await this.preparationBeforeGen('RIP_PROCESSING', previewPath, true);
+    // The phone may take minutes for the estimate, and the next design waits for this one.
+    this.ordered?.throwIfAborted();
     if (code < 0) {
       this.flow.error('preparationBeforeGen', msg);
       const key = 'device.pv220.image_handle_error';

@@ -13,7 +13,7 @@ import {
 } from '../tables/busy-states';
 import { FilmDeviceStatus } from '../tables/device-status';
 import type { FilmOperation } from '../tables/operations';
-import { FilmMaterial } from '../tables/print-defaults';
+import { isOtherFilm } from '../tables/print-defaults';
 import { isUnpaused } from '../task-list/printer-queue';
 
 /** In the order in which the printer tells their states. */
@@ -128,8 +128,7 @@ export class Availability {
   materialCheck(): boolean {
     const { ext } = this;
     const isRefused =
-      Boolean(ext.deviceInfo.connectedRoaster) &&
-      ext.getDeviceFormValuesResolved().material === FilmMaterial.OTHER;
+      Boolean(ext.deviceInfo.connectedRoaster) && isOtherFilm(ext.getDeviceFormValuesResolved().material);
     if (isRefused) ext.showToast('info', 'device.pv210.materials_please_confirm', HINT_ID);
     return isRefused;
   }

@@ -3,7 +3,7 @@ import { CommonError, raiseCommonError } from '@/ext-framework/core/checks/commo
 import { offerToEndCalibration } from '../calibration/calibration-mode';
 import { updateRoasterInfo } from '../device/readings';
 import type { FilmPrinter } from '../film-printer';
-import { FilmMaterial } from '../tables/print-defaults';
+import { isOtherFilm } from '../tables/print-defaults';
 
 const OPEN = 1;
 
@@ -49,7 +49,7 @@ async function hasRoaster(ext: FilmPrinter): Promise<boolean> {
 
 /** The roaster takes only the maker's film. It may have been plugged in after the print was sent. */
 export async function assertFilmFits(ext: FilmPrinter, logger: Logger, material: unknown): Promise<void> {
-  if (material !== FilmMaterial.OTHER || !(await hasRoaster(ext))) return;
+  if (!isOtherFilm(material) || !(await hasRoaster(ext))) return;
   logger.log('连烘烤机+非官方材料，中止加工（不传输）');
   raiseBusy(ext, 'device.pv210.materials_please_confirm');
 }

@@ -92,7 +92,7 @@ export class PrinterInput {
     );
   }
 
-  private async makeInput({ displayIds }: ExportRequest): Promise<PlainRecord | undefined> {
+  private async makeInput({ displayIds, signal }: ExportRequest): Promise<PlainRecord | undefined> {
     const { ext } = this;
     const logger = this.logger('exportPrintImg');
     this.designImageData = undefined;
@@ -109,6 +109,8 @@ export class PrinterInput {
       drawApart(ext, ext.ripPreviewPath, (folder) => this.exportImages(folder, optionsFile, options, logger));
     const answer = await draw(PrintFile.OPTIONS, print);
     if (!answer) return undefined;
+    // The next design waits for this one, and the phone may take minutes for each step.
+    signal?.throwIfAborted();
     try {
       const image = readDesignImage(answer);
       await this.assertDrawn(image, settings);
@@ -124,6 +126,7 @@ export class PrinterInput {
     // While it is drawn the user may change them.
     await this.createPrnParamForRip(settings);
     await this.writePrinterCaliForRip();
+    signal?.throwIfAborted();
     await this.generateWorkDesForRip();
     return answer;
   }

@@ -3,12 +3,14 @@ import type { ProcessMode } from '@/ext-framework/contract/processing';
 import type { DeviceFormValues, ProcessingTypeEntry } from '@/ext-framework/contract/project-data';
 import { ParamTemplate, RenderingIntent, WhiteInkLayer } from '../../printer-core/print-choices';
 import { StripPosition } from '../../printer-core/side-strips';
+import { readNumber } from '../../printer-core/told-settings';
 
 /** The largest print, in mm. */
 export const FRAME = { width: 356, height: 460 };
 
 /** The maker's film, and any other; the roaster takes only the first. */
 export const FilmMaterial = { OFFICIAL: 3666, OTHER: 3667 } as const;
+export const isOtherFilm = (material: unknown): boolean => readNumber(material) === FilmMaterial.OTHER;
 
 export const filmDefaultPrintParams: Partial<Record<ProcessMode, DeviceFormValues>> = {
   LASER_PLANE: {

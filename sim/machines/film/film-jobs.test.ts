@@ -254,14 +254,17 @@ test('a print whose printer has to wake first is checked for its own film, thoug
   });
 });
 
-test('a print that was prepared before a new start of the app is checked for its film, too', async () => {
-  await prepare(await startApp('PV210'), { material: 3667 });
-  const ext = await startApp('PV210');
-  await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
-  await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
-    message: 'device.pv210.materials_please_confirm',
-  });
-});
+test.each([3667, '3667'])(
+  'a print that was prepared before a new start of the app is checked for its film %j, too',
+  async (material) => {
+    await prepare(await startApp('PV210'), { material });
+    const ext = await startApp('PV210');
+    await vi.waitFor(() => expect(ext.deviceInfo.connectedRoaster).toBe(true));
+    await expect(ext.processManager.startRipProcessForKws()).rejects.toMatchObject({
+      message: 'device.pv210.materials_please_confirm',
+    });
+  },
+);
 
 test('what a printer does not tell is not made up for its job', async () => {
   const ext = await startApp('PV210');
@@ -331,6 +334,24 @@ test('two taps order one print, also once more, but none that was withdrawn betw
     await job.cancel(first!.taskId);
   }
   expect(await withdrawn).toMatchObject({ cancelled: true });
+});
+
+test.each([1, 2])('a design that is cancelled at its picture %i is not made any further', async (last) => {
+  const ext = await startApp('PV210');
+  const { exportPrintImg: draw } = phone.zqm;
+  const drawn = vi.spyOn(phone.zqm, 'exportPrintImg');
+  const estimated = vi.spyOn(phone.zqm, 'generatePrnSync');
+  onTestFinished(() => {
+    for (const spy of [drawn, estimated]) spy.mockRestore();
+  });
+  drawn.mockImplementation(async (...request) => {
+    if (drawn.mock.calls.length === last) ext.processManager.cancelRipTransfer();
+    return draw!(...request);
+  });
+  await expect(prepare(ext)).rejects.toThrow('cancelled');
+  expect([drawn.mock.calls.length, estimated.mock.calls.length]).toEqual([last, 0]);
+  // Nothing of it is printed.
+  expect(await ext.processManager.startRipProcessForKws()).toBeNull();
 });
 
 test('a print goes once more on its own film, whatever film the open design is for', async () => {
