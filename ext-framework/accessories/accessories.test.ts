@@ -213,6 +213,8 @@ test('of several purifiers the wanted one is unlinked', async () => {
 
 test('an accessory update goes on while the machine installs it, until that is lost', async () => {
   const { accessories, apis, ext } = createMachine();
+  const atRest = { curMode: { mode: 'P_IDLE' }, deviceBusyState: { busyDescription: null } };
+  apis.runningStatus.mockResolvedValueOnce(atRest);
   expect(await accessories.getAccessoryFirmwareUpdateStatus()).toMatchObject({ step: 'success' });
   apis.runningStatus.mockRejectedValueOnce(new Error('lost'));
   ext.deviceInfo = { curStatus: 'P_UPGRADE' };

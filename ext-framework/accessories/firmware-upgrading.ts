@@ -7,7 +7,7 @@ export interface RunningStatus {
 }
 
 /** Whether the machine is installing firmware, by its list of reasons to be busy or by its mode. */
-export function isFirmwareUpgradingState(busyDescription = '', mode?: string): boolean {
-  const reasons = busyDescription.split(',').map((reason) => reason.trim());
+export function isFirmwareUpgradingState(busyDescription?: string | null, mode?: string): boolean {
+  const reasons = (busyDescription ?? '').split(',').map((reason) => reason.trim());
   return reasons.includes('BUSY_UPGRADE') || mode === 'P_UPGRADE';
 }

@@ -350,6 +350,33 @@ describe('an update', () => {
   });
 
   const [OLD, NEW] = ['40.52.020.00.ht0', '40.52.021.00.ht0'];
+
+  test('is not offered again to a machine that has not told anything since', async () => {
+    offered = [mainPackage()];
+    const made = createMachine({ versions: [NEW!] });
+    await install(made);
+    await made.firmware.checkHasUpdate();
+    expect(asked.at(-1)!.body.packages).toEqual([{ contentId: MAIN, contentVersion: '40.52.21.0' }]);
+  });
+
+  test.each([
+    { minutes: 5, least: 5 },
+    // Behind the last question in time.
+    { minutes: 11.3, least: 11.3 },
+    // By then it must have forgotten to tell its end.
+    { minutes: 600, least: 15 },
+  ])('that a machine with its new version is at for $minutes minutes takes at least $least', async (row) => {
+    offered = [mainPackage()];
+    const made = createMachine({ versions: [NEW!] });
+    made.ext.connected = true;
+    made.firmware.way = { ...made.firmware.way, attempts: Number.POSITIVE_INFINITY };
+    const start = Date.now();
+    const minutes = () => (Date.now() - start) / 60_000;
+    vi.spyOn(made.ext, 'isDeviceFirmwareUpgrading').mockImplementation(async () => minutes() < row.minutes);
+    expect(await install(made)).toMatchObject({ step: 'success' });
+    expect(minutes()).toBeGreaterThanOrEqual(row.least);
+  });
+
   test.each([
     { minutes: 20, end: 'success' },
     { minutes: 600, end: 'failed' },

@@ -26,7 +26,10 @@ function createMachine(apis: object) {
   const file = { id: 'package', name: 'package.zip', url: '', md5: '', fileSize: 1, checked: true };
   const ext = createFakeExt({
     definition: { firmwareContentId: file.id },
-    parts: { firmware: (owner) => new TestFirmware(owner) },
+    parts: {
+      firmware: (owner) => new TestFirmware(owner),
+      accessoryControl: () => ({ isDeviceFirmwareUpgrading: async () => false }) as never,
+    },
   });
   Object.assign(ext, { apis });
   const firmware = ext.firmware as TestFirmware;

@@ -72,12 +72,11 @@ export class UpdateRun {
     return this.isToldToInstall || this.firmware.ext.isDeviceFirmwareUpgrading();
   }
 
-  /** Of a machine that is away only its last word tells, and that counts once: it may never come back. */
+  /** Its last word counts once: it may have come to its end since, or be away and never come back. */
   private async mayStillInstall(): Promise<boolean> {
-    if (this.firmware.ext.connected) return this.isInstalling();
     const { wasInstalling } = this;
     this.wasInstalling = false;
-    return wasInstalling;
+    return wasInstalling || (this.firmware.ext.connected && (await this.isInstalling()));
   }
 
   private async install(): Promise<void> {
@@ -131,7 +130,7 @@ export class UpdateRun {
     });
     const time = measureAwake(limitMs, fail);
     try {
-      await Promise.race([this.askForVersion(() => time.elapsed < limitMs), late]);
+      await Promise.race([this.askForVersion(() => time.elapsed < limitMs, moreRounds > 0), late]);
     } catch (error) {
       const { connected } = firmware.ext;
       // By now its boards are through as well.
@@ -143,7 +142,8 @@ export class UpdateRun {
     }
   }
 
-  private async askForVersion(isInTime: () => boolean): Promise<void> {
+  /** Whoever `awaitsEnd` takes the new version of a machine that still installs for none. */
+  private async askForVersion(isInTime: () => boolean, awaitsEnd: boolean): Promise<void> {
     const { firmware } = this;
     const { way, clock, logger } = firmware;
     let failure: unknown = new Error('固件验证超时');
@@ -152,7 +152,12 @@ export class UpdateRun {
       if (attempt) await clock.sleep(way.pauseMs);
       logger.info('fm:checkUpdated checkFirmwareVersion', attempt);
       try {
-        if (await firmware.checkFirmwareVersion()) return;
+        if (await firmware.checkFirmwareVersion()) {
+          // It may have run that version before, or renew its boards: told of an end, people switch it off.
+          if (!awaitsEnd || !(await firmware.ext.isDeviceFirmwareUpgrading())) return;
+          this.wasInstalling = true;
+          continue;
+        }
       } catch (error) {
         if (isVerifyDataMissing(error)) throw error;
         failure = error;
@@ -176,8 +181,16 @@ export class UpdateRun {
     firmware.resetFirmwareData();
     if (checkResult) checkResult.forceUpdate = false;
     if (upgradeSource?.files.every(({ checked }) => checked)) firmware.shouldUpdate = false;
-    // The machine is only just back, and has not told anything else yet.
-    ext.updateDeviceInfo({ deviceFirmware: { forceUpdate: false }, ...(version && { version }) });
+    // The machine is only just back, and has not told anything else yet: by its old version it would be offered the
+    // same again.
+    const packages = [ext.deviceInfo.accessoriesFirmware ?? []].flat();
+    const installed = version && {
+      version,
+      accessoriesFirmware: packages.map((part) =>
+        part.contentId === firmware.mainFirmware ? { ...part, contentVersion: version } : part,
+      ),
+    };
+    ext.updateDeviceInfo({ deviceFirmware: { forceUpdate: false }, ...installed });
     this.show({ step: SUCCESS });
   }
 
