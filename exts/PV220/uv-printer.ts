@@ -156,6 +156,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo> {
   pauseProcessing(taskId?: string): Promise<unknown>;
   continueProcess(taskId?: string): Promise<unknown>;
   cancelProcessing(taskId?: string): Promise<unknown>;
+  correctionProcessingTime(): Promise<{ time: number }>;
 
   /** Of what lies in it. */
   readonly height: MeasuredHeight;

@@ -83,6 +83,7 @@ export interface FilmPrinter extends SetUpPrinter {
   readonly taskController: FilmTaskController;
   readonly processingTaskBridge: ProcessingTaskBridge;
   processManager: FilmProcessManager;
+  correctionProcessingTime(): Promise<{ time: number }>;
 
   /** The print parameters in force. */
   getDeviceFormValuesResolved(): DeviceFormValues;

@@ -18,6 +18,11 @@ export interface TaskCommands {
 }
 export type Command = keyof TaskCommands;
 
+export interface TimedPrinter extends DeviceExtBase {
+  /** For how many seconds it has been at its print. Fails when it doesn't tell. */
+  correctionProcessingTime(): Promise<{ time: number }>;
+}
+
 /** Nothing when there is no task. Fails while nobody can tell. */
 type FindTask = () => Promise<string | undefined>;
 
@@ -25,7 +30,7 @@ type FindTask = () => Promise<string | undefined>;
  * The prints of one printer, its `ext.job`. They wait in a queue, where those of other phones stand, too: a command finds
  * out first which task it is for, and goes straight to the printer then.
  */
-export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManager<E> {
+export abstract class PrintJob<E extends TimedPrinter> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
   readonly lastWord = new LastWord(
     () => this.ext.formatMsg(ORDER_LAPSED),
@@ -44,6 +49,10 @@ export abstract class PrintJob<E extends DeviceExtBase> extends BaseProcessManag
 
   protected override get hasQueue(): boolean {
     return true;
+  }
+
+  protected override async readWorkedMs(): Promise<number> {
+    return (await this.ext.correctionProcessingTime()).time * 1000;
   }
 
   /** Who cancels an upload just behind its end means that one, and not the print before it. */

@@ -14,9 +14,6 @@ import { BaseProcessManager } from './process-manager';
 import { dropOthers } from './task-journal';
 import { tellUnseenEnd } from './unseen-end';
 
-/** Machines tell whole seconds, so less than this is no difference. */
-const MACHINE_TIME_STEP_MS = 1000;
-
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
   protected readonly ownPause = new OwnPause(this.ext);
@@ -97,22 +94,14 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       (error) => this.logger.warn('nobody knows whether the cancelled run goes on', failureText(error)),
     );
   }
-  protected readWorkedMs(): Promise<number> {
+  protected override readWorkedMs(): Promise<number> {
     return readWorkedMs(this.ext.apis);
   }
 
   override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
     const found = await super.resumeLocalTask(snCode);
-    if (begunStages.includes(this.state.stage) && !this.uploadInFlight) await this.takeMachineTime();
+    if (begunStages.includes(this.state.stage)) await this.takeMachineTime();
     return found && this.getProcessingState();
-  }
-
-  /** The job may have begun or been paused while nobody watched, or be another app's. */
-  private async takeMachineTime(): Promise<void> {
-    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
-    if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
-    this.clock.takeUp(elapsedMs);
-    this.updateState({ elapsedTimeMs: elapsedMs });
   }
 
   override cancel(taskId?: string): Promise<unknown> {

@@ -125,6 +125,12 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
 
   private readonly probeProcessingTaskId = singleFlight(() => askPrintingTaskId(this.ext, this.logger));
 
+  override async resumeLocalTask(snCode: string): Promise<ProcessingStateSnapshot | undefined> {
+    const found = await super.resumeLocalTask(snCode);
+    if (found) void this.takeMachineTime();
+    return found;
+  }
+
   /** It reports what it is at then. */
   protected override askState(): Promise<unknown> {
     return answerByEveryRoad(this.ext, 'syncDeviceState');

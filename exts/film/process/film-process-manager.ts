@@ -100,7 +100,9 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   /** The printer's queue tells which of this phone's tasks go on. */
   override async resumeLocalTask(_snCode: string): Promise<ProcessingStateSnapshot | undefined> {
     await this.ext.taskController.updateTaskData();
-    return this.isLocalTask ? this.getProcessingState() : undefined;
+    if (!this.isLocalTask) return undefined;
+    void this.takeMachineTime();
+    return this.getProcessingState();
   }
 
   override async fetchDeviceTaskId(): Promise<string> {

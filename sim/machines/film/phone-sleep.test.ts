@@ -115,6 +115,15 @@ test('how long a print has been under way counts the time without a link, too', 
   await vi.waitFor(() => expect(elapsed()).toBeGreaterThan(80_000));
 });
 
+test('a print that was held while the phone slept shows how long it was printed', async () => {
+  const ext = await startApp(MODEL);
+  await print(ext);
+  await after(40_000);
+  // The simulated printer stands still meanwhile, too.
+  await sleep(ext, 300);
+  await vi.waitFor(() => expect(ext.processManager.state.elapsedTimeMs).toBeLessThan(100_000));
+});
+
 test.each(sleeps)('a cancel wins that the printer has not heard before a sleep of %i s', async (seconds) => {
   const ext = await startApp(MODEL);
   await print(ext);

@@ -50,6 +50,22 @@ test.each(
   expect(await states()).toEqual([]);
 });
 
+test('a print that somebody has held for minutes while the phone slept shows how long it was printed', async () => {
+  const phone = await connectSleeper();
+  await print(phone);
+  await after(40_000);
+  phone.pullCable();
+  const byHand = (action: string) =>
+    machine.ways.calls!.new!['POST /project/device/control']!(machine, { params: { action } } as never);
+  await byHand('PAUSE');
+  await after(300_000);
+  await byHand('RESUME');
+  await phone.join();
+  await vi.waitFor(() => expect(phone.state().stage).toBe('START_PROCESS'));
+  await after(5000);
+  expect(phone.state().elapsedTimeMs).toBeLessThan(100_000);
+});
+
 test.each(sleeps)(
   'a print that waits for its turn does so while the phone sleeps for %i s',
   async (seconds) => {
