@@ -1,9 +1,12 @@
 import { watch } from 'vue';
 import type { Ext } from '@/ext-framework/contract/ext';
-import { begunStages } from '@/ext-framework/contract/job-stages';
+import { begunStages, workingStages } from '@/ext-framework/contract/job-stages';
 import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contract/processing-state';
 import type { CurrentDeviceHolder } from '../../device/manager/current-device';
 import { tellNative } from './native-side';
+
+/** The native side counts on from the time that it was told last. Less than this is no difference. */
+const TIME_STEP_MS = 3000;
 
 /** Tells the native side of the current device's job, while it wants to know. */
 export class ProcessingStateBridge {
@@ -13,6 +16,8 @@ export class ProcessingStateBridge {
   private lastState = '';
   /** The task, and whether it is this app's. */
   private lastJob = '';
+  /** When the job would have begun without its pauses; of one that doesn't run, how long it has run. */
+  private lastTime = 0;
   private told?: ProcessingStateSnapshot;
 
   constructor(
@@ -52,16 +57,21 @@ export class ProcessingStateBridge {
   }
 
   private push(state: ProcessingStateSnapshot, failure: string): void {
-    const { stage, isConnected, taskId, isLocalTask, isProcessing, uploadProgress } = state;
+    const { stage, isConnected, taskId, isLocalTask, isProcessing, uploadProgress, elapsedTimeMs } = state;
     const told = `${stage} ${isConnected}`;
     const job = `${taskId} ${isLocalTask}`;
     // The stage may still be that of the job before.
     const isSending = uploadProgress > 0 && uploadProgress < 100;
     // Of a machine that is found again it is known only behind its stage whose job it has.
     const isOtherJob = isProcessing && !isSending && job !== this.lastJob;
-    if (told === this.lastState && !isOtherJob) return;
+    const time = workingStages.includes(stage) ? Date.now() - elapsedTimeMs : elapsedTimeMs;
+    // It may have been held behind a lost link, which its machine tells later.
+    const isOtherTime =
+      begunStages.includes(stage) && !isSending && Math.abs(time - this.lastTime) > TIME_STEP_MS;
+    if (told === this.lastState && !isOtherJob && !isOtherTime) return;
     this.lastState = told;
     this.lastJob = job;
+    this.lastTime = time;
     this.told = state;
     void tellNative((to) => to.processingState({ ...state }), failure);
   }

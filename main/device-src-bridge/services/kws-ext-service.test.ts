@@ -170,6 +170,24 @@ test('whose job a machine has that is found again, and that it is connected, is 
   expect(await told('processingState')).toMatchObject([{ isConnected: false }, { isConnected: true }]);
 });
 
+test('how long a job has run is told again when its machine tells otherwise, and not as it runs on', async () => {
+  const { service, connect } = await createService();
+  let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
+  const onStateChange = (listener: typeof follow) => {
+    follow = listener;
+  };
+  await connect(0, { processManager: { onStateChange } });
+  service.subscribeProcessingState();
+  for (const elapsedTimeMs of [400_000, 460_000, 260_000]) {
+    follow({ stage: 'START_PROCESS', isProcessing: true, uploadProgress: 100, elapsedTimeMs });
+    await vi.advanceTimersByTimeAsync(60_000);
+  }
+  expect(await told('processingState')).toMatchObject([
+    { elapsedTimeMs: 400_000 },
+    { elapsedTimeMs: 260_000 },
+  ]);
+});
+
 test('the job of another machine does not pass for that of the current one', async () => {
   const { service, connect } = await createService();
   const ext = await connect(0);
