@@ -891,8 +891,8 @@ test('burning marks are stopped before anybody asks for a frame that was not hea
   await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('START_PROCESS'));
   const phases: string[] = [];
   sablo.distort = (name, answer) => {
-    // Whoever follows the job asks for that all the time.
-    if (name !== 'GET /processing/progress') phases.push(sablo.job.phase);
+    // Whoever follows the job asks for these at any time.
+    if (!['GET /processing/progress', 'GET /device/configs'].includes(name)) phases.push(sablo.job.phase);
     return answer;
   };
   onTestFinished(() => {
