@@ -155,6 +155,12 @@ test.each<[string, Piece[], [number, number], [number, number, number][]]>([
     [[115, 35, 180]],
   ],
   [
+    'turns with the small hole of a long piece',
+    [pierced(bar(20, 20, 100, 20), disc(27, 30, 2)), pierced(bar(130, 20, 20, 100), disc(140, 112, 2))],
+    [70, 30],
+    [[140, 70, -90]],
+  ],
+  [
     'lies on whole pieces at the edge of the photo, and not on those that are cut off',
     [bar(20, 20, 40, 50), bar(100, 0, 40, 50), bar(100, 105, 40, 45)],
     [40, 45],
@@ -186,13 +192,26 @@ test.each<[string, Piece[], [number, number], [number, number, number][]]>([
 test.each([
   [20, 10],
   [40, 24],
-])('a design is not crooked on a tag of %i x %i mm that lies across', (long, short) => {
-  const pieces = [bar(20, 20, long, short), bar(90, 60, short, long), bar(130, 60, short, long)];
+])('a design is not crooked on a tag of %i x %i mm that is worn or lies across', (long, short) => {
+  const worn = pierced(bar(20, 60, long, short), bar(20, 60, 3, 1));
+  const pieces = [bar(20, 20, long, short), worn, bar(90, 60, short, long), bar(130, 60, short, long)];
   const found = findShapes(
     { x: 30, y: 25 },
     paint(170, 120, (x, y) => pieces.some((piece) => piece(x, y))),
   );
-  expect(found.map(({ angle }) => angle)).toEqual([0, 90, 90]);
+  expect(found.map(({ angle }) => angle)).toEqual([0, 0, 90, 90]);
+});
+
+test.each([1.5, -2.5, 60.5])('a design is not askew on a card that is turned by %s degrees', (degrees) => {
+  const turn = (degrees / 180) * Math.PI;
+  const isCard = (x: number, y: number) =>
+    Math.abs(x * Math.cos(turn) + y * Math.sin(turn)) < 42 &&
+    Math.abs(y * Math.cos(turn) - x * Math.sin(turn)) < 27;
+  const [, card] = findShapes(
+    { x: 50, y: 40 },
+    paint(200, 110, (x, y) => bar(8, 13, 84, 54)(x, y) || isCard(x - 147.3, y - 52.6)),
+  );
+  expect(Math.abs(card!.angle - degrees)).toBeLessThan(0.3);
 });
 
 test('a component goes to the other shapes, too', () => {

@@ -1,4 +1,4 @@
-import { pointDistance } from '@/canvas/geometry/points';
+import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
 import type { Point } from '@/canvas/geometry/types';
 import { type Blob, type Blobs, findBlobs, type Picture, separatingLevel } from './blobs';
 
@@ -9,7 +9,20 @@ export interface FoundShape {
   angle: number;
 }
 
+/** A piece as others are compared with it. */
+interface Looks {
+  rays: Float32Array;
+  /** From its centre. */
+  holes: Hole[];
+}
+
+type Hole = Point & { reach: number };
+
 const SMALLEST_SHAPE = 30;
+/** Of two millimetres, on a photo with a pixel for each; less is a speck. */
+const SMALLEST_HOLE = 4;
+/** More of them weigh enough in what the shape covers. */
+const MOST_HOLES = 20;
 const DIRECTIONS = 360;
 /** In each direction, also on a large photo: a phone compares hundreds of shapes. */
 const STEPS = 40;
@@ -23,11 +36,18 @@ const OUTLINE_TOLERANCE = 0.07;
 const GRID_NOISE = 0.5;
 /** No outline is even: by this share of what is compared two fits differ that are equally good. */
 const FIT_NOISE = 0.0012;
+/** A hole is small beside the outline, but tells which end is which. */
+const HOLE_GAP = 4 * FIT_NOISE;
+/** By less than so much of a pixel nothing is turned: most pieces lie in a frame or along an edge. */
+const STRAIGHT = 0.15;
+/** So little a large disc's outline changes with the direction: it is not turned by its noise. */
+const ROUND = 5;
 
 /** All shapes like the marked one, which comes first: the one at the point, else the nearest. */
 export function findShapes(point: Point, picture: Picture): FoundShape[] {
   const edge = edgeOf(picture);
-  const found = findBlobs(foreground(picture, edge), picture, SMALLEST_SHAPE);
+  const mask = foreground(picture, edge);
+  const found = findBlobs(mask, picture, SMALLEST_SHAPE);
   const label = labelAt(found, Math.floor(point.x), Math.floor(point.y));
   const distances = found.blobs.map((blob) => pointDistance(centreOf(blob), point));
   // The end of a long shape may be nearer to the middle of another one.
@@ -37,14 +57,21 @@ export function findShapes(point: Point, picture: Picture): FoundShape[] {
   if (!template) return [];
   const atEdge = new Set(edge.map((pixel) => found.labels[pixel]));
   const step = (template.reach * MARGIN) / STEPS;
-  const rays = raysOf(template, step, found);
+  const holes = findHoles(mask, found);
+  const looksOf = (blob: Blob): Looks => ({
+    rays: raysOf(blob, step, found),
+    holes: holes
+      .filter(({ label, reach }) => label === blob.label && reach < blob.reach)
+      .map(({ x, y, reach }) => ({ x: x - blob.x, y: y - blob.y, reach })),
+  });
+  const looks = looksOf(template);
   return [template, ...found.blobs.filter((blob) => blob !== template)].flatMap((blob) => {
     const isAtEdge = atEdge.has(blob.label) || atEdge.has(template.label);
     const tolerance = isAtEdge ? EDGE_TOLERANCE : AREA_TOLERANCE;
     if (Math.abs(blob.area / template.area - 1) > tolerance) return [];
-    const angle = turnBetween(rays, raysOf(blob, step, found));
+    const turn = turnBetween(looks, looksOf(blob));
     const { x: cx, y: cy } = centreOf(blob);
-    return angle === undefined ? [] : [{ cx, cy, angle }];
+    return turn === undefined ? [] : [{ cx, cy, angle: straighten(turn, template.reach) }];
   });
 }
 
@@ -77,6 +104,21 @@ function foreground({ width, height, data }: Picture, edge: readonly number[]): 
   return distances.map((distance) => (distance > level ? 1 : 0));
 }
 
+/** With the labels of the shapes that they are in; the ground around the shapes is among them. */
+function findHoles(mask: Uint8Array, found: Blobs): Blob[] {
+  const { blobs } = findBlobs(
+    mask.map((isShape) => 1 - isShape),
+    found,
+    SMALLEST_HOLE,
+  );
+  return blobs.map((hole) => {
+    const x = Math.round(hole.x);
+    let y = Math.round(hole.y);
+    while (y > 0 && !labelAt(found, x, y)) y--;
+    return { ...hole, label: labelAt(found, x, y)! };
+  });
+}
+
 /** How much the shape covers at each step from its centre, in each direction from 0 degrees clockwise: also its holes. */
 function raysOf({ x, y, label }: Blob, step: number, found: Blobs): Float32Array {
   const at = (px: number, py: number) => (labelAt(found, px, py) === label ? 1 : 0);
@@ -95,19 +137,65 @@ function raysOf({ x, y, label }: Blob, step: number, found: Blobs): Float32Array
   return rays;
 }
 
-/** The least turn at which the shapes fit as well as they can, in degrees from -179 to 180; nothing when they never do. */
-function turnBetween(template: Float32Array, other: Float32Array): number | undefined {
-  const turn = bestTurn((degrees) => gapAt(template, other, degrees));
+/** The least turn at which the shapes fit as well as they can, in degrees from -180 to 180; nothing when they never do. */
+function turnBetween(
+  { rays: template, holes }: Looks,
+  { rays: other, holes: otherHoles }: Looks,
+): number | undefined {
+  const coarse = bestTurn(
+    (degrees) => gapAt(template, other, degrees) + HOLE_GAP * holesApart(holes, otherHoles, degrees),
+  );
+  const turn = refineTurn(template, other, coarse);
   let [size, apart] = [0, 0];
   for (let direction = 0; direction < DIRECTIONS; direction++) {
     const reach = reachOf(template, direction);
     size += reach;
-    apart += Math.abs(reachOf(other, wrap(direction + turn)) - reach);
+    apart += Math.abs(reachOf(other, wrap(direction + Math.round(turn))) - reach);
   }
   return apart <= size * OUTLINE_TOLERANCE ? turn : undefined;
 }
 
-const wrap = (degrees: number) => (degrees + DIRECTIONS) % DIRECTIONS;
+/** How far the turned holes are from lying on the others, from 0 to 1; 0 also for spots, which differ in number. */
+function holesApart(holes: Hole[], others: Hole[], degrees: number): number {
+  if (holes.length !== others.length || holes.length > MOST_HOLES) return 0;
+  const apart = holes.map((hole) => {
+    const turned = rotatePoint(hole, degToRad(degrees));
+    return Math.min(...others.map((other) => pointDistance(turned, other))) / (hole.reach + 0.5);
+  });
+  return Math.min(1, Math.max(0, ...apart));
+}
+
+function straighten(turn: number, reach: number): number {
+  const rest = turn - Math.round(turn / 90) * 90;
+  return Math.abs(degToRad(rest)) * reach < STRAIGHT ? turn - rest : turn;
+}
+
+/** The turn itself, from one that is near to it: on a long piece a degree more or less is a millimetre. */
+function refineTurn(template: Float32Array, other: Float32Array, coarse: number): number {
+  let turn = coarse;
+  for (let rounds = 5; ; rounds--) {
+    const rest = restOfTurn(template, other, turn);
+    if (Math.abs(rest) < 1 || !rounds) return turn + rest;
+    turn += Math.round(rest);
+  }
+}
+
+/** By least squares, from how what is covered changes with the direction. */
+function restOfTurn(template: Float32Array, other: Float32Array, turn: number): number {
+  let [apart, edges] = [0, ROUND];
+  for (let at = 0; at < template.length; at++) {
+    const step = at % STEPS;
+    const direction = (at - step) / STEPS + turn;
+    const shareAt = (degrees: number) => other[wrap(degrees) * STEPS + step]!;
+    const slope = (shareAt(direction + 1) - shareAt(direction - 1)) / 2;
+    // Outer steps stand for more of the piece.
+    apart += (step + 0.5) * slope * (template[at]! - shareAt(direction));
+    edges += (step + 0.5) * slope ** 2;
+  }
+  return apart / edges;
+}
+
+const wrap = (degrees: number) => (degrees + 2 * DIRECTIONS) % DIRECTIONS;
 
 function bestTurn(gapOf: (degrees: number) => number): number {
   // Most pieces lie as the marked one does, and a disc is never turned.
