@@ -1512,6 +1512,32 @@ test('it measures the material and works its Z axis free', async () => {
   switchTo({ zAxisStuck: false });
 });
 
+test('it measures by what the computer has found of its head since the last time', async () => {
+  const { ext } = await connect();
+  expect(await ext.accurateMeasure()).toMatchObject({ thickness: 3 });
+  const fetched = vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async (request) => {
+    const isDigest = String(request!.params!.filename).endsWith('calib_md5.json');
+    return (isDigest ? { calib: 'newer' } : { maxZVDistance: 30.5 }) as never;
+  });
+  expect(await ext.accurateMeasure()).toMatchObject({ thickness: 2 });
+  // The link comes back just then.
+  fetched.mockImplementation(async () => {
+    await invalidateCameraCalibration(ext);
+    throw new Error('no answer');
+  });
+  expect(await ext.accurateMeasure()).toMatchObject({ thickness: 2 });
+});
+
+test('a measurement that is cancelled at its last question finds no thickness', async () => {
+  const { ext } = await connect();
+  vi.spyOn(apisOf(ext), 'downLoadConfig').mockImplementation(async () => {
+    ext.cancelActiveOperation();
+    return { maxZVDistance: 30.5 } as never;
+  });
+  await expect(ext.accurateMeasure()).rejects.toThrow('aborted');
+  expect(ext.deviceInfo.thickness).toBeUndefined();
+});
+
 test.each([
   { name: 'a measurement', begin: (ext: InstanceType<typeof Ext>) => ext.accurateMeasure() },
   { name: 'a photo from near', begin: (ext: InstanceType<typeof Ext>) => ext.takeLocalPhoto({ x: 9, y: 9 }) },

@@ -6,7 +6,7 @@ const createState = () => ({
   /** The folder with all that the algorithm kit reads, once it is there for the cameras of the last connection. */
   prepared: new Set<string>(),
   lastProbedHead: '',
-  head: undefined as { sn: string; record: PlainRecord } | undefined,
+  head: undefined as { sn: string; record: PlainRecord; digest?: unknown } | undefined,
 });
 
 const states = new WeakMap<object, ReturnType<typeof createState>>();

@@ -105,14 +105,20 @@ export async function mirrorHeadCalibration(
 export async function readHeadCalibration(ext: Cm420Ext): Promise<PlainRecord | null | undefined> {
   const state = calibrationOf(ext);
   const { sn = '' } = headOf(ext);
-  if (sn && state.head?.sn === sn) return state.head.record;
+  const last = sn && state.head?.sn === sn ? state.head : undefined;
   const folder = headFolderOf(ext);
   const mirror = mirrorOf(ext, folder);
+  const md5 = await readDeviceCalibMd5(ext, folder);
+  // The computer may have calibrated it since.
+  if (last && (!md5?.calib || md5.calib === last.digest)) {
+    // A new connection may have forgotten it meanwhile.
+    state.head ??= last;
+    return last.record;
+  }
   const keep = (record: PlainRecord) => {
-    if (sn) state.head = { sn, record };
+    if (sn) state.head = { sn, record, digest: md5?.calib };
     return record;
   };
-  const md5 = await readDeviceCalibMd5(ext, folder);
   const isSame = md5?.calib && (await readLocal(ext, mirror.md5))?.calib === md5.calib;
   if (md5 === undefined || isSame) {
     const known = await readLocal(ext, mirror.record);

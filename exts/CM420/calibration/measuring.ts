@@ -45,12 +45,17 @@ async function withoutCap(ext: Cm420Ext, distance: number): Promise<number> {
   return capStatus === 0 ? round3(distance + CAP_HEIGHT) : distance;
 }
 
-async function judge(ext: Cm420Ext, { code, distance: measured }: Measurement): Promise<MeasureResult> {
+async function judge(
+  ext: Cm420Ext,
+  { code, distance: measured }: Measurement,
+  signal?: AbortSignal,
+): Promise<MeasureResult> {
   if ((await readHeadCalibration(ext)) === undefined) {
     throw new Error('the machine does not tell the calibration of its head');
   }
   const isValid = code === 0 && measured > 0;
   const distance = isValid ? await withoutCap(ext, measured) : measured;
+  throwIfCanceled(signal);
   // Unrounded, 3.2 mm would be told as 3.1999999999999993.
   const thickness = isValid ? Math.max(0, round3(maxZDistance(ext) - distance)) : 0;
   const mode = isInkjetHead(headOf(ext).type) ? 'printer' : 'normal';
@@ -85,7 +90,7 @@ export async function accurateMeasure(
     throwIfCanceled(signal);
     await ext.motion.homeLaserHead('Z');
     throwIfCanceled(signal);
-    const result = await judge(ext, await ext.motion.doMeasureDistance(signal));
+    const result = await judge(ext, await ext.motion.doMeasureDistance(signal), signal);
     const isMeasured = result.code === 0 && result.distance > 0;
     if (manageMeasureMode && isMeasured) {
       ext.setProcessThickness(result.thickness);
@@ -119,6 +124,6 @@ export async function selfRepairZAxis(ext: Cm420Ext, signal: AbortSignal): Promi
       signal.throwIfAborted();
       await move();
     }
-    return judge(ext, await ext.motion.doMeasureDistance(signal));
+    return judge(ext, await ext.motion.doMeasureDistance(signal), signal);
   });
 }
