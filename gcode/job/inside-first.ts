@@ -54,7 +54,8 @@ function holds(outer: readonly Box[], inner: readonly Box[]): boolean {
     const area = areaOf(around);
     for (const shape of inner) {
       if (areaOf(shape) >= area) return false;
-      if (isWithin(shape, around)) return true;
+      // One and the same outline, cut twice, keeps its order.
+      if (isWithin(shape, around) && !isWithin(around, shape)) return true;
     }
     return false;
   });
@@ -62,8 +63,11 @@ function holds(outer: readonly Box[], inner: readonly Box[]): boolean {
 
 const areaOf = ({ width, height }: Box) => width * height;
 
+/** In mm. Slots and dividing lines end on the edge, or a hair beside it. */
+const ON_EDGE = 0.01;
+
 const isWithin = (inner: Box, outer: Box): boolean =>
-  inner.x > outer.x &&
-  inner.y > outer.y &&
-  inner.x + inner.width < outer.x + outer.width &&
-  inner.y + inner.height < outer.y + outer.height;
+  inner.x >= outer.x - ON_EDGE &&
+  inner.y >= outer.y - ON_EDGE &&
+  inner.x + inner.width <= outer.x + outer.width + ON_EDGE &&
+  inner.y + inner.height <= outer.y + outer.height + ON_EDGE;

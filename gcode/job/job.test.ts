@@ -121,6 +121,15 @@ test.each([
     elements: [{ id: 'hole' }, { id: 'plate' }, { id: 'plate again' }],
   },
   {
+    design: 'a slot that ends on the edge of a plate is cut before it, and equal outlines keep their order',
+    items: [
+      cut('plate', { width: 60, height: 40 }),
+      cut('same plate', { x: 0.001, y: 0.001, width: 59.998, height: 39.998 }, { power: 70 }),
+      cut('slot', { x: 50.001, y: 5 }, { power: 60 }),
+    ],
+    elements: [{ id: 'slot' }, { id: 'plate' }, { id: 'same plate' }],
+  },
+  {
     design: 'ignored displays are left out',
     items: [{ ...cut('a'), processIgnore: true }, cut('b')],
     elements: [{ id: 'b' }],
