@@ -35,6 +35,7 @@ interface MergeRequest {
 }
 
 const DEFAULT_SPACING = { x: 5, y: 5 };
+const NOWHERE = { x: Number.NaN, y: Number.NaN, width: 0, height: 0 };
 
 export function spacingOf(spacing: MergeSpacing = {}, defaults: Spacing = DEFAULT_SPACING): Spacing {
   const { x = defaults.x, y = defaults.y } =
@@ -47,38 +48,46 @@ export async function getUVElementMergedContexts(
   contexts: readonly UvElementContext[],
   request: MergeRequest,
 ): Promise<{ outputItems: ExportItem[]; mergeIdsMap: MergeIdsMap }> {
-  const groups = new Map<string, UvElementContext[]>();
-  for (const context of contexts) {
-    const name = isMergeable(context, request.job) ? signatureOf(context, request.job) : context.key;
-    const group = groups.get(name);
-    if (group) group.push(context);
-    else groups.set(name, [context]);
-  }
-  const items = new Map<UvElementContext, string[]>();
+  const { job, logger, shouldIntersect = true } = request;
   const everywhere = { x: Number.POSITIVE_INFINITY, y: Number.POSITIVE_INFINITY };
-  const spacing = request.shouldIntersect === false ? everywhere : (request.spacing ?? DEFAULT_SPACING);
-  for (const group of groups.values()) {
-    const parts = group.length === 1 ? [group] : await splitByPlace(group, contexts, { ...request, spacing });
-    for (const part of parts) {
-      items.set(
-        part[0]!,
-        part.map(({ key }) => key),
-      );
-    }
+  const spacing = shouldIntersect ? (request.spacing ?? DEFAULT_SPACING) : everywhere;
+  const firstOf = new Map<string, number>();
+  const kinds = contexts.map((context, at) => {
+    const name = isMergeable(context, job) ? signatureOf(context, job) : context.key;
+    const kind = firstOf.get(name) ?? at;
+    firstOf.set(name, kind);
+    return kind;
+  });
+  const places = await readPlaces(contexts, kinds, request);
+  const outputItems = joinNeighbours(places, spacing, kinds).map((part) => ({
+    representativeCtx: contexts[part[0]!]!,
+    idsToExport: part.map((at) => contexts[at]!.key),
+  }));
+  const mergeIdsMap = Object.fromEntries(
+    outputItems.map(({ representativeCtx: { key }, idsToExport: ids }) => [
+      key,
+      ids.length === 1 ? key : ids,
+    ]),
+  );
+  if (firstOf.size < contexts.length) logger.log('UVMergeDiag', places, spacing, mergeIdsMap);
+  return { outputItems, mergeIdsMap };
+}
+
+/** Each has to be drawn for it: only of those that could be joined, and of what lies between them. */
+async function readPlaces(
+  contexts: readonly UvElementContext[],
+  kinds: readonly number[],
+  { placeOf }: MergeRequest,
+): Promise<Place[]> {
+  const lastOf = new Map(kinds.map((kind, at) => [kind, at]));
+  const places: Place[] = [];
+  let end = 0;
+  for (const [at, { key }] of contexts.entries()) {
+    const kind = kinds[at]!;
+    end = Math.max(end, lastOf.get(kind)!);
+    places.push(kind < at || at < end ? await placeOf(key) : NOWHERE);
   }
-  const first = contexts.filter((context) => items.has(context));
-  return {
-    outputItems: first.map((context) => ({
-      representativeCtx: context,
-      idsToExport: items.get(context)!,
-    })),
-    mergeIdsMap: Object.fromEntries(
-      first.map((context) => {
-        const ids = items.get(context)!;
-        return [context.key, ids.length === 1 ? context.key : ids];
-      }),
-    ),
-  };
+  return places;
 }
 
 function isMergeable({ printType, canvasData, uvCustomize }: UvElementContext, job: PrintJob): boolean {
@@ -109,67 +118,46 @@ function signatureOf({ printType, uvCustomize }: UvElementContext, job: PrintJob
   });
 }
 
-/** Members belong together when their places touch each other, also by way of a third one. */
-async function splitByPlace(
-  group: readonly UvElementContext[],
-  contexts: readonly UvElementContext[],
-  { placeOf, spacing, logger }: MergeRequest & { spacing: Spacing },
-): Promise<UvElementContext[][]> {
-  // With what lies between them.
-  const stack = contexts.slice(contexts.indexOf(group[0]!), contexts.indexOf(group.at(-1)!) + 1);
-  const places: Place[] = [];
-  for (const { key } of stack) places.push(await placeOf(key));
-  const members = group.map((context) => stack.indexOf(context));
-  const parts = joinNeighbours(places, spacing, members).map((part) => part.map((at) => stack[at]!));
-  logger.log(
-    'UVMergeDiag',
-    places,
-    spacing,
-    parts.map((part) => part.map(({ key }) => key)),
-  );
-  return parts;
-}
-
 /**
- * Lists of positions, each beginning with its first member, with which the others are printed. The places are those of a
- * stack, from its bottom: nobody joins who lies on something that is printed only after the first one. Every place is
- * larger by the spacing on all sides.
+ * Lists of positions, each beginning with its first member, with which the others are printed: those of a kind whose places
+ * touch each other, also by way of a third one. The places are those of a stack, from its bottom: nobody joins who lies on
+ * something that is printed only after the first one. Every place is larger by the spacing on all sides.
  */
 export function joinNeighbours(
   places: readonly Place[],
   spacing: Spacing,
-  members: readonly number[] = [...places.keys()],
+  kinds: readonly number[] = places.map(() => 0),
 ): number[][] {
   const isClose = (a: Place, b: Place, { x, y }: Spacing) =>
     Math.max(a.x, b.x) - Math.min(a.x + a.width, b.x + b.width) < 2 * x &&
     Math.max(a.y, b.y) - Math.min(a.y + a.height, b.y + b.height) < 2 * y;
-  const partOf = new Map<number, number[]>();
-  /** Each part is fine by itself: only what is printed between their first members may lie below the later one. */
-  const canJoin = (first: number[], later: number[]) => {
-    // From the top: a label mostly lies on what comes right before it.
-    for (let at = later[0]! - 1; at > first[0]!; at--) {
-      if (partOf.get(at) === first) continue;
-      if (later.some((member) => isClose(places[at]!, places[member]!, { x: 0, y: 0 }))) return false;
-    }
-    return true;
+  const printedWith = [...places.keys()];
+  /** By position, what it lies on, from the top: mostly that is what keeps it from joining. */
+  const below = places.map((place, at) => {
+    const lower = printedWith.slice(0, at).reverse();
+    return lower.filter((other) => isClose(places[other]!, place, { x: 0, y: 0 }));
+  });
+  const canJoin = ([first]: number[], later: number[]) => {
+    const isReady = (at: number) => printedWith[at]! <= first! || printedWith[at] === later[0];
+    return later.every((member) => below[member]!.every(isReady));
   };
-  let parts: number[][] = [];
-  for (const at of members) {
+  const partsOf = new Map<number, number[][]>();
+  for (const [at, place] of places.entries()) {
     let joined = [at];
     const others: number[][] = [];
-    for (const part of parts) {
+    for (const part of partsOf.get(kinds[at]!) ?? []) {
       const [first, later] = part[0]! < joined[0]! ? [part, joined] : [joined, part];
-      const touches = part.some((other) => isClose(places[other]!, places[at]!, spacing));
+      const touches = part.some((other) => isClose(places[other]!, place, spacing));
       if (touches && canJoin(first, later)) {
         for (const member of later) {
           first.push(member);
-          partOf.set(member, first);
+          printedWith[member] = first[0]!;
         }
         joined = first;
       } else others.push(part);
     }
-    partOf.set(at, joined);
-    parts = [...others, joined];
+    partsOf.set(kinds[at]!, [...others, joined]);
   }
-  return parts.map((part) => part.sort((a, b) => a - b));
+  const parts = [...partsOf.values()].flat().map((part) => part.sort((a, b) => a - b));
+  return parts.sort(([a], [b]) => a! - b!);
 }

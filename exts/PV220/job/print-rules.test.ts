@@ -97,9 +97,9 @@ test('nor do a thousand labels, each on a ground that is printed in another way'
   const places = Array.from({ length: 2000 }, (_, at) => {
     return { x: 5 * Math.floor(at / 2), y: 0, width: 4, height: 4 };
   });
-  const labels = [...places.keys()].filter((at) => at % 2);
+  const kinds = places.map((_, at) => (at % 2 ? 1 : at));
   const start = performance.now();
-  expect(joinNeighbours(places, { x: 5000, y: 5 }, labels)).toEqual(labels.map((label) => [label]));
+  expect(joinNeighbours(places, { x: 5000, y: 5 }, kinds)).toEqual(kinds.map((_, at) => [at]));
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
@@ -132,8 +132,8 @@ test('what lies on another print stays on it', () => {
   const at = (x: number) => ({ x, y: 0, width: 10, height: 10 });
   const spacing = { x: 75, y: 5 };
   const [under, between, above] = [at(0), at(5), at(8)];
-  expect(joinNeighbours([under, between, above], spacing, [0, 2])).toEqual([[0], [2]]);
-  expect(joinNeighbours([under, at(20), above], spacing, [0, 2])).toEqual([[0, 2]]);
+  expect(joinNeighbours([under, between, above], spacing, [0, 1, 0])).toEqual([[0], [1], [2]]);
+  expect(joinNeighbours([under, at(20), above], spacing, [0, 1, 0])).toEqual([[0, 2], [1]]);
 
   let seed = 41;
   const below = (limit: number) => {
@@ -146,11 +146,8 @@ test('what lies on another print stays on it', () => {
     });
     const kinds = places.map(() => below(3));
     const printedWith = places.map((_, element) => element);
-    for (const kind of [0, 1, 2]) {
-      const members = [...places.keys()].filter((element) => kinds[element] === kind);
-      for (const part of joinNeighbours(places, spacing, members)) {
-        for (const element of part) printedWith[element] = part[0]!;
-      }
+    for (const part of joinNeighbours(places, spacing, kinds)) {
+      for (const element of part) printedWith[element] = part[0]!;
     }
     const isOver = (upper: number, lower: number) => {
       const [a, b] = [places[upper]!, places[lower]!];
@@ -162,6 +159,19 @@ test('what lies on another print stays on it', () => {
       }
     }
   }
+});
+
+test('stickers that each have a label printed in another way make two pictures, however many they are', async () => {
+  const contexts = ['WCV', ...Array<string[]>(300).fill(['WC', 'WCV']).flat()].map((inkMode, at) => ({
+    ...{ key: `${at}`, printType: 'PLANE_PRINT' as const, processingType: '', canvasData: { id: `${at}` } },
+    uvCustomize: { inkMode },
+  }));
+  const { outputItems } = await getUVElementMergedContexts(contexts, {
+    job: { settings: {}, printer: {} },
+    placeOf: async (id) => ({ x: 12 * Math.ceil(Number(id) / 2), y: 0, width: 10, height: 10 }),
+    logger: createTaggedLogger('[test]'),
+  });
+  expect(outputItems.map(({ idsToExport }) => idsToExport.length)).toEqual([1, 300, 300]);
 });
 
 test.each([
