@@ -50,12 +50,25 @@ export class DesignPlaces {
     return { width: reach('x', 'width'), height: reach('y', 'height') };
   }
 
-  /** The design is turned over about its own middle, and stays where it lies. */
+  /** What the frame shows of the design is turned over about its own middle, and stays where it lies. */
   async mirror(ids: readonly string[]): Promise<void> {
     const places: Place[] = [];
-    for (const id of ids) places.push(await this.placeOf(id));
+    for (const id of ids) {
+      const place = await this.placeOf(id);
+      if (reachesFrame(place, this.frame)) places.push(place);
+    }
+    if (!places.length) return;
     const left = Math.min(...places.map(({ x }) => x));
-    this.edges = left + Math.max(...places.map(({ x, width }) => x + width));
+    const right = Math.max(...places.map(({ x, width }) => x + width));
+    const { width } = this.frame;
+    this.edges = width ? Math.max(left, 0) + Math.min(right, width) : left + right;
+  }
+
+  /** Where something is printed: within the frame, and of a mirrored design only what the frame has shown. */
+  get printed(): Frame {
+    const { edges, frame } = this;
+    if (edges === undefined || !frame.width) return frame;
+    return { ...frame, left: Math.max(edges - frame.width, 0), width: Math.min(edges, frame.width) };
   }
 
   toPlate(place: Place): Place {
@@ -64,7 +77,7 @@ export class DesignPlaces {
 
   /** Those of which something lies within the frame. A look at their boxes mostly does. */
   async withinFrame(contexts: readonly UvElementContext[]): Promise<UvElementContext[]> {
-    const isInside = (place: Place) => reachesFrame(this.toPlate(place), this.frame);
+    const isInside = (place: Place) => reachesFrame(place, this.frame);
     const inside: UvElementContext[] = [];
     for (const context of contexts) {
       const { key, canvasData } = context;

@@ -1,9 +1,12 @@
 import { assertTakesPixels } from '@/canvas/displays/bitmap/plain-canvas';
+import type { Size } from '@/canvas/geometry/types';
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 
 /** From 0 on, in mm. An axis without a length has no end. */
 export interface Frame {
+  /** What lies left of it is cut off, too. */
+  left?: number;
   width?: number;
   height?: number;
 }
@@ -25,11 +28,17 @@ interface Share {
 const TOLERANCE = 1e-6;
 
 /** In whole pixels. Without a limit all of it. */
-function shareWithin(start: number, length: number, limit: number | undefined, pixels: number): Share {
+function shareWithin(
+  start: number,
+  length: number,
+  limit: number | undefined,
+  pixels: number,
+  first = 0,
+): Share {
   if (!limit || !(limit > 0)) return { from: 0, until: pixels };
   const pixelAt = (mm: number) => ((mm - start) * pixels) / length;
   return {
-    from: Math.max(Math.ceil(pixelAt(0) - TOLERANCE), 0),
+    from: Math.max(Math.ceil(pixelAt(first) - TOLERANCE), 0),
     until: Math.min(Math.floor(pixelAt(limit) + TOLERANCE), pixels),
   };
 }
@@ -42,12 +51,8 @@ export const reachesFrame = ({ x, y, width, height }: Place, frame: Frame): bool
   reachesAxis(x, width, frame.width) && reachesAxis(y, height, frame.height);
 
 /** Prints may be meant to run over the edge of their frame. Nothing for one of which no pixel is left. */
-export function cutToFrame(
-  rect: Place,
-  frame: Frame,
-  { width, height }: Required<Frame>,
-): FrameCut | undefined {
-  const x = shareWithin(rect.x, rect.width, frame.width, width);
+export function cutToFrame(rect: Place, frame: Frame, { width, height }: Size): FrameCut | undefined {
+  const x = shareWithin(rect.x, rect.width, frame.width, width, frame.left);
   const y = shareWithin(rect.y, rect.height, frame.height, height);
   const [across, down] = [x.until - x.from, y.until - y.from];
   if (across <= 0 || down <= 0) return undefined;

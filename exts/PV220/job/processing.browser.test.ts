@@ -301,6 +301,16 @@ describe('on the plate', () => {
     ]);
   });
 
+  test('what lies beside the plate does not move a mirrored design', async () => {
+    const elements = [box('a'), box('b', { x: 400, width: 40, zOrder: 1, customize: thick })];
+    const settings = { imagePrinting: true };
+    const { printed } = await print(elements, settings);
+    expect(printed).toMatchObject([{ id: 'a', x: 20, width: 10 }]);
+    const { ext } = await openOnPrinter({ mode: 'UV_PRINT', elements, settings });
+    const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
+    expect(shown).toMatchObject({ data: { elements: { 0: { id: 'a', printPos: { x: 20, width: 10 } } } } });
+  });
+
   test('what is hidden or left out is not printed', async () => {
     const others = [box('b', { x: 50, visible: false }), box('c', { x: 90, processIgnore: true })];
     const { printed } = await print([box('a'), ...others]);

@@ -49,12 +49,18 @@ function plateOf(redAt: (x: number, y: number) => number | undefined): Plate {
   return plate;
 }
 
+/** Mirrored is what the frame shows. */
 function canvasOf(elements: readonly FakeElement[], isMirrored: boolean): Plate {
-  const left = Math.min(...elements.map(({ x }) => x));
-  const right = Math.max(...elements.map(({ x, width }) => x + width));
+  const { frameWidth, frameHeight } = FRAME;
+  const shown = elements.filter(
+    ({ x, y, width, height }) => x < frameWidth && x + width > 0 && y < frameHeight && y + height > 0,
+  );
+  const left = Math.max(0, Math.min(...shown.map(({ x }) => x)));
+  const right = Math.min(frameWidth, Math.max(...shown.map(({ x, width }) => x + width)));
   return plateOf((plateX, y) => {
     const x = isMirrored ? left + right - plateX : plateX;
-    const top = elements.findLast(
+    if (x < 0 || x > frameWidth) return undefined;
+    const top = shown.findLast(
       (box) => x > box.x && x < box.x + box.width && y > box.y && y < box.y + box.height,
     );
     return top && elements.indexOf(top) * 25 + 10;

@@ -13,7 +13,7 @@ import { DesignPlaces } from './design-places';
 import { type DesignChoice, getUVElementContext, type UvElementContext } from './element-context';
 import { toElementRecord, type UvElementRecord } from './element-record';
 import { clampExportScaleByFrame, MM_PER_INCH } from './export-scale';
-import { cutToFrame, type Frame, type FrameCut } from './frame-cut';
+import { cutToFrame, type FrameCut } from './frame-cut';
 import { isRaisedKind } from './ink-layers';
 import type { Place } from './kit-pictures';
 import {
@@ -85,7 +85,6 @@ export function getUVParam(
 class ElementExport {
   private readonly job: PrintJob;
   private readonly logger: Logger;
-  private readonly frame: Frame;
   private readonly places: DesignPlaces;
 
   constructor(
@@ -97,12 +96,11 @@ class ElementExport {
     this.job = printJobOf(ext);
     this.logger = ext.createLogger('[PV220][processing-flow]');
     const { frameWidth: width, frameHeight: height } = this.job.settings;
-    this.frame = options.trimImg === false ? {} : { width, height };
     const getObjPlace = async (id: string) => {
       options.signal?.throwIfAborted();
       return ext.canvasHelper.getObjPlace(id);
     };
-    this.places = new DesignPlaces({ getObjPlace }, this.frame);
+    this.places = new DesignPlaces({ getObjPlace }, { width, height });
   }
 
   async run(): Promise<UvParamResult> {
@@ -111,8 +109,8 @@ class ElementExport {
     const clampLogger = ext.createLogger('[降低DPI]');
     const scaleNum = clampExportScaleByFrame(this.fullScale, frameWidth, frameHeight, clampLogger);
     const all = await this.readContexts();
-    if (this.flipEach && all.length) await this.places.mirror(all.map(({ key }) => key));
-    const contexts = await this.places.withinFrame(all);
+    const contexts = this.isTrimmed ? await this.places.withinFrame(all) : all;
+    if (this.flipEach) await this.places.mirror(contexts.map(({ key }) => key));
     const { outputItems, mergeIdsMap } = await getUVElementMergedContexts(contexts, {
       job,
       logger,
@@ -144,6 +142,10 @@ class ElementExport {
 
   private get fullScale(): number {
     return (this.options.exportImgDPI ?? 600) / MM_PER_INCH;
+  }
+
+  private get isTrimmed(): boolean {
+    return this.options.trimImg !== false;
   }
 
   private get flipEach(): string {
@@ -185,7 +187,7 @@ class ElementExport {
     const worldScale = Math.max(0, scale);
     // The pictures are turned over already, each by itself.
     const place = scaleRect(this.places.toPlate(pictures.rect), worldScale);
-    const shown = cutToFrame(place, this.frame, pictures.colorImg);
+    const shown = cutToFrame(place, this.isTrimmed ? this.places.printed : {}, pictures.colorImg);
     if (!shown) return undefined;
     const { rect } = shown;
     const folder = `uv/${index}_${key.slice(0, 8)}`;
