@@ -32,6 +32,7 @@ import { InkjetHead } from '../inkjet/inkjet-head';
 import { assertJobForHead, jobFilesOf, printFiles, refuseOtherHead } from '../job/job-files';
 import { JobThickness } from '../job/job-thickness';
 import { Cm420ProcessManager } from '../job/process-manager';
+import { Cm420Processing } from '../job/processing';
 import { Cm420Frame } from '../job/walk-border';
 import { cm420Messages } from '../messages/cm420-messages';
 import { Cm420MqttRouter } from '../reports/mqtt-router';
@@ -82,6 +83,7 @@ export class Cm420Ext extends Cm420Calls {
   declare config: Cm420Definition;
   declare apis: Cm420Apis | null;
   declare firmware: Cm420FirmwareUpdater;
+  declare processing: Cm420Processing;
   override lang = mergeCatalogues(sharedMessages, cm420Messages);
   override commonApp = commonApp;
   override uiApp = uiApp;
@@ -121,6 +123,7 @@ export class Cm420Ext extends Cm420Calls {
   constructor({ config = cm420Definition, ...contexts }: Cm420Contexts, platform: Platform) {
     super(config, contexts, platform, {
       firmware: (ext) => new Cm420FirmwareUpdater(ext),
+      processing: (ext) => new Cm420Processing(ext as Cm420Ext),
       runs: (ext) => new MachineRuns(ext, gavroRuns(ext as Cm420Ext)),
     });
     installAccessoryService(this);
@@ -244,6 +247,7 @@ export class Cm420Ext extends Cm420Calls {
     await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
     await this.jobThickness.note(taskId);
+    await this.processing.noteTypes(taskId);
     if (!taskId) this.nativeTypes.noteSent();
   }
   /** Of the job that is prepared. */

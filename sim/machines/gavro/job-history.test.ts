@@ -1,0 +1,54 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { startFastClock } from '../fast-clock';
+import { linkApp } from '../join-extension';
+import { startTestMachines } from '../test-machines';
+import { createGavroPhone } from './test-phone';
+
+const HEADS = { laser: 1, inkjet: 5 };
+
+const machine = (await startTestMachines()).machineOf('CM420SIM0042');
+const folder = await mkdtemp(join(tmpdir(), 'gavro-'));
+afterAll(() => rm(folder, { recursive: true }));
+const { writeJob, createExt } = createGavroPhone(folder);
+beforeAll(() => startFastClock(10));
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined });
+  vi.stubGlobal('KWS', {});
+  return () => vi.unstubAllGlobals();
+});
+
+test.each([
+  { head: 'laser', type: 'VECTOR_ENGRAVING' },
+  { head: 'inkjet', type: 'INK_PRINT' },
+] as const)(
+  'behind a job of the $head head, a cut out of the history is sent with its own fan',
+  async ({ head, type }) => {
+    const ext = createExt();
+    const link = linkApp(ext as never, machine);
+    await link.findLink();
+    onTestFinished(() => link.close());
+    const putIn = async (module: number, kind: RegExp) => {
+      machine.setSwitches({ module } as object);
+      await vi.waitFor(async () => expect((await ext.getLaserHeadInfo()).type).toMatch(kind), 5000);
+    };
+    const send = async () => {
+      const order = vi.spyOn(ext.apis!, 'uploadGcodeParameter');
+      await ext.processManager.uploadGCode();
+      await ext.processManager.cancelProcessing();
+      return order.mock.lastCall![0]!.data as { taskID: string; smokeFanSpeed?: number };
+    };
+    await writeJob();
+    await putIn(HEADS.laser, /LASER/);
+    ext.syncProcessingTypes(['VECTOR_CUTTING']);
+    const { taskID } = await send();
+    await putIn(HEADS[head], /LASER|PRINT/);
+    ext.syncProcessingTypes([type]);
+    await send();
+    await putIn(HEADS.laser, /LASER/);
+    await ext.processing.copyProcessSource(taskID);
+    expect(await send()).toMatchObject({ smokeFanSpeed: machine.configs.smokeFanCuttingSpeed });
+  },
+);
