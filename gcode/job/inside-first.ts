@@ -33,10 +33,11 @@ function findInsides(groups: readonly ElementGroup[]): Map<ElementGroup, Element
       if (other.left >= cut.right) break;
       // A further pass follows the one before, wherever its shapes lie.
       if (other.pass !== cut.pass || other.top >= cut.bottom || cut.top >= other.bottom) continue;
-      const isAround = holds(cut.shapes, other.shapes);
-      // Where each lies in the other, the order stays.
-      if (isAround === holds(other.shapes, cut.shapes)) continue;
-      const [outer, inner] = isAround ? [cut, other] : [other, cut];
+      const around = areaAround(cut.shapes, other.shapes);
+      const within = areaAround(other.shapes, cut.shapes);
+      if (around === within) continue;
+      // Where each lies in the other, the largest piece comes last: one group may have a plate and a dot between its words.
+      const [outer, inner] = around > within ? [cut, other] : [other, cut];
       insides.get(outer.group)!.push(inner.group);
     }
   }
@@ -48,9 +49,9 @@ function describeCut(group: ElementGroup) {
   return { group, shapes, pass: shapes[0]!.pass ?? 1, ...Bounds.around(shapes).rect };
 }
 
-/** Whether one of the inner shapes lies within one of the outer. Both begin with the smallest: there may be thousands. */
-function holds(outer: readonly Box[], inner: readonly Box[]): boolean {
-  return outer.some((around) => {
+/** Of the largest outer shape that has an inner one within it, else 0. Both begin with the smallest: there may be thousands. */
+function areaAround(outer: readonly Box[], inner: readonly Box[]): number {
+  const largest = outer.findLast((around) => {
     const area = areaOf(around);
     for (const shape of inner) {
       if (areaOf(shape) >= area) return false;
@@ -59,6 +60,7 @@ function holds(outer: readonly Box[], inner: readonly Box[]): boolean {
     }
     return false;
   });
+  return largest ? areaOf(largest) : 0;
 }
 
 const areaOf = ({ width, height }: Box) => width * height;

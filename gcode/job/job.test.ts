@@ -130,6 +130,15 @@ test.each([
     elements: [{ id: 'slot' }, { id: 'plate' }, { id: 'same plate' }],
   },
   {
+    design: 'a plate is cut out behind its name, though a hole with its settings lies between the words',
+    items: [
+      cut('plate', { width: 60, height: 40 }),
+      cut('name', { x: 5, y: 5, width: 50 }, { power: 60 }),
+      cut('hole', { x: 25, y: 6, width: 5, height: 5 }),
+    ],
+    elements: [{ id: 'name' }, { id: 'plate' }],
+  },
+  {
     design: 'ignored displays are left out',
     items: [{ ...cut('a'), processIgnore: true }, cut('b')],
     elements: [{ id: 'b' }],
