@@ -251,7 +251,7 @@ export class BitmapDisplay extends Display implements ImageAttributes, Maskable 
       const { autoImageAdjust } = globalManager.config as { autoImageAdjust?: EngravingTarget };
       this.picture.apply(imageOperations(this, autoImageAdjust));
     }
-    if (types.size > 0) this.graphicsUpdateId++;
+    if (force || types.size > 0) this.graphicsUpdateId++;
   }
 
   /** The strength that the picture asked for by itself is the one that the user goes on from. */

@@ -161,3 +161,17 @@ test('drawings and thumbnails wait for photos, and have pixels enough for fine s
   );
   expect([width, height]).toEqual([64, 32]);
 });
+
+test('the thumbnail of a photo whose effects are run again for another material shows it anew', async () => {
+  const { canvas: black, context } = createCanvas({ width: 40, height: 20 });
+  context.fillRect(0, 0, 40, 20);
+  const [photo] = canvas.addDisplayToContainerByJSON([
+    { type: 'BITMAP', base64: black.toDataURL(), autoStrength: 50 },
+  ]);
+  const thumbnailOn = async (materialColor: string) => {
+    canvas.updateGlobalConfig({ autoImageAdjust: { materialColor } });
+    canvas.updateDisplayEffect({ forceUpdate: true }, [photo!.id]);
+    return ((await canvas.exportObjThumbnail({ query: [photo!.id] })) as { data: string }).data;
+  };
+  expect(await thumbnailOn('dark')).not.toBe(await thumbnailOn('light'));
+});
