@@ -311,6 +311,14 @@ describe('on the plate', () => {
     expect(shown).toMatchObject({ data: { elements: { 0: { id: 'a', printPos: { x: 20, width: 10 } } } } });
   });
 
+  test('the 3D preview of a mirrored design shows nothing that is not printed', async () => {
+    const elements = [box('a', { x: -5, width: 60 }), box('beside', { x: -60, width: 40, zOrder: 1 })];
+    const { ext } = await openOnPrinter({ mode: 'UV_PRINT', elements, settings: { imagePrinting: true } });
+    const shown = await new Preview3dService(ext).prepare({ vyxPath: '/a.vyx', canvasId: ext.canvasId });
+    const layer = { id: 'a', printPos: { x: 0, width: expect.closeTo(55, 0) } };
+    expect(shown).toMatchObject({ data: { elements: [layer, layer] } });
+  });
+
   test('what is hidden or left out is not printed', async () => {
     const others = [box('b', { x: 50, visible: false }), box('c', { x: 90, processIgnore: true })];
     const { printed } = await print([box('a'), ...others]);

@@ -39,7 +39,7 @@ export interface UvParamOptions {
   exportImgDPI?: number;
   mergeIntersectSpacing?: MergeSpacing;
   shouldIntersect?: boolean;
-  /** What lies beyond the frame is left out, unless it is false. */
+  /** What lies beyond the frame is left out, unless it is false. Of a mirrored design it always is. */
   trimImg?: boolean;
   worldScale?: number;
   /** Of the order that they are made for. */
@@ -145,7 +145,8 @@ class ElementExport {
   }
 
   private get isTrimmed(): boolean {
-    return this.options.trimImg !== false;
+    // Turned over with the design, what lies beside the plate would be shown on it.
+    return this.options.trimImg !== false || this.flipEach !== '';
   }
 
   private get flipEach(): string {
