@@ -45,6 +45,18 @@ test.each([
   expect(pathArea(dPath, fillRule)).toBeCloseTo(area, 0);
 });
 
+test('a large round lid gets as much room on all sides', () => {
+  const circle = 'M0,50a50,50 0 1 1 100,0a50,50 0 1 1 -100,0Z';
+  const areas = [0, 0.1].map((offset) => {
+    const { dPath, fillRule } = offsetPathSync(
+      { data: parsePathString(circle) },
+      { offset, keepInner: true },
+    );
+    return pathArea(dPath, fillRule);
+  });
+  expect(areas[1]! - areas[0]!).toBeCloseTo(100.1 * Math.PI * 0.1, -1);
+});
+
 test.each([
   [2, { join: 'round' }, 40 * 40 + 4 * 40 * 2 + Math.PI * 4],
   [-2, {}, 36 * 36],

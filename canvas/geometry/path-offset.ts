@@ -33,9 +33,8 @@ export interface OffsetOptions<Stroke = PathData | undefined> {
   keepInner?: boolean;
 }
 
-/** Shapes smaller than this are stroked enlarged: the kit's tolerances are made for pixels. */
-const SMALL_SHAPE = 15;
-const SMALL_SHAPE_ZOOM = 8;
+/** Shapes are stroked enlarged: the kit is content with a quarter of a pixel, and parts have to fit. */
+const ZOOM = 8;
 const MOST_COMMANDS = 500;
 const LARGE_OFFSET_RATIO = 0.4;
 
@@ -133,19 +132,17 @@ function generateStrokeBySkia(
   offset: number,
   strokeOpts?: KitStrokeOptions,
 ): BoolResult | undefined {
-  const { width, height } = shapeSize(path);
-  const zoom = Math.min(width, height) < SMALL_SHAPE ? SMALL_SHAPE_ZOOM : 1;
   return withKitPaths((keep) => {
     const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;
-    const line = keep(toKitPath({ path: { ...path, data } })).transform(...toKitTransform(scaling(zoom)));
+    const line = keep(toKitPath({ path: { ...path, data } })).transform(...toKitTransform(scaling(ZOOM)));
     // Contours that overlap have no edge inside of the area, which would be cut there.
     if (offset < 0) line.simplify();
-    const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) * zoom }, keep);
+    const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) * ZOOM }, keep);
     if (!stroke.simplify()) {
       log.warn('The kit could not stroke a path:', path.data.toString());
       return undefined;
     }
-    stroke.transform(...toKitTransform(scaling(1 / zoom)));
+    stroke.transform(...toKitTransform(scaling(1 / ZOOM)));
     return toResult(stroke);
   });
 }
