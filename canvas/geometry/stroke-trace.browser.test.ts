@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { loadPathGeometryKit } from '../kit/path-kit';
 import { pathArea } from './path-area';
+import { parsePathString } from './path-data';
 import { getOutlinePathSync } from './path-outline';
 import { getShotBySvgFromOffsetSync, strokeTraceByPotrace } from './stroke-trace';
 
@@ -38,6 +39,16 @@ test.each([
       expect.closeTo(external, 0),
     ]);
   }
+});
+
+test('a tenth of a millimetre around something dense is no more and no less', () => {
+  const dataSource = `M${Array.from({ length: 600 }, (_, at) => {
+    const angle = (at / 300) * Math.PI;
+    return `${10 * Math.cos(angle)},${10 * Math.sin(angle)}`;
+  }).join('L')}Z`;
+  const { outlinePath } = getOutlinePathSync({ dataSource, offset: 0.1, usePotrace: true });
+  const { width, height } = parsePathString(outlinePath[0]!).getCurveBounds();
+  expect([width, height]).toEqual([expect.closeTo(20.2, 1), expect.closeTo(20.2, 1)]);
 });
 
 test('a large design is painted smaller, not cut', () => {

@@ -13,6 +13,8 @@ export interface PaintedStrokeOptions {
 }
 
 const PIXELS_PER_UNIT = 8;
+/** In pixels. Small offsets are painted finer, up to this area: a tap that stops a machine waits for the tracing. */
+const FINE_AREA = 500_000;
 /** Phones paint nothing on larger surfaces, and silently. */
 const LONGEST_SIDE = 4096;
 
@@ -30,7 +32,11 @@ export function getShotBySvgFromOffsetSync({
   const strokeWidthScale = 2 * Math.abs(offset);
   const width = bbox.width + 2 * strokeWidthScale;
   const height = bbox.height + 2 * strokeWidthScale;
-  const magnification = Math.min(PIXELS_PER_UNIT, LONGEST_SIDE / Math.max(width, height));
+  const magnification = Math.min(
+    PIXELS_PER_UNIT / Math.min(1, Math.abs(offset)),
+    Math.max(PIXELS_PER_UNIT, Math.sqrt(FINE_AREA / (width * height))),
+    LONGEST_SIDE / Math.max(width, height),
+  );
   const canvas =
     typeof OffscreenCanvas === 'undefined'
       ? undefined
