@@ -272,6 +272,19 @@ it.each(['pause', 'continue', 'cancel'] as const)('a failed %s fails and is note
   });
 });
 
+it('a job that goes on is not told with the failure of the try before', async () => {
+  const { manager, report } = createMachine();
+  report('PAUSE_PROCESS');
+  manager.doContinueProcess = () => Promise.reject({ code: -1, message: 'lid is open' });
+  await expect(manager.continueProcess()).rejects.toBeDefined();
+  const told = vi.fn();
+  manager.onStateChange(({ stage, lastError }) => told(stage, lastError));
+  manager.doContinueProcess = async () => report('START_PROCESS');
+  await manager.continueProcess();
+  expect(told).toHaveBeenCalledWith('START_PROCESS', null);
+  expect(told).not.toHaveBeenCalledWith('START_PROCESS', expect.any(String));
+});
+
 it('an upload is cancelled at once on a machine that is slow to tell its task', async () => {
   const { ext } = createMachine();
   const cancelUpload = vi.fn(async () => undefined);

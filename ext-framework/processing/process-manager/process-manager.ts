@@ -294,7 +294,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.pause(taskId);
   }
   continueProcess(): Promise<unknown> {
-    return this.runCommand('continueProcess', () => this.doContinueProcess());
+    return this.runCommand('continueProcess', () => {
+      // The machine may tell that it goes on ahead of its answer.
+      this.updateState({ lastError: null });
+      return this.doContinueProcess();
+    });
   }
   cancelProcessing(taskId?: string): Promise<unknown> {
     return this.cancel(taskId);
