@@ -844,11 +844,11 @@ describe('a job', () => {
 
   test('moves no head when the lid is opened behind the checks of the upload', async () => {
     const { ext } = await connect();
-    const { noteParts } = ext.tasks;
-    vi.spyOn(ext.tasks, 'noteParts').mockImplementationOnce(async (parts) => {
+    const { note } = ext.tasks;
+    vi.spyOn(ext.tasks, 'note').mockImplementationOnce(async (...args) => {
       switchTo({ lidOpen: true });
       await vi.waitFor(() => expect(ext.deviceInfo.lidState).toBe(true));
-      return noteParts.call(ext.tasks, parts);
+      return note.apply(ext.tasks, args);
     });
     const move = vi.spyOn(ext.motion, 'gotoPosition');
     await ext.processManager.uploadGCode();

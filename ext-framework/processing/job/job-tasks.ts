@@ -27,8 +27,14 @@ export interface TaskRequest {
   names?: readonly string[];
 }
 
-/** Also tells of a job that is older than this start of the app. */
-const PARTS_FILE = 'mountedHead.txt';
+/** What a task was let through with, in files of its folder: they also tell of one that is older than this start of the app. */
+export const TaskNote = {
+  /** With another head it would be burnt with another power. */
+  parts: 'mountedHead.txt',
+  thickness: 'thickness.txt',
+  processingTypes: 'processingTypes.txt',
+} as const;
+type TaskNote = (typeof TaskNote)[keyof typeof TaskNote];
 
 const folderOf = (taskId: string) => (taskId ? `task/${taskId}/` : 'task/');
 
@@ -54,7 +60,7 @@ export class JobTasks {
       await this.copy([...(isLayered ? names.slice(1) : names), DESIGN], source.folder, folder);
       if (!isLayered) await this.requireFile(folder + names[0]);
       // A repeated job is sent as it was.
-      if (repeated) await this.copy([JobFile.package, PARTS_FILE], source.folder, folder);
+      if (repeated) await this.copy([JobFile.package, ...Object.values(TaskNote)], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
       await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
       programs.sent = { folder, design: source.design };
@@ -63,15 +69,15 @@ export class JobTasks {
     });
   }
 
-  /** Of what was mounted when the last task was let through: with another head it would be burnt with another power. */
-  async noteParts(parts: string | number, file = PARTS_FILE): Promise<void> {
+  /** Of the last task. */
+  async note(name: TaskNote, value: string | number): Promise<void> {
     const { appDataPath, fileHelper, programs } = this.ext;
-    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${file}`, String(parts));
+    await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${name}`, String(value));
   }
 
   /** The empty text for a task of another phone. */
-  async partsOf(taskId: string, file = PARTS_FILE): Promise<string> {
-    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + file) : '';
+  async readNote(name: TaskNote, taskId: string): Promise<string> {
+    return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + name) : '';
   }
 
   private async findTask(taskId: string, program: string): Promise<PreparedJob> {

@@ -246,9 +246,9 @@ export class Cm420Ext extends Cm420Calls {
   override async genTaskIdApp(taskId?: string): Promise<void> {
     await (taskId ? this.assertSameParts(taskId) : assertJobForHead(this));
     await this.tasks.begin({ repeated: taskId, names: jobFilesOf(this) });
-    await this.jobThickness.note(taskId);
-    await this.processing.noteTypes(taskId);
-    if (!taskId) this.nativeTypes.noteSent();
+    if (taskId) return;
+    await this.jobThickness.note();
+    await this.processing.noteTypes();
   }
   /** Of the job that is prepared. */
   get taskProcessingTypes(): string[] {

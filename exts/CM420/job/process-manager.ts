@@ -9,6 +9,7 @@ import { raiseCommonError } from '@/ext-framework/core/checks/common-error';
 import { assertMayBegin, assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import { answerByEveryRoad } from '@/ext-framework/processing/delivery/roads';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { TaskNote } from '@/ext-framework/processing/job/job-tasks';
 import {
   type JobGuard,
   JobProcessManager,
@@ -82,7 +83,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
    * any.
    */
   async isForAnotherHead(taskId = this.state.taskId): Promise<boolean> {
-    const sentFor = await this.ext.tasks.partsOf(taskId);
+    const sentFor = await this.ext.tasks.readNote(TaskNote.parts, taskId);
     const { type } = headOf(this.ext);
     return sentFor !== '' && type !== sentFor;
   }
@@ -179,7 +180,7 @@ export class Cm420ProcessManager extends JobProcessManager<Cm420Ext, Cm420Upload
     }
     // The program was compared with the head of before, or with none. A large one takes long to get here.
     if (type !== this.checkedHead) raiseCommonError(headChanged);
-    await ext.tasks.noteParts(type ?? '');
+    await ext.tasks.note(TaskNote.parts, type ?? '');
     assertInLan(ext);
     await this.goHomeBeforeUpload(signal, ignoreKeys.includes('gapClose'));
     throwIfUploadCanceled(signal, '激光头归位后');

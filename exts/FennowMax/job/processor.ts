@@ -4,6 +4,7 @@ import { showReachInWarning } from '@/ext-framework/core/messages/native-warning
 import { assertStillFree } from '@/ext-framework/processing/delivery/assert-still-free';
 import type { OnWhole } from '@/ext-framework/processing/delivery/job-requests';
 import type { UploadAttempt } from '@/ext-framework/processing/delivery/upload-attempt';
+import { TaskNote } from '@/ext-framework/processing/job/job-tasks';
 import { NO_PROGRAM, type PreparedJob, readPackage } from '@/ext-framework/processing/job/prepared-job';
 import { tellOtherSupport } from '../checks/support-rules';
 import type { FennowMaxExt } from '../device/fennow-max-ext';
@@ -64,7 +65,7 @@ export class FennowMaxProcessor {
     ext.logInfo('=> uploadGCode start', job?.folder, taskId);
     try {
       if (!job) throw new Error(NO_PROGRAM);
-      await ext.tasks.noteParts(parts);
+      await ext.tasks.note(TaskNote.parts, parts);
       await ext.delivery.settleLastStop();
       upload.throwIfCancelled();
       await this.beforeUploadGcode(job);
@@ -98,7 +99,9 @@ export class FennowMaxProcessor {
     if (!stages.includes(deviceInfo.currentStatus ?? '')) return {};
     const { reportedTaskId: taskId } = work;
     // The marks of a calibration belong to no task.
-    return this.compareParts(taskId ? await tasks.partsOf(taskId) : String(calibration.marksHead));
+    return this.compareParts(
+      taskId ? await tasks.readNote(TaskNote.parts, taskId) : String(calibration.marksHead),
+    );
   }
 
   private compareParts(sentWith: string): OtherParts {
@@ -115,7 +118,9 @@ export class FennowMaxProcessor {
   /** A job that is run once more is sent as it was, whatever has been prepared since. */
   async assertSameParts(repeated: string): Promise<void> {
     const { ext } = this;
-    const { missingHead: head, hasOtherSupport } = this.compareParts(await ext.tasks.partsOf(repeated));
+    const { missingHead: head, hasOtherSupport } = this.compareParts(
+      await ext.tasks.readNote(TaskNote.parts, repeated),
+    );
     if (head) throw new Error(ext.emitError('device.fennowmini.not_valid_head', 'info', { head }));
     if (hasOtherSupport) throw new Error(tellOtherSupport(ext));
   }
