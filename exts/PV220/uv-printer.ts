@@ -1,6 +1,7 @@
 import type { ApiOperation, DeviceApis } from '@/ext-framework/contract/device-api';
 import type { DeviceExtBase } from '@/ext-framework/core/base/device-ext-base';
 import type { SettingsWrite } from '@/ext-framework/core/base/write-settings';
+import type { TimedPrinter } from '../printer-core/print-job';
 import type { ConfigQuery } from '../printer-core/printer-ext';
 import type { CanvasHelper } from './job/canvas-helper';
 import type { UvDeviceAction } from './model/device-actions';
@@ -118,7 +119,7 @@ export interface MotionResult {
  * The extension of the UV printer, as its parts see it. Each part adds the members by which the others reach it, under
  * the type that its own folder exports.
  */
-export interface UvPrinter extends DeviceExtBase<UvInfo> {
+export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   apis: UvApis | null;
   readonly socketHandler: PushSource;
   /** The native screens are there; refusals are shown by them. */
@@ -156,7 +157,6 @@ export interface UvPrinter extends DeviceExtBase<UvInfo> {
   pauseProcessing(taskId?: string): Promise<unknown>;
   continueProcess(taskId?: string): Promise<unknown>;
   cancelProcessing(taskId?: string): Promise<unknown>;
-  correctionProcessingTime(): Promise<{ time: number }>;
 
   /** Of what lies in it. */
   readonly height: MeasuredHeight;

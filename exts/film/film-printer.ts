@@ -1,4 +1,5 @@
 import type { DeviceFormValues } from '@/ext-framework/contract/project-data';
+import type { TimedPrinter } from '../printer-core/print-job';
 import type { FilmApis } from './api/requests';
 import type { FilmDefinition } from './definition/film-definition';
 import type { HeadCare } from './device/head-care';
@@ -24,7 +25,7 @@ export interface AvailabilityOptions {
 }
 
 /** The extension of one film printer, as its parts see it. */
-export interface FilmPrinter extends SetUpPrinter {
+export interface FilmPrinter extends SetUpPrinter, TimedPrinter {
   readonly config: FilmDefinition;
   apis: FilmApis | null;
   get deviceInfo(): FilmInfo;
@@ -83,7 +84,6 @@ export interface FilmPrinter extends SetUpPrinter {
   readonly taskController: FilmTaskController;
   readonly processingTaskBridge: ProcessingTaskBridge;
   processManager: FilmProcessManager;
-  correctionProcessingTime(): Promise<{ time: number }>;
 
   /** The print parameters in force. */
   getDeviceFormValuesResolved(): DeviceFormValues;

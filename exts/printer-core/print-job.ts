@@ -18,7 +18,7 @@ export interface TaskCommands {
 }
 export type Command = keyof TaskCommands;
 
-export interface TimedPrinter extends DeviceExtBase {
+export interface TimedPrinter {
   /** For how many seconds it has been at its print. Fails when it doesn't tell. */
   correctionProcessingTime(): Promise<{ time: number }>;
 }
@@ -30,7 +30,7 @@ type FindTask = () => Promise<string | undefined>;
  * The prints of one printer, its `ext.job`. They wait in a queue, where those of other phones stand, too: a command finds
  * out first which task it is for, and goes straight to the printer then.
  */
-export abstract class PrintJob<E extends TimedPrinter> extends BaseProcessManager<E> {
+export abstract class PrintJob<E extends DeviceExtBase & TimedPrinter> extends BaseProcessManager<E> {
   abstract readonly tasks: TaskCommands;
   readonly lastWord = new LastWord(
     () => this.ext.formatMsg(ORDER_LAPSED),

@@ -18,8 +18,6 @@ import { MachineSilence } from './machine-silence';
 import { ProcessState } from './process-state';
 
 const RESYNC_RETRY_MS = 5000;
-/** Machines tell whole seconds, so less than this is no difference. */
-const MACHINE_TIME_STEP_MS = 1000;
 
 /**
  * The jobs of one machine, an extension's `job`: it follows them by what the machine reports, finds them again
@@ -88,10 +86,6 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   /** Brings the machine's state up to date by its own word, or fails: the cloud's record of it may be old. */
   protected askState(): Promise<unknown> {
     return askState(this.ext);
-  }
-  /** How long the machine itself says that it has worked on its job. NaN when it does not tell. */
-  protected async readWorkedMs(): Promise<number> {
-    return Number.NaN;
   }
   /** Whether what the device reports belongs to the job of this app. */
   shouldApplyDeviceStatus(_info: DeviceInfo): boolean {
@@ -245,17 +239,6 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.clock.takeUp(elapsedTimeMs, workingStages.includes(latest.stage) ? updatedAt : undefined);
     this.updateState({ taskId, elapsedTimeMs: this.clock.elapsedMs, estimatedTimeSec });
     return this.getProcessingState();
-  }
-
-  /** The job may have begun or been paused while nobody watched, or be another app's. */
-  protected async takeMachineTime(): Promise<void> {
-    const { activeTaskId } = this;
-    if (this.uploadInFlight) return;
-    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
-    const isOther = this.activeTaskId !== activeTaskId;
-    if (isOther || !(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
-    this.clock.takeUp(elapsedMs);
-    this.updateState({ elapsedTimeMs: elapsedMs });
   }
 
   get isMachineSilent(): MachineJob['isMachineSilent'] {

@@ -11,6 +11,8 @@ import { writeTaskState } from './task-journal';
 import { WorkClock } from './work-clock';
 
 const TIME_WRITE_INTERVAL_MS = 5000;
+/** Machines tell whole seconds, so less than this is no difference. */
+const MACHINE_TIME_STEP_MS = 1000;
 
 /** What is known of the job of one machine: told to whoever follows it, and kept beyond the page. */
 export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
@@ -169,6 +171,25 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     if (!this.clock.isRunning) return;
     this.clock.stop((this.known.estimatedTimeSec ?? 0) * 1000);
     this.writeElapsedTime();
+  }
+
+  /** By the machine's own word. NaN when it does not tell. */
+  protected async readWorkedMs(): Promise<number> {
+    return Number.NaN;
+  }
+
+  /** The job may have begun or been paused while nobody watched, or be another app's. */
+  protected async takeMachineTime(): Promise<void> {
+    const { activeTaskId } = this;
+    if (this.uploadInFlight) return;
+    const elapsedMs = await this.readWorkedMs().catch(() => Number.NaN);
+    if (this.activeTaskId === activeTaskId) this.correctTime(elapsedMs);
+  }
+
+  protected correctTime(elapsedMs: number): void {
+    if (!(Math.abs(elapsedMs - this.clock.elapsedMs) > MACHINE_TIME_STEP_MS)) return;
+    this.clock.takeUp(elapsedMs);
+    this.updateState({ elapsedTimeMs: elapsedMs });
   }
 
   private writeElapsedTime(): void {

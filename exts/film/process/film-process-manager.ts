@@ -92,9 +92,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   /** After a new start of the app only the printer knows how long it has worked. */
   private takePrinterTime(stage: MachineState): void {
     const elapsedMs = Number(this.shownTask.processingTime) * 1000;
-    if (!workingStages.includes(stage) || !(elapsedMs - this.clock.elapsedMs > 1000)) return;
-    this.clock.takeUp(elapsedMs);
-    this.updateState({ elapsedTimeMs: elapsedMs });
+    if (workingStages.includes(stage) && elapsedMs > this.clock.elapsedMs) this.correctTime(elapsedMs);
   }
 
   /** The printer's queue tells which of this phone's tasks go on. */
