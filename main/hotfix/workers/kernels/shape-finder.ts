@@ -1,6 +1,7 @@
-import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
+import { pointDistance } from '@/canvas/geometry/points';
 import type { Point } from '@/canvas/geometry/types';
 import { type Blob, type Blobs, findBlobs, type Picture, separatingLevel } from './blobs';
+import { type Looks, raysOf, turnBetween } from './shape-turn';
 
 /** A shape with its centre, and in degrees how far it is turned against the one that was pointed at. */
 export interface FoundShape {
@@ -9,39 +10,14 @@ export interface FoundShape {
   angle: number;
 }
 
-/** A piece as others are compared with it. */
-interface Looks {
-  rays: Float32Array;
-  /** From its centre. */
-  holes: Hole[];
-}
-
-type Hole = Point & { reach: number };
-
 const SMALLEST_SHAPE = 30;
 /** Of two millimetres, on a photo with a pixel for each; less is a speck. */
 const SMALLEST_HOLE = 4;
-/** More of them weigh enough in what the shape covers. */
-const MOST_HOLES = 20;
-const DIRECTIONS = 360;
-/** In each direction, also on a large photo: a phone compares hundreds of shapes. */
-const STEPS = 40;
 /** How far around the marked shape others are compared with it, as a share of its reach. */
 const MARGIN = 1.2;
 const AREA_TOLERANCE = 0.15;
 /** Of a shape at the picture's edge: one that is cut off has its centre elsewhere. */
 const EDGE_TOLERANCE = 0.03;
-const OUTLINE_TOLERANCE = 0.07;
-/** Equal outlines differ by so much of a pixel, as they lie differently on the picture's grid. */
-const GRID_NOISE = 0.5;
-/** No outline is even: by this share of what is compared two fits differ that are equally good. */
-const FIT_NOISE = 0.0012;
-/** A hole is small beside the outline, but tells which end is which. */
-const HOLE_GAP = 4 * FIT_NOISE;
-/** By less than so much of a pixel nothing is turned: most pieces lie in a frame or along an edge. */
-const STRAIGHT = 0.15;
-/** So little a large disc's outline changes with the direction: it is not turned by its noise. */
-const ROUND = 5;
 
 /** All shapes like the marked one, which comes first: the one at the point, else the nearest. */
 export function findShapes(point: Point, picture: Picture): FoundShape[] {
@@ -56,10 +32,10 @@ export function findShapes(point: Point, picture: Picture): FoundShape[] {
     found.blobs[distances.indexOf(Math.min(...distances))];
   if (!template) return [];
   const atEdge = new Set(edge.map((pixel) => found.labels[pixel]));
-  const step = (template.reach * MARGIN) / STEPS;
   const holes = findHoles(mask, found);
   const looksOf = (blob: Blob): Looks => ({
-    rays: raysOf(blob, step, found),
+    reach: blob.reach,
+    rays: raysOf(blob, template.reach * MARGIN, (x, y) => labelAt(found, x, y) === blob.label),
     holes: holes
       .filter(({ label, reach }) => label === blob.label && reach < blob.reach)
       .map(({ x, y, reach }) => ({ x: x - blob.x, y: y - blob.y, reach })),
@@ -69,9 +45,9 @@ export function findShapes(point: Point, picture: Picture): FoundShape[] {
     const isAtEdge = atEdge.has(blob.label) || atEdge.has(template.label);
     const tolerance = isAtEdge ? EDGE_TOLERANCE : AREA_TOLERANCE;
     if (Math.abs(blob.area / template.area - 1) > tolerance) return [];
-    const turn = turnBetween(looks, looksOf(blob));
+    const angle = turnBetween(looks, looksOf(blob));
     const { x: cx, y: cy } = centreOf(blob);
-    return turn === undefined ? [] : [{ cx, cy, angle: straighten(turn, template.reach) }];
+    return angle === undefined ? [] : [{ cx, cy, angle }];
   });
 }
 
@@ -118,119 +94,3 @@ function findHoles(mask: Uint8Array, found: Blobs): Blob[] {
     return { ...hole, label: labelAt(found, x, y)! };
   });
 }
-
-/** How much the shape covers at each step from its centre, in each direction from 0 degrees clockwise: also its holes. */
-function raysOf({ x, y, label }: Blob, step: number, found: Blobs): Float32Array {
-  const at = (px: number, py: number) => (labelAt(found, px, py) === label ? 1 : 0);
-  const rays = new Float32Array(DIRECTIONS * STEPS);
-  for (let index = 0; index < rays.length; index++) {
-    const angle = (Math.floor(index / STEPS) / DIRECTIONS) * 2 * Math.PI;
-    const distance = ((index % STEPS) + 0.5) * step;
-    const px = x + distance * Math.cos(angle);
-    const py = y + distance * Math.sin(angle);
-    const [left, top] = [Math.floor(px), Math.floor(py)];
-    const [right, down] = [px - left, py - top];
-    const upper = at(left, top) * (1 - right) + at(left + 1, top) * right;
-    const lower = at(left, top + 1) * (1 - right) + at(left + 1, top + 1) * right;
-    rays[index] = upper * (1 - down) + lower * down;
-  }
-  return rays;
-}
-
-/** The least turn at which the shapes fit as well as they can, in degrees from -180 to 180; nothing when they never do. */
-function turnBetween(
-  { rays: template, holes }: Looks,
-  { rays: other, holes: otherHoles }: Looks,
-): number | undefined {
-  const coarse = bestTurn(
-    (degrees) => gapAt(template, other, degrees) + HOLE_GAP * holesApart(holes, otherHoles, degrees),
-  );
-  const turn = refineTurn(template, other, coarse);
-  let [size, apart] = [0, 0];
-  for (let direction = 0; direction < DIRECTIONS; direction++) {
-    const reach = reachOf(template, direction);
-    size += reach;
-    apart += Math.abs(reachOf(other, wrap(direction + Math.round(turn))) - reach);
-  }
-  return apart <= size * OUTLINE_TOLERANCE ? turn : undefined;
-}
-
-/** How far the turned holes are from lying on the others, from 0 to 1; 0 also for spots, which differ in number. */
-function holesApart(holes: Hole[], others: Hole[], degrees: number): number {
-  if (holes.length !== others.length || holes.length > MOST_HOLES) return 0;
-  const apart = holes.map((hole) => {
-    const turned = rotatePoint(hole, degToRad(degrees));
-    return Math.min(...others.map((other) => pointDistance(turned, other))) / (hole.reach + 0.5);
-  });
-  return Math.min(1, Math.max(0, ...apart));
-}
-
-function straighten(turn: number, reach: number): number {
-  const rest = turn - Math.round(turn / 90) * 90;
-  return Math.abs(degToRad(rest)) * reach < STRAIGHT ? turn - rest : turn;
-}
-
-/** The turn itself, from one that is near to it: on a long piece a degree more or less is a millimetre. */
-function refineTurn(template: Float32Array, other: Float32Array, coarse: number): number {
-  let turn = coarse;
-  for (let rounds = 5; ; rounds--) {
-    const rest = restOfTurn(template, other, turn);
-    if (Math.abs(rest) < 1 || !rounds) return turn + rest;
-    turn += Math.round(rest);
-  }
-}
-
-/** By least squares, from how what is covered changes with the direction. */
-function restOfTurn(template: Float32Array, other: Float32Array, turn: number): number {
-  let [apart, edges] = [0, ROUND];
-  for (let at = 0; at < template.length; at++) {
-    const step = at % STEPS;
-    const direction = (at - step) / STEPS + turn;
-    const shareAt = (degrees: number) => other[wrap(degrees) * STEPS + step]!;
-    const slope = (shareAt(direction + 1) - shareAt(direction - 1)) / 2;
-    // Outer steps stand for more of the piece.
-    apart += (step + 0.5) * slope * (template[at]! - shareAt(direction));
-    edges += (step + 0.5) * slope ** 2;
-  }
-  return apart / edges;
-}
-
-const wrap = (degrees: number) => (degrees + 2 * DIRECTIONS) % DIRECTIONS;
-
-function bestTurn(gapOf: (degrees: number) => number): number {
-  // Most pieces lie as the marked one does, and a disc is never turned.
-  if (gapOf(0) <= FIT_NOISE) return 0;
-  const gaps = Array.from({ length: DIRECTIONS }, (_, degrees) => gapOf(degrees));
-  const enough = Math.min(...gaps) + FIT_NOISE;
-  const fits = (turn: number) => {
-    const gap = gaps[wrap(turn)]!;
-    return gap <= enough && gap <= Math.min(gaps[wrap(turn - 1)]!, gaps[wrap(turn + 1)]!);
-  };
-  if (gaps[0]! <= enough) return 0;
-  // Small pieces fit equally well for some degrees around their turn.
-  const middleOf = (turn: number) => {
-    const isEqual = (other: number) => gaps[wrap(other)] === gaps[wrap(turn)];
-    let [from, to] = [turn, turn];
-    while (isEqual(from - 1)) from--;
-    while (isEqual(to + 1)) to++;
-    return Math.round((from + to) / 2);
-  };
-  for (let turn = 1; turn < DIRECTIONS / 2; turn++) {
-    if (fits(turn)) return middleOf(turn);
-    if (fits(-turn)) return middleOf(-turn);
-  }
-  return DIRECTIONS / 2;
-}
-
-function gapAt(template: Float32Array, other: Float32Array, turn: number): number {
-  let gap = 0;
-  for (let at = 0, from = turn * STEPS; at < template.length; at++, from++) {
-    if (from === template.length) from = 0;
-    const apart = Math.abs(template[at]! - other[from]!);
-    if (apart > GRID_NOISE) gap += apart - GRID_NOISE;
-  }
-  return gap / template.length;
-}
-
-const reachOf = (rays: Float32Array, direction: number) =>
-  rays.subarray(direction * STEPS, (direction + 1) * STEPS).findLastIndex((share) => share >= 0.5) + 1;
