@@ -1,6 +1,7 @@
 import { BitmapDisplay } from '../../displays/bitmap/bitmap-display';
 import { canvasFit, tryAside } from '../../displays/bitmap/canvas-fit';
-import { isKnownAsNoJpeg, paintIfCutOff } from '../../displays/bitmap/cut-off-file';
+import { paintIfCutOff } from '../../displays/bitmap/cut-off-file';
+import { isKnownAsNoJpeg } from '../../displays/bitmap/file-ends';
 import { imageSize, imageToCanvas, writeDataURL } from '../../displays/bitmap/image-conversion';
 import { loadImage } from '../../displays/bitmap/load-image';
 import { prepareSmallCopy } from '../../displays/bitmap/picture-texture';
