@@ -188,17 +188,15 @@ class Localization {
     const text = JSON.stringify(messages);
     const file = fileHelper.getPath(path);
     const write = (part: string) => fileHelper.writeDataToNative(part, text);
-    const replace = async (triesLeft: number): Promise<void> => {
+    for (let triesLeft = 2; ; triesLeft--) {
       try {
         // A full phone would leave the native screens half of their texts.
-        await replaceWhole(fileHelper, file, write);
+        return await replaceWhole(fileHelper, file, write);
       } catch (error) {
         // The app's three web views may write at once, and each take away what another has just written.
-        if (triesLeft === 0 || (await fileHelper.exists(file))) throw error;
-        await replace(triesLeft - 1);
+        if (!triesLeft || (await fileHelper.exists(file))) throw error;
       }
-    };
-    await replace(2);
+    }
   }
 
   async updateLanguageToNative(
