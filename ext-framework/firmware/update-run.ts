@@ -142,7 +142,7 @@ export class UpdateRun {
     }
   }
 
-  /** Whoever `awaitsEnd` takes the new version of a machine that still installs for none. */
+  /** With `awaitsEnd` the new version counts only once the machine no longer says that it installs. */
   private async askForVersion(isInTime: () => boolean, awaitsEnd: boolean): Promise<void> {
     const { firmware } = this;
     const { way, clock, logger } = firmware;

@@ -5,7 +5,7 @@ import { newCanvas } from './print-images';
 
 /** From 0 on, in mm. An axis without a length has no end. */
 export interface Frame {
-  /** What lies left of it is cut off, too. */
+  /** What lies left of it is cut off, too. The width counts from 0 all the same. */
   left?: number;
   width?: number;
   height?: number;
