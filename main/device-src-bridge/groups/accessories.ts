@@ -27,12 +27,19 @@ const readFan = record({
   fanWrokMode: number,
 });
 
+const toPercents = list((percent) => Number(percent) || 0);
+/** The pages know no other word for an unknown one than 0. Of a purifier that is silent all would count as used up. */
+const readFilters = (filters: unknown) => {
+  const isTold = Array.isArray(filters) && filters.some((percent) => percent != null);
+  return isTold ? toPercents(filters) : [];
+};
+
 const readPurifier = record({
   ...accessory,
   purifierVersion: asText,
   purifierGear: asText,
   defaultPurifierGear: number,
-  cartridgeLifeList: list((percent) => Number(percent) || 0),
+  cartridgeLifeList: readFilters,
 });
 
 /** The record of a linked accessory; without an id there is none. */

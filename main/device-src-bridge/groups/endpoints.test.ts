@@ -733,6 +733,10 @@ test('accessories are told as the native pages expect them', async () => {
     cartridgeLifeList: [90, null],
     exception: null,
   });
+
+  // It does not answer for a moment, and nobody is to buy new filters for that.
+  Object.assign(purifier, { cartridgeLifeList: [undefined, undefined] });
+  expect((await call('getAccessories', {})).data.purifier).toMatchObject({ cartridgeLifeList: [] });
 });
 
 test.each([
