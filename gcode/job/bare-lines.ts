@@ -50,7 +50,7 @@ function partWithWidth(pathData: string, width: number): string {
   return bands.length > 0 && areThereAndBack(strokes) ? bands.join('') : pathData;
 }
 
-const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);
+export const numbersIn = (text: string) => (text.match(NUMBER) ?? []).map(Number);
 
 /** Of the area within a line through the points, against how far they reach. */
 function thicknessOf(numbers: readonly number[]): number {

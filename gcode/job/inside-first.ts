@@ -1,69 +1,78 @@
-import { Bounds } from './bounds';
-import type { Box, ElementGroup } from './types';
+import { numbersIn } from './bare-lines';
+import { Bounds, boxOfRect } from './bounds';
+import type { Box, CanvasElement, ElementGroup } from './types';
 
 /**
- * Brings cuts ahead of those around them: what has been cut out falls or slips. Within a group the phone's kit sees to that,
- * but groups of the same layer and priority it takes as they come.
+ * Brings cuts in a piece ahead of its outline: what has been cut out falls or slips. Within a group the phone's kit sees to
+ * that, but groups of the same layer and priority it takes as they come.
  */
 export function cutInsideFirst(groups: readonly ElementGroup[]): ElementGroup[] {
-  const insides = findInsides(groups);
-  const begun = new Set<ElementGroup>();
-  const ordered: ElementGroup[] = [];
-  const add = (group: ElementGroup) => {
-    if (begun.has(group)) return;
-    begun.add(group);
-    const inner = insides.get(group) ?? [];
-    inner.sort((a, b) => a.index - b.index).forEach(add);
-    ordered.push(group);
-  };
-  groups.forEach(add);
-  return ordered;
+  const ordered: Cut[] = [];
+  for (const cut of groups.map(describeCut)) {
+    const place = ordered.findIndex((earlier) => belongsBefore(earlier, cut));
+    ordered.splice(place < 0 ? ordered.length : place, 0, cut);
+  }
+  return ordered.map(({ group }) => group);
 }
 
-/** Of each group of cuts, the others that lie within it. */
-function findInsides(groups: readonly ElementGroup[]): Map<ElementGroup, ElementGroup[]> {
-  const cuts = groups
-    .filter(({ processingParams }) => processingParams.processingType === 'VECTOR_CUTTING')
-    .map(describeCut)
-    .sort((a, b) => a.left - b.left);
-  const insides = new Map(cuts.map(({ group }) => [group, [] as ElementGroup[]]));
-  for (const [at, cut] of cuts.entries()) {
-    for (let next = at + 1; next < cuts.length; next++) {
-      const other = cuts[next]!;
-      if (other.left >= cut.right) break;
-      // A further pass follows the one before, wherever its shapes lie.
-      if (other.pass !== cut.pass || other.top >= cut.bottom || cut.top >= other.bottom) continue;
-      const around = areaAround(cut.shapes, other.shapes);
-      const within = areaAround(other.shapes, cut.shapes);
-      if (around === within) continue;
-      // Where each lies in the other, the largest piece comes last: one group may have a plate and a dot between its words.
-      const [outer, inner] = around > within ? [cut, other] : [other, cut];
-      insides.get(outer.group)!.push(inner.group);
-    }
-  }
-  return insides;
-}
+type Cut = ReturnType<typeof describeCut>;
 
 function describeCut(group: ElementGroup) {
-  const shapes = [...group.elementConfig].sort((a, b) => areaOf(a) - areaOf(b));
-  return { group, shapes, pass: shapes[0]!.pass ?? 1, ...Bounds.around(shapes).rect };
+  const shapes = group.elementConfig.map(describeShape).sort((a, b) => a.area - b.area);
+  const isCut = group.processingParams.processingType === 'VECTOR_CUTTING';
+  return {
+    group,
+    shapes,
+    isCut,
+    pass: group.elementConfig[0]!.pass ?? 1,
+    box: boxOfRect(Bounds.around(shapes).rect),
+  };
 }
 
-/** Of the largest outer shape that has an inner one within it, else 0. Both begin with the smallest: there may be thousands. */
-function areaAround(outer: readonly Box[], inner: readonly Box[]): number {
-  const largest = outer.findLast((around) => {
-    const area = areaOf(around);
-    for (const shape of inner) {
-      if (areaOf(shape) >= area) return false;
-      // One and the same outline, cut twice, keeps its order.
-      if (isWithin(shape, around) && !isWithin(around, shape)) return true;
+type Shape = ReturnType<typeof describeShape>;
+
+function describeShape(element: CanvasElement) {
+  const { x, y, width, height } = element;
+  // An open line frees nothing, however far it reaches.
+  return { x, y, width, height, area: isOpenLine(element) ? 0 : width * height };
+}
+
+/** Polylines count as open also where they end at their start, and of several lines in a path some may be closed. */
+function isOpenLine({ isClosePath, path = '' }: CanvasElement): boolean {
+  if (isClosePath !== false || !/^M[LQC\s\d.,e+-]+$/.test(path)) return false;
+  const numbers = numbersIn(path);
+  return Math.hypot(numbers[0]! - numbers.at(-2)!, numbers[1]! - numbers.at(-1)!) > CLOSED_ENOUGH;
+}
+
+function belongsBefore(earlier: Cut, cut: Cut): boolean {
+  // A further pass follows the one before, wherever its shapes lie.
+  if (!earlier.isCut || !cut.isCut || earlier.pass !== cut.pass) return false;
+  if (!reachesInto(cut.box, earlier.box)) return false;
+  // Where each has pieces around the other, the largest comes last: beside a plate there may be a dot between its words.
+  return largestAround(cut.shapes, earlier.shapes) > largestAround(earlier.shapes, cut.shapes);
+}
+
+/** The area of the largest piece that is cut into, else 0. Both lists begin with the smallest: there may be thousands. */
+function largestAround(shapes: readonly Shape[], pieces: readonly Shape[]): number {
+  const largest = pieces.findLast((piece) => {
+    for (const shape of shapes) {
+      if (shape.area >= piece.area) return false;
+      if (cutsInto(shape, piece)) return true;
     }
     return false;
   });
-  return largest ? areaOf(largest) : 0;
+  return largest?.area ?? 0;
 }
 
-const areaOf = ({ width, height }: Box) => width * height;
+/**
+ * Notches and dividing lines reach over the edge. So do the boxes of neighbours that fit into each other: of about one size,
+ * they keep their order, as does one and the same outline, cut twice.
+ */
+const cutsInto = (shape: Shape, piece: Shape): boolean =>
+  2 * shape.area < piece.area ? reachesInto(shape, piece) : isWithin(shape, piece) && !isWithin(piece, shape);
+
+/** In mm: a gap that is no wider than the cut holds nothing. */
+const CLOSED_ENOUGH = 0.1;
 
 /** In mm. Slots and dividing lines end on the edge, or a hair beside it. */
 const ON_EDGE = 0.01;
@@ -73,3 +82,9 @@ const isWithin = (inner: Box, outer: Box): boolean =>
   inner.y >= outer.y - ON_EDGE &&
   inner.x + inner.width <= outer.x + outer.width + ON_EDGE &&
   inner.y + inner.height <= outer.y + outer.height + ON_EDGE;
+
+const reachesInto = (inner: Box, outer: Box): boolean =>
+  inner.x < outer.x + outer.width - ON_EDGE &&
+  inner.y < outer.y + outer.height - ON_EDGE &&
+  inner.x + inner.width > outer.x + ON_EDGE &&
+  inner.y + inner.height > outer.y + ON_EDGE;

@@ -12,6 +12,8 @@ const cut = (id: string, element = {}, params = {}): DesignItem => ({
   params: { ...laser, ...params },
 });
 
+const open = (path: string) => ({ path, isClosePath: false });
+
 const fill = (id: string, element = {}, params = {}): DesignItem => ({
   element: { id, isFill: true, ...element },
   processingType: 'FILL_VECTOR_ENGRAVING',
@@ -128,6 +130,23 @@ test.each([
       cut('slot', { x: 50.001, y: 5 }, { power: 60 }),
     ],
     elements: [{ id: 'slot' }, { id: 'plate' }, { id: 'same plate' }],
+  },
+  {
+    design: 'what reaches over the edge of a plate is cut before it, and neighbours keep their order',
+    items: [
+      cut('frame', { x: -5, y: -5, width: 70, height: 50 }, { power: 80 }),
+      cut('plate', { width: 60, height: 40, ...open('M0,0L60,0L60,40L0,40L0,0') }),
+      cut('notch', { x: 20, y: -1, width: 3, height: 5 }, { power: 60 }),
+      cut('slanting line', { x: -1, y: -1, width: 62, height: 42, ...open('M-1,-1L61,41') }, { power: 65 }),
+      cut('neighbour', { x: 64, width: 50, height: 39 }, { power: 70 }),
+    ],
+    elements: [
+      { id: 'slanting line' },
+      { id: 'notch' },
+      { id: 'plate' },
+      { id: 'frame' },
+      { id: 'neighbour' },
+    ],
   },
   {
     design: 'a plate is cut out behind its name, though a hole with its settings lies between the words',
