@@ -84,6 +84,12 @@ test.each([0, 0.3, 2])('a circle code reads the same when it is turned by %s', (
   expect(readCircleCode(paint(100, 100, discsAt([{ x: 50, y: 50 }], 15)))).toBeNull();
 });
 
+test('a disc with something dark beside it is no circle code', () => {
+  const isDark = discsAt([{ x: 40, y: 40 }], 10);
+  const picture = paint(100, 100, (x, y) => isDark(x, y) || (x > 60 && x < 70 && y > 33 && y < 47));
+  expect(readCircleCode(picture)).toBeNull();
+});
+
 test('the anchors of a print are found around the design', () => {
   const anchors = square(20, 180);
   const isAnchor = discsAt(anchors, 6);
@@ -95,6 +101,37 @@ test('the anchors of a print are found around the design', () => {
     height: expect.closeTo(160),
   });
   expect(findPrintAnchors(paint(50, 50, () => false))).toBeNull();
+});
+
+/** Black on a white sheet that lies on a honeycomb bed; the light comes from the left, and a shadow lies below. */
+function photograph(width: number, height: number, isInk: (x: number, y: number) => boolean) {
+  const isCell = (x: number, y: number) => Math.hypot((x % 24) - 12, (y % 24) - 12) < 10;
+  const isSheet = (x: number, y: number) => x > 48 && x < width - 48 && y > 48 && y < height - 48;
+  const picture = paint(width, height, (x, y) => (isSheet(x, y) ? isInk(x, y) : isCell(x, y)));
+  picture.data.forEach((value, at) => {
+    const [x, y] = [(at >> 2) % width, Math.floor((at >> 2) / width)];
+    const light = (1 - (0.6 * x) / width) * (y > 0.7 * height ? 0.6 : 1);
+    if (at % 4 < 3) picture.data[at] = (20 + 0.9 * value) * light;
+  });
+  return picture;
+}
+
+test('marks are found in a photo of the bed, and no others taken for a missing one', () => {
+  const corners = [
+    { x: 80, y: 90 },
+    { x: 400, y: 70 },
+    { x: 413, y: 270 },
+    { x: 93, y: 290 },
+  ];
+  const dots = Array.from({ length: 6 }, (_, at) => ({ x: 140 + 40 * at, y: 130 + 20 * at }));
+  const near = corners.map(({ x, y }) => ({ x: expect.closeTo(x, 0), y: expect.closeTo(y, 0) }));
+  const isDot = discsAt(dots, 6);
+  const isMark = discsAt(corners, 6);
+  const picture = photograph(500, 360, (x, y) => isDot(x, y) || isMark(x, y));
+  expect(findPrintAnchors(picture)?.anchors).toEqual(near);
+  expect(calibrateAgain(picture, corners)?.marks).toEqual(near);
+  const isLeft = discsAt(corners.slice(1), 6);
+  expect(findPrintAnchors(photograph(500, 360, (x, y) => isDot(x, y) || isLeft(x, y)))).toBeNull();
 });
 
 /** An L, turned clockwise about its corner. */

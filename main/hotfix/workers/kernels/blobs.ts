@@ -10,6 +10,8 @@ export interface Picture {
 /** A connected area, with its centre of mass. */
 export interface Blob extends Point {
   label: number;
+  /** The index of its first pixel. */
+  first: number;
   area: number;
   /** From the centre to the farthest pixel. */
   reach: number;
@@ -51,63 +53,78 @@ export function separatingLevel(values: Uint8Array): number {
   return level;
 }
 
-export function findDarkBlobs(picture: Picture, smallest: number): Blobs {
-  const grey = toGrey(picture);
-  const level = separatingLevel(grey);
-  return findBlobs(
-    grey.map((value) => (value <= level ? 1 : 0)),
-    picture,
-    smallest,
-  );
-}
-
 /** The connected areas of a mask of ones, from `smallest` pixels on. */
 export function findBlobs(
   mask: Uint8Array,
   { width, height }: { width: number; height: number },
   smallest: number,
 ): Blobs {
+  const { starts, ends, roots } = connectedRuns(mask, width);
   const labels = new Int32Array(mask.length);
-  const pixels = new Int32Array(mask.length);
-  const blobs: Blob[] = [];
-  let label = 0;
-  for (let first = mask.indexOf(1); first >= 0; first = mask.indexOf(1, first + 1)) {
-    if (labels[first]) continue;
-    labels[first] = ++label;
-    pixels[0] = first;
-    let area = 1;
-    let [sumX, sumY] = [0, 0];
-    const reachTo = (pixel: number) => {
-      if (mask[pixel] !== 1 || labels[pixel]) return;
-      labels[pixel] = label;
-      pixels[area++] = pixel;
+  const all: Blob[] = [];
+  const blobOf: Blob[] = [];
+  for (let run = 0; run < roots.length; run++) {
+    const [start, length] = [starts[run]!, ends[run]! - starts[run]!];
+    const blob = blobOf[roots[run]!] ?? {
+      label: all.length + 1,
+      first: start,
+      area: 0,
+      reach: 0,
+      x: 0,
+      y: 0,
     };
-    for (let at = 0; at < area; at++) {
-      const pixel = pixels[at]!;
-      const x = pixel % width;
-      const y = (pixel - x) / width;
-      sumX += x;
-      sumY += y;
-      if (x > 0) reachTo(pixel - 1);
-      if (x < width - 1) reachTo(pixel + 1);
-      if (y > 0) reachTo(pixel - width);
-      if (y < height - 1) reachTo(pixel + width);
-    }
-    if (area < smallest) continue;
-    const [centreX, centreY] = [sumX / area, sumY / area];
-    let reach = 0;
-    for (let at = 0; at < area; at++) {
-      const x = pixels[at]! % width;
-      reach = Math.max(reach, Math.hypot(x - centreX, (pixels[at]! - x) / width - centreY));
-    }
-    blobs.push({ label, area, reach, x: centreX, y: centreY });
+    if (roots[run] === run) all.push(blob);
+    blobOf.push(blob);
+    labels.fill(blob.label, start, ends[run]);
+    const x = start % width;
+    blob.area += length;
+    blob.x += length * (x + (length - 1) / 2);
+    blob.y += length * ((start - x) / width);
+  }
+  const blobs = all.filter(({ area }) => area >= smallest);
+  for (const blob of blobs) {
+    blob.x /= blob.area;
+    blob.y /= blob.area;
+  }
+  for (let run = 0; run < roots.length; run++) {
+    const blob = blobOf[run]!;
+    if (blob.area < smallest) continue;
+    const x = starts[run]! % width;
+    const down = (starts[run]! - x) / width - blob.y;
+    // The farthest pixel of a run is one of its ends.
+    const across = Math.max(blob.x - x, x + ends[run]! - 1 - starts[run]! - blob.x);
+    blob.reach = Math.max(blob.reach, Math.hypot(across, down));
   }
   return { width, height, labels, blobs };
 }
 
-const LEAST_ROUNDNESS = 0.75;
-
-/** Whether the blob fills the circle around it. */
-export function isDisc({ area, reach }: Blob): boolean {
-  return area / (Math.PI * (reach + 0.5) ** 2) >= LEAST_ROUNDNESS;
+/** The runs of ones in the rows, and for each the first one that it is connected to: they are far fewer than pixels. */
+function connectedRuns(mask: Uint8Array, width: number) {
+  const starts: number[] = [];
+  const ends: number[] = [];
+  const roots: number[] = [];
+  const rootOf = (run: number) => {
+    let root = run;
+    while (roots[root] !== root) root = roots[root] = roots[roots[root]!]!;
+    return root;
+  };
+  let above = 0;
+  for (let row = 0; row < mask.length; row += width) {
+    const first = starts.length;
+    for (let at = row; at < row + width; at++) {
+      if (mask[at] !== 1) continue;
+      const run = starts.push(at) - 1;
+      roots.push(run);
+      while (at < row + width && mask[at] === 1) at++;
+      ends.push(at);
+      while (above < first && ends[above]! + width <= starts[run]!) above++;
+      for (let other = above; other < first && starts[other]! + width < at; other++) {
+        const [one, two] = [rootOf(run), rootOf(other)];
+        roots[Math.max(one, two)] = Math.min(one, two);
+      }
+    }
+    above = first;
+  }
+  for (let run = 0; run < roots.length; run++) roots[run] = roots[roots[run]!]!;
+  return { starts, ends, roots };
 }

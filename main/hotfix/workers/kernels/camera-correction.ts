@@ -1,6 +1,7 @@
 import { lerpPoint, pointDistance } from '@/canvas/geometry/points';
 import type { Point } from '@/canvas/geometry/types';
-import { findDarkBlobs, isDisc, type Picture } from './blobs';
+import { type Picture, toGrey } from './blobs';
+import { findDiscs } from './discs';
 import { perspectiveBetween, warpPicture } from './perspective';
 
 const SMALLEST_MARK = 12;
@@ -16,7 +17,7 @@ export function calibrateAgain(
   places: readonly Point[],
 ): { pixels: Uint8ClampedArray<ArrayBuffer>; marks: Point[] } | undefined {
   const radius = SEARCH_RADIUS * Math.max(picture.width, picture.height);
-  const discs = findDarkBlobs(picture, SMALLEST_MARK).blobs.filter(isDisc);
+  const discs = findDiscs(picture, toGrey(picture), SMALLEST_MARK);
   const marks = places.slice(0, 4).flatMap((place) => {
     const near = discs.filter((disc) => pointDistance(disc, place) <= radius);
     near.sort((a, b) => pointDistance(a, place) - pointDistance(b, place));
