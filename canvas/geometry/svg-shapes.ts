@@ -1,3 +1,4 @@
+import { FillRule } from './fill-rule';
 import { IDENTITY, matrixOf, multiplyMatrices, rotation, scaling, translation } from './matrix';
 import { degToRad } from './points';
 import type { Matrix } from './types';
@@ -9,11 +10,13 @@ export interface SvgShape {
   /** As the document writes it. */
   color?: string;
   isFilled: boolean;
+  fillRule: FillRule;
 }
 
 interface Paint {
   stroke?: string;
   fill?: string;
+  'fill-rule'?: string;
 }
 
 interface Frame extends Paint {
@@ -55,7 +58,9 @@ export function* readSvgShapes(svg: string): Generator<SvgShape> {
       const { matrix, stroke = 'none', fill = 'black' } = frame;
       const isFilled = fill !== 'none';
       const color = isFilled ? fill : stroke;
-      yield { dPath: SHAPES[name]!(attributes), matrix, isFilled, ...(color !== 'none' && { color }) };
+      const fillRule = frame['fill-rule'] === FillRule.EVENODD ? FillRule.EVENODD : FillRule.NONZERO;
+      const dPath = SHAPES[name]!(attributes);
+      yield { dPath, matrix, isFilled, fillRule, ...(color !== 'none' && { color }) };
     } else if (!/^\s*\//.test(svg.slice(at, at + 8))) {
       frames.push(frame);
     }
@@ -72,6 +77,7 @@ function innerFrame(outer: Frame, attributes: Attributes): Frame {
       : outer.matrix,
     stroke: style.stroke ?? attributes.stroke ?? outer.stroke,
     fill: style.fill ?? attributes.fill ?? outer.fill,
+    'fill-rule': style['fill-rule'] ?? attributes['fill-rule'] ?? outer['fill-rule'],
   };
 }
 

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import type { FillRule } from '@/canvas/geometry/fill-rule';
 import { pathArea } from '@/canvas/geometry/path-area';
 import { loadPathGeometryKit } from '@/canvas/kit/path-kit';
 import { combinedPath } from './combine-paths';
@@ -10,7 +11,10 @@ beforeAll(loadPathGeometryKit);
 const square = (x: number, y: number, side: number) =>
   `M${x} ${y} L ${x + side} ${y} L ${x + side} ${y + side} L ${x} ${y + side} L ${x} ${y} `;
 const svgOf = (d: string) => `<svg id="svg"><path d="${d}" stroke="black" fill="none"/></svg>`;
-const areaOf = (svg: string) => pathArea(svg.match(/ d="([^"]*)"/)![1]!, 'evenodd');
+const areaOf = (svg: string) => {
+  const [, d, fillRule] = svg.match(/ d="([^"]*)" fill-rule="(\w+)"/)!;
+  return pathArea(d!, fillRule as FillRule);
+};
 
 test('a path is placed as the canvas shows it; other displays give their points', () => {
   const place = {
@@ -61,4 +65,11 @@ test('an outline unites the shapes where they lie, without specks, and grows by 
   expect(areaOf(generateOutline(drawing, 0, 1))).toBeCloseTo(175);
   expect(areaOf(generateOutline(svgOf(square(0, 0, 20)), 2, 1))).toBeCloseTo(400 + 4 * 40 + Math.PI * 4, 0);
   expect(areaOf(uniteSvgs([svgOf(square(0, 0, 10)), square(5, 0, 10)]))).toBeCloseTo(150);
+  expect(areaOf(uniteSvgs([square(0, 0, 10) + square(5, 0, 10)]))).toBeCloseTo(150);
+});
+
+test('a hole that is drawn the same way round as its shape stays one', () => {
+  const tag = `<svg><path fill-rule="evenodd" d="${square(0, 0, 40)}${square(10, 10, 10)}"/></svg>`;
+  expect(areaOf(uniteSvgs([tag, svgOf(square(60, 0, 10))]))).toBeCloseTo(1600 - 100 + 100);
+  expect(areaOf(generateOutline(tag, -2, 1))).toBeCloseTo(36 ** 2 - 14 ** 2 + (4 - Math.PI) * 4, 0);
 });
