@@ -108,6 +108,14 @@ test('a stroke becomes its outline', () => {
   expect(line().stroke({ width: 0 }).toString()).toBe('');
 });
 
+test.each([
+  ['a dot', 2, 'M-1,0a1,1 0 1 1 2,0a1,1 0 1 1 -2,0Z'],
+  ['a heart', 0.05, 'M10,20C14,14 20,10 20,6C20,2 12,0 10,4C8,0 0,2 0,6C0,10 6,14 10,20Z'],
+])('%s that grows by %f mm gets neither holes nor splinters', (_, offset, path) => {
+  const grown = parsePathString(path).offsetPath(offset, { join: 'round' });
+  expect([...grown.iterateContours()]).toHaveLength(1);
+});
+
 test('a rounded rectangle has no larger radius than half its side', () => {
   const path = new PathData();
   path.roundRect(0, 0, 40, 20, 50);

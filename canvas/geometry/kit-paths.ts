@@ -2,6 +2,7 @@ import type { KitBox, KitPath, KitStrokeOptions } from 'pathkit-wasm';
 import { computed, kitPathFromCommands, pathKit, withKitPaths } from '../kit/path-kit';
 import { FillRule } from './fill-rule';
 import { kitPathText } from './kit-path-text';
+import { strokeKitPath } from './kit-strokes';
 import { log } from './log';
 import type { PathData } from './path-data';
 import type { Matrix, Rect } from './types';
@@ -121,8 +122,7 @@ export function offsetPathString(
     const area = computed(source, 'path from text');
     if (matrix) area.transform(...matrix);
     if (offset === 0) return kitPathText(area);
-    const stroke = keep(area.copy());
-    computed(stroke.stroke({ ...strokeOptions, width: 2 * Math.abs(offset) }), 'stroke');
+    const stroke = strokeKitPath(area, { ...strokeOptions, width: 2 * Math.abs(offset) }, keep);
     // Not needed for the result, but with fewer crossings the last step is faster.
     stroke.simplify();
     if (offset < 0) computed(area.simplify(), 'simplify');

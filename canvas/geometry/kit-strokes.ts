@@ -8,15 +8,34 @@ import {
   withKitPaths,
 } from '../kit/path-kit';
 
+/** Paths are stroked enlarged: the kit is content with a quarter of a pixel, and parts have to fit. */
+const ZOOM = 16;
+
+const enlargement = (by: number) => [by, 0, 0, 0, by, 0, 0, 0, 1];
+
+/** The outline of the stroke of a path in millimetres. */
+export function strokeKitPath(
+  path: KitPath,
+  { width = 1, ...options }: KitStrokeOptions,
+  keep: KeepKitPath,
+): KitPath {
+  const line = keep(path.copy()).transform(...enlargement(ZOOM));
+  const stroke = strokeContours(line, { ...options, width: width * ZOOM }, keep);
+  return stroke.transform(...enlargement(1 / ZOOM));
+}
+
 /**
- * The outline of the path's stroke. In that of a closed curve that is smaller than the stroke is wide, the kit leaves a
- * hole: the outer loop alone is the whole stroke.
+ * In the stroke of a closed curve that is smaller than the stroke is wide, the kit leaves a hole: the outer loop alone is
+ * the whole stroke.
  */
-export function strokeKitPath(path: KitPath, options: KitStrokeOptions, keep: KeepKitPath): KitPath {
-  const { width = 1 } = options;
+function strokeContours(
+  path: KitPath,
+  options: KitStrokeOptions & { width: number },
+  keep: KeepKitPath,
+): KitPath {
   const isSmall = (contour: KitCommand[]) => {
     const { fLeft, fTop, fRight, fBottom } = boxOf(contour);
-    return Math.max(fRight - fLeft, fBottom - fTop) < width;
+    return Math.max(fRight - fLeft, fBottom - fTop) < options.width;
   };
   const strokeOf = (line: KitPath) => computed(keep(line).stroke(options), 'stroke');
   const contours = contoursOf(path);

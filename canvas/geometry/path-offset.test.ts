@@ -45,8 +45,11 @@ test.each([
   expect(pathArea(dPath, fillRule)).toBeCloseTo(area, 0);
 });
 
-test('a large round lid gets as much room on all sides', () => {
-  const circle = 'M0,50a50,50 0 1 1 100,0a50,50 0 1 1 -100,0Z';
+test.each([
+  [50, -1],
+  [10, 0],
+])('a round lid with a radius of %i mm gets as much room on all sides', (radius, digits) => {
+  const circle = `M0,${radius}a${radius},${radius} 0 1 1 ${2 * radius},0a${radius},${radius} 0 1 1 ${-2 * radius},0Z`;
   const areas = [0, 0.1].map((offset) => {
     const { dPath, fillRule } = offsetPathSync(
       { data: parsePathString(circle) },
@@ -54,7 +57,7 @@ test('a large round lid gets as much room on all sides', () => {
     );
     return pathArea(dPath, fillRule);
   });
-  expect(areas[1]! - areas[0]!).toBeCloseTo(100.1 * Math.PI * 0.1, -1);
+  expect(areas[1]! - areas[0]!).toBeCloseTo((2 * radius + 0.1) * Math.PI * 0.1, digits);
 });
 
 test.each([

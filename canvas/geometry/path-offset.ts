@@ -3,10 +3,9 @@ import { withKitPaths } from '../kit/path-kit';
 import { BoolOp, type BoolOperation, type BoolResult, type BoolService, boolOp } from './bool-op';
 import { FillRule } from './fill-rule';
 import { kitPathText } from './kit-path-text';
-import { type PathRecord, toFillRule, toKitPath, toKitTransform } from './kit-paths';
+import { type PathRecord, toFillRule, toKitPath } from './kit-paths';
 import { strokeKitPath } from './kit-strokes';
 import { log } from './log';
-import { scaling } from './matrix';
 import { PathData, parsePathString } from './path-data';
 import { type Later, runLater, runNow, type Steps, settled } from './steps';
 import type { Size } from './types';
@@ -33,8 +32,6 @@ export interface OffsetOptions<Stroke = PathData | undefined> {
   keepInner?: boolean;
 }
 
-/** Shapes are stroked enlarged: the kit is content with a quarter of a pixel, and parts have to fit. */
-const ZOOM = 8;
 const MOST_COMMANDS = 500;
 const LARGE_OFFSET_RATIO = 0.4;
 
@@ -134,15 +131,14 @@ function generateStrokeBySkia(
 ): BoolResult | undefined {
   return withKitPaths((keep) => {
     const data = offset < 0 ? path.data.clone().trimOpenedContour() : path.data;
-    const line = keep(toKitPath({ path: { ...path, data } })).transform(...toKitTransform(scaling(ZOOM)));
+    const line = keep(toKitPath({ path: { ...path, data } }));
     // Contours that overlap have no edge inside of the area, which would be cut there.
     if (offset < 0) line.simplify();
-    const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) * ZOOM }, keep);
+    const stroke = strokeKitPath(line, { ...strokeOpts, width: 2 * Math.abs(offset) }, keep);
     if (!stroke.simplify()) {
       log.warn('The kit could not stroke a path:', path.data.toString());
       return undefined;
     }
-    stroke.transform(...toKitTransform(scaling(1 / ZOOM)));
     return toResult(stroke);
   });
 }

@@ -1,4 +1,5 @@
 import { kitPathText } from '@/canvas/geometry/kit-path-text';
+import { strokeKitPath } from '@/canvas/geometry/kit-strokes';
 import { computed, loadPathGeometryKit, withKitPaths } from '@/canvas/kit/path-kit';
 
 /** Moves outlines outwards by what the beam takes away; holes get smaller by it. */
@@ -8,8 +9,7 @@ export async function dilatePath(pathData: string, distance: number): Promise<st
     const area = computed(keep(FromSVGString(pathData)), 'path from text');
     // Outlines of a cut may all run the same way round.
     area.setFillType(FillType.EVENODD);
-    const rim = keep(area.copy());
-    computed(rim.stroke({ width: 2 * Math.abs(distance), join: StrokeJoin.MITER }), 'stroke');
+    const rim = strokeKitPath(area, { width: 2 * Math.abs(distance), join: StrokeJoin.MITER }, keep);
     computed(area.op(rim, distance > 0 ? PathOp.UNION : PathOp.DIFFERENCE), 'dilation');
     return kitPathText(area);
   });

@@ -9,6 +9,7 @@ import { rectPathData } from '@/gcode/job/svg';
 import type { Box, ModeSettings } from '@/gcode/job/types';
 import { GcodeGeneratorService } from '@/gcode/service';
 import { decodeGrey } from './grey-image';
+import { dilatePath } from './kerf';
 import { polylinesOf } from './polylines';
 import { readMoves } from './program-reader';
 import { boxOfStrokes, type Stroke, strokesOf } from './strokes';
@@ -281,6 +282,11 @@ test('kerf makes a shape larger and its hole smaller', async () => {
     [19.9, 29.9, 70.1, 60.1],
     [40.1, 40.1, 49.9, 49.9],
   ]);
+});
+
+test('kerf leaves no splinters along a curve', async () => {
+  const heart = 'M10,20C14,14 20,10 20,6C20,2 12,0 10,4C8,0 0,2 0,6C0,10 6,14 10,20Z';
+  expect(polylinesOf(await dilatePath(heart, 0.05))).toHaveLength(1);
 });
 
 test('a project file gives the displays of the asked canvas', async () => {
