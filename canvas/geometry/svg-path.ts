@@ -27,14 +27,16 @@ export function transformPath(
   return parsed;
 }
 
-/** The commands in another place. The page stands still while those of a long text are moved, sign by sign. */
+/**
+ * The transformed commands. The library copies each of them several times, and the page would stand still over a long text:
+ * only for arcs and with options they still go through it.
+ */
 export function movedCommands(
   commands: PathCommand[],
   matrix?: Matrix,
   options: TransformPathOptions = {},
 ): PathCommand[] {
   const isPlain = matrix && !options.relMat && !options.fractionPrecision;
-  // The library turns arcs as well, but copies every command several times.
   if (!isPlain || commands.some(({ type }) => type === 'A'))
     return parsedPathCommands(transformPath(commands, matrix, options));
   return commands.map(({ type, values }) => {
