@@ -151,7 +151,8 @@ test('the status word stands in for a process manager, and each state is told on
   expect(unsubscribe).toHaveBeenCalledOnce();
 });
 
-test('whose job a machine has that is found again, and that it is connected, is told as soon as that is known', async () => {
+/** The answer has a machine tell of its job. */
+async function followJob() {
   const { service, connect } = await createService();
   let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
   const onStateChange = (listener: typeof follow) => {
@@ -159,6 +160,11 @@ test('whose job a machine has that is found again, and that it is connected, is 
   };
   await connect(0, { processManager: { onStateChange } });
   service.subscribeProcessingState();
+  return follow;
+}
+
+test('whose job a machine has that is found again, and that it is connected, is told as soon as that is known', async () => {
+  const follow = await followJob();
   const found = { stage: 'BEFORE_START', isProcessing: true, uploadProgress: 100 } as const;
   follow({ ...found, isLocalTask: false });
   // The user sends his own job, of which the machine has nothing yet.
@@ -171,13 +177,7 @@ test('whose job a machine has that is found again, and that it is connected, is 
 });
 
 test('how long a job has run is told again when its machine tells otherwise, and not as it runs on', async () => {
-  const { service, connect } = await createService();
-  let follow!: (state: Partial<ProcessingStateSnapshot>) => void;
-  const onStateChange = (listener: typeof follow) => {
-    follow = listener;
-  };
-  await connect(0, { processManager: { onStateChange } });
-  service.subscribeProcessingState();
+  const follow = await followJob();
   for (const elapsedTimeMs of [400_000, 460_000, 260_000]) {
     follow({ stage: 'START_PROCESS', isProcessing: true, uploadProgress: 100, elapsedTimeMs });
     await vi.advanceTimersByTimeAsync(60_000);
