@@ -1,3 +1,4 @@
+import { vi } from 'vitest';
 import { type Component, createApp, h, reactive } from 'vue';
 import './foundation/tokens.css';
 import './foundation/base.css';
@@ -14,7 +15,7 @@ export function mountForTest(component: Component, props: Record<string, unknown
   const app = createApp({ render: () => h(component, props, slots as never) });
   app.use(kitInstaller).mount(container);
   // Vue leaves out clicks of the millisecond in which it adds their listeners: no finger is that fast, but a test is.
-  for (const mountedAt = Date.now(); Date.now() === mountedAt; );
+  for (const mountedAt = vi.getRealSystemTime(); vi.getRealSystemTime() === mountedAt; );
   return {
     container,
     find: <E extends HTMLElement = HTMLElement>(selector: string) => container.querySelector<E>(selector),
