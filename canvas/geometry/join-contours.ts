@@ -40,7 +40,7 @@ export function joinContours(path: PathData, tolerance: number): PathCommand[] {
 const CELLS_A_ROW = 94_906_267;
 const CLOSE: PathCommand = { type: 'Z', values: [] };
 
-/** Finds pieces by their ends, which lie in cells twice as large as the tolerance. */
+/** Finds pieces by their ends, which lie in cells four times as large as the tolerance. */
 class EndsNearby {
   private readonly cells = new Map<number, Piece[]>();
 
@@ -92,7 +92,8 @@ class EndsNearby {
 
   /** Far cells may share a key: whoever looks one up compares the points as well. */
   private keyOf(x: number, y: number): number {
-    const side = 2 * this.tolerance;
+    // A point's surroundings are half as wide: were they as wide as a cell, rounding could hide the one in their middle.
+    const side = 4 * this.tolerance;
     return Math.floor(x / side) * CELLS_A_ROW + Math.floor(y / side);
   }
 }

@@ -434,6 +434,16 @@ test('loose lines of a colour become one closed outline', async () => {
   expect(res).toEqual([{ dPath: 'M0,9L4,9L4,6L0,9ZM9,0L8,1', color: '#000000', isFilled: false }]);
 });
 
+test('loose lines meet wherever they lie', async () => {
+  const widths = Array.from({ length: 40 }, (_, at) => 20 + at / 1000);
+  const plates = widths.map((width) => {
+    const sides = [line(0, 0, width, 0), line(width, 5, width, 0), line(0, 5, width, 5), line(0, 0, 0, 5)];
+    return preprocess(dxfText({ entities: sides }));
+  });
+  const outlines = (await Promise.all(plates)).map(({ res }) => res[0]!.dPath);
+  expect(outlines.filter((outline) => !/^M[^M]*Z$/.test(outline))).toEqual([]);
+});
+
 test('the second reader renders by itself and tells the unit', async () => {
   const text = dxfText({ units: 1, entities: [line(0, 0, 2, 1), ['CIRCLE', 8, '0', 10, 0, 20, 0, 40, 1]] });
   const { svg, res, unitScale } = await preprocess({ text, options: { parser: DxfReader.NEW } });
