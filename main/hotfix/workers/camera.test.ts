@@ -209,6 +209,12 @@ test.each<[string, Piece[], [number, number], [number, number, number][]]>([
     [28, 122],
     [[12, 140, 90]],
   ],
+  [
+    'lies on a narrow piece, too, of which the photo shows a pixel more',
+    [bar(10, 20, 60, 11), bar(10, 60, 60, 12)],
+    [40, 25.5],
+    [[40, 66, 0]],
+  ],
   ['is not turned on round pieces', [disc(40, 40, 20), disc(110.5, 110.5, 20)], [40, 40], [[111, 111, 0]]],
   [
     'that lies between two pieces belongs to the first',
@@ -249,6 +255,20 @@ test.each([1.5, -2.5, 60.5])('a design is not askew on a card that is turned by 
     paint(200, 110, (x, y) => bar(8, 13, 84, 54)(x, y) || isCard(x - 147.3, y - 52.6)),
   );
   expect(Math.abs(card!.angle - degrees)).toBeLessThan(0.3);
+});
+
+test.each([3, -2.5])('a design is not askew on a hexagon that is turned by %s degrees', (degrees) => {
+  const hexagon = (cx: number, cy: number, turned: number) => (x: number, y: number) =>
+    [0, 60, 120].every((side) => {
+      const angle = ((side + turned) / 180) * Math.PI;
+      return Math.abs((x - cx) * Math.cos(angle) + (y - cy) * Math.sin(angle)) <= 20;
+    });
+  const pieces = [hexagon(31.5, 34.5, 0), hexagon(94.8, 34.9, degrees)];
+  const found = findShapes(
+    { x: 32, y: 35 },
+    paint(130, 70, (x, y) => pieces.some((piece) => piece(x, y))),
+  );
+  expect(Math.abs(found[1]!.angle - degrees)).toBeLessThan(0.3);
 });
 
 test('a component goes to the other shapes, too', () => {

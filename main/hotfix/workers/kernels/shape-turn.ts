@@ -1,4 +1,4 @@
-import { degToRad, pointDistance, rotatePoint } from '@/canvas/geometry/points';
+import { degToRad, pointDistance, radToDeg, rotatePoint } from '@/canvas/geometry/points';
 import type { Point } from '@/canvas/geometry/types';
 
 /** A piece as others are compared with it. */
@@ -64,12 +64,16 @@ export function turnBetween(
   const coarse = bestTurn(
     (degrees) => gapAt(template, other, degrees) + HOLE_GAP * holesApart(holes, otherHoles, degrees),
   );
-  const turn = refineTurn(template, other, coarse);
+  const turn = refineTurn(template, other, coarse, size);
+  const whole = Math.floor(turn);
+  const part = turn - whole;
   let [covered, apart] = [0, 0];
   for (let direction = 0; direction < DIRECTIONS; direction++) {
     const reach = reachOf(template, direction);
+    const before = reachOf(other, wrap(direction + whole));
+    const after = reachOf(other, wrap(direction + whole + 1));
     covered += reach;
-    apart += Math.abs(reachOf(other, wrap(direction + Math.round(turn))) - reach);
+    apart += Math.abs(before * (1 - part) + after * part - reach);
   }
   return apart <= covered * OUTLINE_TOLERANCE ? straighten(turn, size) : undefined;
 }
@@ -90,11 +94,13 @@ function straighten(turn: number, reach: number): number {
 }
 
 /** The turn itself, from one that is near to it: on a long piece a degree more or less is a millimetre. */
-function refineTurn(template: Float32Array, other: Float32Array, coarse: number): number {
+function refineTurn(template: Float32Array, other: Float32Array, coarse: number, reach: number): number {
+  // The farther it is, the less of the turn is seen at once. Of small pieces the rest is noise.
+  const enough = Math.max(0.5, radToDeg(STRAIGHT / reach));
   let turn = coarse;
   for (let rounds = 5; ; rounds--) {
     const rest = restOfTurn(template, other, turn);
-    if (Math.abs(rest) < 1 || !rounds) return turn + rest;
+    if (Math.abs(rest) < enough || !rounds) return turn + rest;
     turn += Math.round(rest);
   }
 }
@@ -151,5 +157,11 @@ function gapAt(template: Float32Array, other: Float32Array, turn: number): numbe
   return gap / template.length;
 }
 
-const reachOf = (rays: Float32Array, direction: number) =>
-  rays.subarray(direction * STEPS, (direction + 1) * STEPS).findLastIndex((share) => share >= 0.5) + 1;
+/** In steps, also parts of them: many pens and tags are only a few wide. */
+function reachOf(rays: Float32Array, direction: number): number {
+  const ray = rays.subarray(direction * STEPS, (direction + 1) * STEPS);
+  const last = ray.findLastIndex((share) => share >= 0.5);
+  if (last < 0) return 0;
+  const [inside, outside] = [ray[last]!, ray[last + 1] ?? 0];
+  return last + (inside - 0.5) / (inside - outside) + 0.5;
+}
