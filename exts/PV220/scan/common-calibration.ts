@@ -11,6 +11,10 @@ import type { ScanEntry } from './scan-positions';
 
 export const CALIB_TAG = '[pv220][CalibDataManager]';
 const UNAVAILABLE = 'COM_CALIB_DATA_UNAVAILABLE';
+/** No serial number. */
+const NOBODY = '-';
+
+const noteOf = (path: string) => `${path}.owner`;
 
 export const toText = (doc: object): string => JSON.stringify(doc, null, 2);
 export const toBlob = (content: BlobPart): Blob => new Blob([content], { type: 'text/plain' });
@@ -60,21 +64,32 @@ export class CommonCalibration {
     return String(this.ext.deviceInfo.snCode ?? '');
   }
 
+  private async ownerOf(path: string): Promise<string | undefined> {
+    const { files } = this;
+    const note = noteOf(path);
+    return (await files.exists(note)) ? new TextDecoder().decode(await files.read2Buffer(note)) : undefined;
+  }
+
   /** True for a copy of this printer; one without a note counts as its own. */
   protected async hasOwnCopy(path: string): Promise<boolean> {
     const { files, serialNumber } = this;
     if (!(await hasWhole(files, path))) return false;
-    const note = `${path}.owner`;
-    if (!serialNumber || !(await files.exists(note))) return true;
-    return new TextDecoder().decode(await files.read2Buffer(note)) === serialNumber;
+    return !serialNumber || [undefined, serialNumber].includes(await this.ownerOf(path));
   }
 
   protected writeCopy(path: string, content: Uint8Array): Promise<void> {
     const { files } = this;
-    const note = `${path}.owner`;
+    const note = noteOf(path);
+    const noteOwner = (owner: string) => files.writeData(note, new TextEncoder().encode(owner));
     return inTurn(note, async () => {
-      await replaceWhole(files, path, (part) => files.writeData(part, content));
-      await files.writeData(note, new TextEncoder().encode(this.serialNumber));
+      await replaceWhole(files, path, async (part) => {
+        const answer = await files.writeData(part, content);
+        // An app that ends before the last note must not leave it as that of the printer before.
+        const owner = await this.ownerOf(path).catch(() => undefined);
+        if (owner !== this.serialNumber) await noteOwner(NOBODY);
+        return answer;
+      });
+      await noteOwner(this.serialNumber);
     });
   }
 
@@ -116,7 +131,7 @@ export class CommonCalibration {
     const read = async () =>
       (await this.hasOwnCopy(path)) ? this.parseSnapshot(await this.files.read2Buffer(path)) : null;
     try {
-      return await inTurn(`${path}.owner`, read);
+      return await inTurn(noteOf(path), read);
     } catch (error) {
       this.ext.logWarn(`${CALIB_TAG} ensureComDoc: local read failed`, error);
       return null;
