@@ -13,6 +13,10 @@ test('a printer that does not answer prints by its own calibration, not by that 
     writeJSON: async (path: string, content: unknown) => files.set(path, JSON.stringify(content)),
     read2JSON: async (path: string) => JSON.parse(String(files.get(path))),
     copy: async (from: string, to: string) => files.set(to, files.get(from)),
+    async rename(from: string, to: string) {
+      files.set(to, files.get(from));
+      files.delete(from);
+    },
     removeSync: async (path: string) => files.delete(path),
   };
   const lose = () => Promise.reject(new Error('timeout'));
@@ -67,6 +71,18 @@ test('a printer that does not answer prints by its own calibration, not by that 
   files.set('/app/PV220/calibration/A/printerCali.json', '"ne');
   await ensure('A');
   expect(used()).toEqual(['"new"', undefined]);
+  await ensure('E', 'of E');
+  const writing = vi.spyOn(fileHelper, 'write').mockImplementation(async (path, content) => {
+    if (!path.includes('/E/')) return files.set(path, await content.text());
+    files.set(path, '"ne');
+    return new Promise(() => undefined);
+  });
+  writing.mockClear();
+  void ensure('E', 'new');
+  await vi.waitFor(() => expect(writing).toHaveBeenCalledTimes(2));
+  writing.mockRestore();
+  await ensure('E');
+  expect(used()).toEqual(['"of E"', '"new"']);
   await ensure('B', 'of B');
   // The phone is full, and calls them written all the same.
   for (const name of ['write', 'writeJSON'] as const) vi.spyOn(fileHelper, name).mockResolvedValue(files);

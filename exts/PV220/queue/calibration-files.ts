@@ -3,7 +3,7 @@ import type { Logger } from '@/common/log';
 import { isSameData } from '@/common/plain-data';
 import type { PlainRecord } from '@/common/records';
 import { askTwice, askUntilTold } from '@/common/timing';
-import { hasWholeJson, writeWhole } from '@/common/whole-file';
+import { hasWholeJson, replaceWhole, writeWhole } from '@/common/whole-file';
 import { readCopy } from '@/ext-framework/core/files/machine-document';
 import { writePrinterCalibration } from '../../printer-core/calibration-file';
 import { writeAnew } from '../../printer-core/folders';
@@ -83,10 +83,11 @@ export async function ensureWaveFile(ext: UvPrinter, logger: Logger, signal: Abo
     logger.warn('phase:ensureWaveFile', 'step:fetch.apiError', failureRecord(error));
     return undefined;
   });
-  if (file)
-    for (const target of [path, own])
-      await askTwice(() => writeAnew(ext, target, () => files.write(target, file)));
-  else if (await files.exists(own).catch(() => false))
+  if (file) {
+    await askTwice(() => writeAnew(ext, path, () => files.write(path, file)));
+    // Nothing tells half of it, as an ended app would leave it, from the whole.
+    await askTwice(() => replaceWhole(files, own, (part) => files.write(part, file)));
+  } else if (await files.exists(own).catch(() => false))
     await askTwice(() => writeAnew(ext, path, () => files.copy(own, path)));
   else await files.removeSync(path);
 }
