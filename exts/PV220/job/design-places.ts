@@ -68,7 +68,8 @@ export class DesignPlaces {
   get printed(): Frame {
     const { edges, frame } = this;
     if (edges === undefined || !frame.width) return frame;
-    return { ...frame, left: Math.max(edges - frame.width, 0), width: Math.min(edges, frame.width) };
+    const left = Math.max(edges - frame.width, 0);
+    return { ...frame, left, width: Math.min(edges, frame.width) - left };
   }
 
   toPlate(place: Place): Place {

@@ -3,9 +3,9 @@ import type { Size } from '@/canvas/geometry/types';
 import type { Place } from './kit-pictures';
 import { newCanvas } from './print-images';
 
-/** From 0 on, in mm. An axis without a length has no end. */
+/** In mm. An axis without a length has no end. */
 export interface Frame {
-  /** What lies left of it is cut off, too. The width counts from 0 all the same. */
+  /** From where the width counts, instead of 0. */
   left?: number;
   width?: number;
   height?: number;
@@ -31,15 +31,15 @@ const TOLERANCE = 1e-6;
 function shareWithin(
   start: number,
   length: number,
-  limit: number | undefined,
+  shown: number | undefined,
   pixels: number,
   first = 0,
 ): Share {
-  if (!limit || !(limit > 0)) return { from: 0, until: pixels };
+  if (!shown || !(shown > 0)) return { from: 0, until: pixels };
   const pixelAt = (mm: number) => ((mm - start) * pixels) / length;
   return {
     from: Math.max(Math.ceil(pixelAt(first) - TOLERANCE), 0),
-    until: Math.min(Math.floor(pixelAt(limit) + TOLERANCE), pixels),
+    until: Math.min(Math.floor(pixelAt(first + shown) + TOLERANCE), pixels),
   };
 }
 
