@@ -44,6 +44,21 @@ describe('a text', () => {
     expect(text.lines).toHaveLength(2);
   });
 
+  it.each(['ที่', 'हिन्दी', 'שָׁלוֹם', 'مُحَمَّد', 'می\u200cخواهم'])(
+    'lacks no letter of %s, whose vowel signs have glyphs of their own, though not in every older design',
+    (text) => {
+      const { glyphData, ...font } = show({ text: 'A' }).fontData!;
+      const letters = Array.from(new Intl.Segmenter().segment(text), ({ segment }) => segment);
+      for (const signs of [[...text.replace('\u200c', '')], letters]) {
+        const fontData = {
+          ...font,
+          glyphData: Object.fromEntries(signs.map((sign) => [sign, glyphData!.A])),
+        };
+        expect(signsOf(show({ text, fontData }))).toEqual(signs);
+      }
+    },
+  );
+
   it('asks the host, which knows only the entry of the library, for its font', () => {
     const { glyphData, ...font } = show({ text: 'A' }).fontData!;
     vi.spyOn(TextLayout, 'measureText').mockReturnValue({ ...font, glyphData: { B: glyphData!.A! } });

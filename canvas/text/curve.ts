@@ -2,8 +2,7 @@ import { applyMatrix, matrixOf, rotation, translation } from '../geometry/matrix
 import { rotatePoint } from '../geometry/points';
 import { addPointToBounds, boundsToRect, emptyBounds } from '../geometry/rects';
 import type { Matrix, Point, Rect } from '../geometry/types';
-import { type FontData, type GlyphRecord, glyphOf } from './font-data';
-import { splitGraphemes } from './graphemes';
+import { type FontData, type GlyphRecord, glyphOf, signsIn } from './font-data';
 import { type PlacedGlyph, spacesOf } from './placement';
 import type { TextStyle } from './text-style';
 
@@ -111,7 +110,7 @@ function forEachGlyph(
 ): void {
   let next = 0;
   lines.forEach((line, at) => {
-    for (const sign of splitGraphemes(line)) {
+    for (const sign of signsIn(line, fontData)) {
       const glyph = glyphOf(fontData, sign);
       const placed = glyph && glyphs[next++];
       if (placed) visit(placed, glyph, at);

@@ -1,4 +1,4 @@
-import { splitGraphemes, splitTextToLines } from './graphemes';
+import { splitGraphemes, splitLetters, splitTextToLines } from './graphemes';
 
 // All lengths are millimetres at the reference size.
 
@@ -35,12 +35,22 @@ export function glyphOf({ glyphData }: FontData, sign: string): GlyphRecord | un
   return glyphData && Object.hasOwn(glyphData, sign) ? glyphData[sign] : undefined;
 }
 
+/** The signs of a line as the data name them: in some older designs, a letter together with all its vowel signs. */
+export function signsIn(line: string, fontData: FontData): readonly string[] {
+  const signs = splitGraphemes(line);
+  if (signs.every((sign) => glyphOf(fontData, sign))) return signs;
+  const letters = splitLetters(line);
+  const shown = (parts: readonly string[]) =>
+    parts.reduce((sum, part) => (glyphOf(fontData, part) ? sum + part.length : sum), 0);
+  return shown(letters) > shown(signs) ? letters : signs;
+}
+
 /** The font's data with no other glyphs than those of the text. */
 export function trimFontData(fontData: FontData, text: string): FontData {
   const { glyphData } = fontData;
   if (!glyphData) return fontData;
   const trimmed: Record<string, GlyphRecord> = {};
-  for (const sign of signsOf(text)) {
+  for (const sign of signsOf(text, fontData)) {
     const glyph = glyphOf(fontData, sign);
     if (glyph) trimmed[sign] = glyph;
   }
@@ -48,8 +58,7 @@ export function trimFontData(fontData: FontData, text: string): FontData {
 }
 
 /** Each sign of the text once, without line breaks. */
-export function signsOf(text: string): Set<string> {
-  const signs = new Set<string>();
-  for (const line of splitTextToLines(text)) for (const sign of splitGraphemes(line)) signs.add(sign);
-  return signs;
+export function signsOf(text: string, fontData?: FontData | null): Set<string> {
+  const split = (line: string) => (fontData ? signsIn(line, fontData) : splitGraphemes(line));
+  return new Set(splitTextToLines(text).flatMap(split));
 }

@@ -6,17 +6,48 @@ export function splitTextToLines(text: string): string[] {
 
 /** Placing, measuring and bending a text all split the same lines, at every key. */
 const MOST_KEPT = 200;
-const kept = new Map<string, readonly string[]>();
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'grapheme' });
 
-/** The signs as a reader counts them: with their accents, emoji as one. */
+function keepResults(split: (text: string) => readonly string[]) {
+  const kept = new Map<string, readonly string[]>();
+  return (text: string): readonly string[] => {
+    let parts = kept.get(text);
+    if (!parts) {
+      parts = split(text);
+      if (kept.size >= MOST_KEPT) kept.delete(kept.keys().next().value!);
+      kept.set(text, parts);
+    }
+    return parts;
+  };
+}
+
+const MARK = String.raw`[\u0300-\u036f\ufe20-\ufe23\u20d0-\u20f0]`;
+const TONE = String.raw`[\u{1f3fb}-\u{1f3ff}]`;
+const FLAG = String.raw`[\u{1f1e6}-\u{1f1ff}]{2}`;
+const LOOK = String.raw`[\ufe0e\ufe0f]?(?:${MARK}|${TONE})?`;
+const SIGN = new RegExp(
+  String.raw`${TONE}(?=${TONE})|(?:[\0-\uffff]${MARK}?|${FLAG}|[^])${LOOK}(?:\u200d(?:${FLAG}|[^])${LOOK})*`,
+  'gu',
+);
+
+const splitSigns = keepResults((text) => text.match(SIGN) ?? []);
+
+/**
+ * The signs as the fonts' data name them, those of stored designs too: letters with their accents, emoji as one. The vowel
+ * signs of Thai, Hindi, Hebrew or Arabic have glyphs of their own.
+ */
 export function splitGraphemes(text: unknown): readonly string[] {
-  if (typeof text !== 'string' || text === '') return [];
-  let signs = kept.get(text);
-  if (!signs) {
-    signs = Array.from(segmenter.segment(text), ({ segment }) => segment);
-    if (kept.size >= MOST_KEPT) kept.delete(kept.keys().next().value!);
-    kept.set(text, signs);
-  }
-  return signs;
+  return typeof text === 'string' ? splitSigns(text) : [];
+}
+
+const segmenter = new Intl.Segmenter();
+
+/** As a reader counts them: a letter together with all its vowel signs. */
+export const splitLetters = keepResults((text) =>
+  Array.from(segmenter.segment(text), ({ segment }) => segment),
+);
+
+/** Where the letter ends that the index lies in: the caret can't stand between it and its vowel signs. */
+export function endOfLetter(text: string, index: number): number {
+  const letter = segmenter.segment(text).containing(index);
+  return letter && letter.index < index ? letter.index + letter.segment.length : index;
 }

@@ -1,7 +1,6 @@
 import { alignOffset } from '../geometry/sizes';
 import type { Point } from '../geometry/types';
-import { type FontData, type GlyphRecord, glyphOf } from './font-data';
-import { splitGraphemes } from './graphemes';
+import { type FontData, type GlyphRecord, glyphOf, signsIn } from './font-data';
 import type { TextStyle } from './text-style';
 import { calSpaceByFontSize, REFERENCE_FONT_SIZE, SPACING_UNIT } from './units';
 
@@ -28,7 +27,7 @@ type VisitSign = (sign: string, index: number, x: number, glyph: GlyphRecord | u
 export function walkLine(line: string, fontData: FontData, glyphSpace: number, visit?: VisitSign): number {
   let x = 0;
   let index = 0;
-  for (const sign of splitGraphemes(line)) {
+  for (const sign of signsIn(line, fontData)) {
     const glyph = glyphOf(fontData, sign);
     visit?.(sign, index, x, glyph);
     index += sign.length;

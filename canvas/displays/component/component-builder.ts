@@ -136,7 +136,7 @@ export class ComponentBuilder {
   private createText(record: TemplateItem): ComponentPart | undefined {
     const { text, fontData, style } = record as Partial<TextDisplay>;
     const own = { ...record };
-    const signs = signsOf((style?.isUppercase ? text?.toUpperCase() : text) ?? '');
+    const signs = signsOf((style?.isUppercase ? text?.toUpperCase() : text) ?? '', fontData);
     // The record's font data is that of another text.
     if (fontData && ![...signs].every((sign) => fontData.glyphData?.[sign])) {
       delete own.fontData;

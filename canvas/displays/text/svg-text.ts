@@ -2,7 +2,7 @@ import type { Container } from 'pixi.js';
 import { createTaggedLogger } from '@/common/log';
 import type { Point } from '../../geometry/types';
 import type { FontInfo } from '../../text/font-data';
-import { splitGraphemes } from '../../text/graphemes';
+import { splitLetters } from '../../text/graphemes';
 import { spacesOf } from '../../text/placement';
 import type { TextStyle } from '../../text/text-style';
 import { TextDisplay } from './text-display';
@@ -98,7 +98,8 @@ function addSignsOnPath(path: SVGTextPathElement, container: Container, reader: 
     const style = { ...reader.readStyle(element), align: 'left' as const };
     const text = collapseSpaces(runs.currentNode, isAfterSpace);
     isAfterSpace = text ? text.endsWith(' ') : isAfterSpace;
-    for (const sign of splitGraphemes(text)) {
+    // The browser knows one place for a letter and its vowel signs.
+    for (const sign of splitLetters(text)) {
       const index = at;
       at += sign.length;
       // Beyond the end of the path there is nothing to see.

@@ -3,8 +3,8 @@ import { createTaggedLogger } from '@/common/log';
 import { copyData } from '@/common/plain-data';
 import { FillRule } from '../../geometry/fill-rule';
 import type { CurveInfo } from '../../text/curve';
-import { type FontData, signsOf, trimFontData } from '../../text/font-data';
-import { splitGraphemes, splitTextToLines } from '../../text/graphemes';
+import { type FontData, signsIn, signsOf, trimFontData } from '../../text/font-data';
+import { splitTextToLines } from '../../text/graphemes';
 import type { TextMetrics } from '../../text/metrics';
 import { calcLineAdvWidth, spacesOf } from '../../text/placement';
 import { TextLayout } from '../../text/text-layout';
@@ -107,7 +107,7 @@ export class TextDisplay extends SignedGraphic {
   get missingSigns(): string[] {
     const { fontData } = this;
     if (!fontData) return [];
-    return [...signsOf(this.textMixUppercase)].filter((sign) => !fontData.glyphData?.[sign]);
+    return [...signsOf(this.textMixUppercase, fontData)].filter((sign) => !fontData.glyphData?.[sign]);
   }
 
   /** Of the last layout, without the gap after a line's last sign. */
@@ -196,7 +196,7 @@ export class TextDisplay extends SignedGraphic {
     const { glyphData } = fontData;
     if (!glyphData) log.warn('loss glyphData');
     this.nameMissingSigns();
-    const signs = this.lines.flatMap(splitGraphemes).filter((sign) => glyphData?.[sign]);
+    const signs = this.lines.flatMap((line) => signsIn(line, fontData)).filter((sign) => glyphData?.[sign]);
     // Undo brings the font's data along, and mostly the same: signs that look as before stay.
     const old = isReused ? this.signs : [];
     const { parts, unused } = reuseSigns(old, signs, (sign) => new TextPart(this, sign));
