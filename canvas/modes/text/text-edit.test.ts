@@ -18,7 +18,7 @@ let uninstall: () => void;
 beforeEach(async () => {
   const fonts = createTestFonts();
   uninstall = fonts.install();
-  await fonts.load('ABCDabcd \u{1f192}');
+  await fonts.load('ABCDSabcd \u{1f192}');
   vi.useFakeTimers();
   driver = new CanvasDriver();
 });
@@ -160,6 +160,27 @@ describe('pointing', () => {
     }
     driver.release();
     expect(driver.canvas.modeManager.curSubEditModeName).toBe('TEXT_EDIT');
+  });
+
+  it('a press behind capitals, of which "ß" has two, sets the caret there and selects nothing', async () => {
+    driver.load([{ ...DESIGN[0]!, text: 'aß', style: { ...style, isUppercase: true } }]);
+    open();
+    const { x, y, width, height } = driver.records()[0] as TextRecord;
+    driver.tap(x! + width!, y! + height! / 2);
+    await paste('b');
+    expect(texts()).toEqual(['aßb']);
+    expect(plugin().getCharPoly(3)![0]!.x).toBeGreaterThan(x! + width!);
+  });
+
+  it('a press on a letter sets the caret behind its vowel signs, not before them', () => {
+    driver.load([{ ...DESIGN[0]!, text: 'AB' }]);
+    const { fontData } = driver.records()[0] as TextRecord;
+    const { A, B } = fontData!.glyphData!;
+    const thai = { ...fontData, glyphData: { ก: A, '\u0e35': B } };
+    driver.load([{ ...DESIGN[0]!, id: 'thai', text: 'กี', fontData: thai }]);
+    driver.canvas.updateSubEditMode('TEXT_EDIT', { target: 'thai' });
+    driver.tap(...at(0, 0.8));
+    expect(selection()).toEqual([2, 2]);
   });
 
   it('finds the sign on an arc', () => {

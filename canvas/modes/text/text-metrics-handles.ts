@@ -4,6 +4,7 @@ import { pointDistance } from '../../geometry/points';
 import { pointToSegmentDistance } from '../../geometry/segments';
 import type { Point } from '../../geometry/types';
 import type { CurveInfo } from '../../text/curve';
+import { endOfLetter, splitTextToLines } from '../../text/graphemes';
 import type { CharMetrics, LineMetrics, MeasuredText, TextMetrics } from '../../text/metrics';
 import { TextLayout } from '../../text/text-layout';
 
@@ -34,18 +35,32 @@ interface CharFilters {
   charFilter?: (char: CharMetrics, index: number) => boolean;
 }
 
+/** Where each typed letter begins among the capitals, of which "ß" has two; nothing if both count the same. */
+function capitalsBefore(typed: string): number[] | undefined {
+  if (typed.toUpperCase().length === typed.length) return undefined;
+  const starts = [0];
+  for (const unit of typed.split('')) starts.push(starts.at(-1)! + unit.toUpperCase().length);
+  return starts;
+}
+
 /** Finds the signs of a text by their index and by a point. Measured anew after every change. */
 export class TextMetricsHandles {
   readonly metrics: TextMetrics | undefined;
   private readonly curveInfo: CurveInfo | undefined;
+  /** With each line break as one. */
+  private readonly typed: string;
+  private readonly starts: number[] | undefined;
 
   constructor(text: MeasuredText) {
     this.metrics = TextLayout.measureTextDisplay(text);
     this.curveInfo = text.curveInfo;
+    this.typed = splitTextToLines(text.text).join('\n');
+    this.starts = text.style.isUppercase ? capitalsBefore(this.typed) : undefined;
   }
 
-  /** Nothing for an index inside of a sign. */
-  getChar(index: number): CharMetrics | undefined {
+  /** By its index in the text as it was typed; nothing for one inside of a sign. */
+  getChar(typedIndex: number): CharMetrics | undefined {
+    const index = this.starts?.[typedIndex] ?? typedIndex;
     // A line ends where the next one begins.
     const line = this.metrics?.lineMetrics.findLast(({ charStartIndex }) => charStartIndex <= index);
     return line?.charMetrics.get(index);
@@ -72,7 +87,7 @@ export class TextMetricsHandles {
   findExactGlyph(point: Point): GlyphHit | undefined {
     const lineFilter = ({ emBox }: LineMetrics) => emBox.contains(point);
     for (const handle of this.iterateCharHandles({ lineFilter })) {
-      if (handle.char.emBox.contains(point)) return hitOf(handle, point);
+      if (handle.char.emBox.contains(point)) return this.hitOf(handle, point);
     }
     return undefined;
   }
@@ -84,11 +99,20 @@ export class TextMetricsHandles {
     let least = Number.POSITIVE_INFINITY;
     for (const handle of this.iterateCharHandles({ lineFilter: (line) => lines.includes(line) })) {
       const { emBox } = handle.char;
-      if (emBox.contains(point)) return hitOf(handle, point);
+      if (emBox.contains(point)) return this.hitOf(handle, point);
       const distance = distanceToBox(point, emBox);
       if (distance < least) [nearest, least] = [handle, distance];
     }
-    return nearest && hitOf(nearest, point);
+    return nearest && this.hitOf(nearest, point);
+  }
+
+  private hitOf({ char, lineIndex }: CharHandle, point: Point): GlyphHit {
+    const { emBox, index, char: sign } = char;
+    const { x } = emBox.matrix ? applyMatrix(invertMatrix(emBox.matrix), point) : point;
+    const onRightSide = Math.abs(x - emBox.maxX) < Math.abs(x - emBox.minX);
+    const at = onRightSide ? index + sign.length : index;
+    const typedIndex = this.starts?.findIndex((start) => start >= at) ?? at;
+    return { charIndex: endOfLetter(this.typed, typedIndex), lineIndex, onRightSide };
   }
 
   private linesAt(point: Point): LineMetrics[] {
@@ -123,11 +147,4 @@ function distanceToBox(point: Point, box: MatrixBBox): number {
       pointToSegmentDistance(point, corner, corners[(at + 1) % corners.length]!),
     ),
   );
-}
-
-function hitOf({ char, lineIndex }: CharHandle, point: Point): GlyphHit {
-  const { emBox, index, char: sign } = char;
-  const { x } = emBox.matrix ? applyMatrix(invertMatrix(emBox.matrix), point) : point;
-  const onRightSide = Math.abs(x - emBox.maxX) < Math.abs(x - emBox.minX);
-  return { charIndex: onRightSide ? index + sign.length : index, lineIndex, onRightSide };
 }
