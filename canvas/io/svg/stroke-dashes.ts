@@ -55,7 +55,9 @@ export function dashesOf(
   const unit = toldLength > 0 ? length / toldLength : dashScale;
   const dot = strokeLinecap === 'butt' ? 0 : (Number.parseFloat(strokeWidth) || 0) * dashScale;
   const { pattern, start } = widenDots(normalizeDashArray(told.map((part) => part * unit)), dot);
-  if (!pattern.every((part, at) => part > 0 || (part === 0 && at % 2 === 1))) return undefined;
+  // Dots that touch leave a gap below 0. Those without caps aren't drawn, but the dashes between them are.
+  const hasGap = pattern.some((part, at) => at % 2 === 1 && part > 0);
+  if (!hasGap || pattern.some((part) => part < 0)) return undefined;
   const round = pattern.reduce((sum, part) => sum + part, 0);
   if (!((length / round) * pattern.length < MOST_DASHES)) return undefined;
   const offset = start + (Number.parseFloat(strokeDashoffset) || 0) * unit;

@@ -95,11 +95,20 @@ test.each([
     ],
   ],
   [
+    'dashes with dots that have no caps',
+    '<path d="M10 5h30" stroke-dasharray="10 2 0 3"/>',
+    [
+      [10, 20],
+      [25, 35],
+    ],
+  ],
+  [
     'dots that touch',
     '<path d="M10 5h30" stroke-dasharray="0 1" stroke-width="2" stroke-linecap="round"/>',
     [[10, 40]],
   ],
   ['solid', '<path d="M10 5h30" stroke-dasharray="0 1"/>', [[10, 40]]],
+  ['without gaps', '<path d="M10 5h30" stroke-dasharray="5 0"/>', [[10, 40]]],
   ['filled', '<path d="M10 5h30v9" fill="red" stroke-dasharray="10 5"/>', [[10, 40]]],
 ])('a fold is cut in dashes, as it is drawn: %s', async (_name, content, dashes) => {
   const { displays, root } = await open(
