@@ -27,8 +27,7 @@ export function applyAutoStrength(image: PixelImage, { gamma, ...target }: AutoS
   levelClear(gray, image);
   const usedGamma = gamma ?? gammaFor(gray, baseGamma);
   for (let at = 0; at < gray.length; at++) {
-    const spread = Math.min(255, Math.max(0, 127.5 + ((gray[at]! - 127.5) * contrast) / 100));
-    gray[at] = 255 * (spread / 255) ** (1 / usedGamma);
+    gray[at] = 255 * spreadTone(gray[at]! / 255, contrast / 100) ** (1 / usedGamma);
   }
   liftDetails(gray, width, height, { radius: LARGE_DETAIL * reduction, amount: clarity, threshold: 0 });
   liftDetails(gray, width, height, { ...usm, radius: usm.radius * reduction });
@@ -37,6 +36,12 @@ export function applyAutoStrength(image: PixelImage, { gamma, ...target }: AutoS
     setGray(data, 4 * pixel, isInverted ? 255 - gray[pixel]! : gray[pixel]!);
   }
   return usedGamma;
+}
+
+/** Less contrast brings only the tones between nearer to the middle: a laser would burn a background that is no longer white. */
+function spreadTone(tone: number, contrast: number): number {
+  if (contrast < 1) return tone + (1 - contrast) * (0.5 - tone) * 4 * tone * (1 - tone);
+  return Math.min(1, Math.max(0, 0.5 + (tone - 0.5) * contrast));
 }
 
 /** A dark picture gets a larger one: its mean comes nearer to the middle. */

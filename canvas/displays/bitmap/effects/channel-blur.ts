@@ -1,7 +1,10 @@
 /** One value a pixel, row by row. */
 export type Channel = Float32Array;
 
-/** Softens in place, first along the rows and then along the columns; values that were passed are soft already. */
+/**
+ * Softens in place, first along the rows and then along the columns; values that were passed are soft already. They are
+ * rounded: if they were cut off, all white behind something dark would become a gray that lasers burn.
+ */
 export function gaussianBlurChannel(
   channel: Channel,
   width: number,
@@ -30,7 +33,7 @@ function blurRow(channel: Channel, start: number, length: number, weights: Float
       sum += channel[start + other]! * weight;
       total += weight;
     }
-    channel[start + at] = Math.floor(sum / total);
+    channel[start + at] = Math.round(sum / total);
   }
 }
 
@@ -48,7 +51,7 @@ function blurColumns(channel: Channel, width: number, height: number, weights: F
       for (let x = 0; x < width; x++) sums[x] = sums[x]! + channel[row + x]! * weight;
       total += weight;
     }
-    for (let x = 0; x < width; x++) channel[y * width + x] = Math.floor(sums[x]! / total);
+    for (let x = 0; x < width; x++) channel[y * width + x] = Math.round(sums[x]! / total);
   }
 }
 

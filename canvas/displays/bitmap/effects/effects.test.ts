@@ -105,6 +105,24 @@ test.each<ImageOperation>([
   expect(Math.abs(part! - whole!)).toBeLessThan(5);
 });
 
+test.each<[ImageOperation, bare: number]>([
+  [{ name: 'sharpness', value: 25 }, 255],
+  [{ name: 'sharpness', value: 45 }, 255],
+  [{ name: 'autoStrength', value: {} }, 255],
+  [{ name: 'autoStrength', value: { materialColor: 'dark' } }, 0],
+])('%j leaves the material bare beside what a photo shows', (operation, bare) => {
+  const isShown = (at: number) => at % 64 < 16 && at < 16 * 64;
+  const image = imageOf(
+    64,
+    Array.from({ length: 64 * 64 }, (_, at) => gray(isShown(at) ? 100 : bare)),
+  );
+  runImageOperations(image, [operation]);
+  const isFar = (at: number) => at % 64 > 40 || at > 40 * 64;
+  expect(new Set(colorsOf(image).flatMap(([level], at) => (isFar(at) ? level! : [])))).toEqual(
+    new Set([255]),
+  );
+});
+
 test('the dots along the edge of a photo that was cut out are as large as the others', () => {
   const cutOut = Array.from({ length: 64 * 64 }, (_, at): Color => (at % 64 < 28 ? [0, 0, 0, 0] : gray(220)));
   const sizes = grayHalftoneDots(imageOf(64, cutOut), 10, 0)[0]!.map(({ radius }) => radius);
