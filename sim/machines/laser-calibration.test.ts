@@ -481,6 +481,19 @@ test('marks whose end was not heard are no longer under way after a cancel that 
   expect(sablo.configs.flameAlarm).toBe(true);
 });
 
+test('marks that a fault of the machine has ended are no longer under way, and the flame alarm is on again', async () => {
+  const { ext } = await connect(sablo, SabloMaxExt as never);
+  await steps['the engraving'](ext);
+  const report = vi.spyOn(sablo, 'notice').mockReturnValue();
+  sablo.job.stop();
+  report.mockRestore();
+  sablo.setMode('P_ERROR');
+  await vi.waitFor(() => expect(ext.deviceInfo.currentStatus).toBe('error'));
+  sablo.setMode('P_IDLE');
+  await vi.waitFor(() => expect(sablo.configs.flameAlarm).toBe(true));
+  expect(ext.redBlueCalibration.engraving.state.value).toBe('none');
+});
+
 test('a machine that refuses the cancel of its marks and tells no state is not believed to be at rest', async () => {
   const { ext } = await connect(sablo, SabloMaxExt as never);
   const report = vi.spyOn(sablo, 'notice').mockReturnValue();

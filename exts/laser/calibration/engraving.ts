@@ -240,6 +240,8 @@ export class Engraving {
     const { ext } = this;
     this.stopWatching?.();
     this.rest = undefined;
+    // Ahead of its rest the machine may be in its error mode, and may also go on with them behind that.
+    let hadMarks = false;
     const stops = [
       watch(
         () => ext.deviceInfo.currentStatus ?? '',
@@ -248,8 +250,9 @@ export class Engraving {
           if (!this.upload) return;
           // What waits from now on is another's.
           if (status === 'START_PROCESS') this.marks?.keep('calibrationMarks');
+          hadMarks ||= jobStages.includes(before);
           if (status === 'FINISH_PROCESS') void this.endQuietly('finished');
-          else if (!jobStages.includes(before)) return;
+          else if (!hadMarks) return;
           else if (status === 'IDLE') void this.endAtRest();
           else if (endStages.includes(status)) void this.endQuietly('none');
         },
