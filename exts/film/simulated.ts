@@ -45,6 +45,9 @@ const busyByFault: Readonly<Partial<Record<string, string>>> = {
   WORK_HEAD_HOME_EXCEPTION: 'BUSY_MOTION_ERROR',
 };
 
+/** Alarms that also tell that the print was cancelled. */
+const endsPrint = ['RIP_PROCESS_FILE', 'HEATER_INVALID_CONNECTION'];
+
 /** Each has a switch. The lid has its own. */
 const { GAP_OPEN, ...switchedAlarms } = alarmReports;
 
@@ -256,6 +259,7 @@ export function filmWays(machine: Machine, boards: FilmBoards): MachineWays {
         machine.notice('BOARDS', switches.roaster ? 'CONNECT' : 'DISCONNECT', boards.heater);
       if (name === 'otherPhonePrints' && switches.otherPhonePrints) queue.createElsewhere();
       if (switches[name] === true && switchedAlarms[name]) machine.report(switchedAlarms[name]);
+      if (switches[name] === true && endsPrint.includes(name)) queue.giveUp();
       // What keeps it from a print also holds the one that it is at.
       if (queue.isPrinting && blockingState('print')) queue.hold();
       tell();

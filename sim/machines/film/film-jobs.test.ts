@@ -856,6 +856,21 @@ test('a print that was lost in a power cut is told as cancelled, and is none to 
   await vi.waitFor(() => expect(ext.isDeviceStartup).toBe(false));
 });
 
+test('a print that the printer gives up is told as cancelled, with the reason, and is none to go on with', async () => {
+  const ext = await startApp('PV210');
+  const raise = vi.spyOn(ext, 'onReceiveError').mockReturnValue();
+  await prepare(ext);
+  await ext.processManager.startRipProcessForKws();
+  await ext.processManager.startProcess();
+  const fail = (isBroken: boolean) =>
+    machineOf('PV210').setSwitches({ RIP_PROCESS_FILE: isBroken } as object);
+  onTestFinished(() => fail(false));
+  fail(true);
+  await vi.waitFor(() => expect(ext.processManager.getProcessingState().stage).toBe('CANCEL_PROCESS'));
+  expect(raise.mock.calls).toMatchObject([[{ msg: 'device.pv210.RIP_PROCESS_FILE' }]]);
+  await expect(ext.processManager.start()).rejects.toThrow('no print to start');
+});
+
 test('a print that the printer leaves out of its queue once goes on, and can be cancelled at that moment', async () => {
   const ext = await startApp('PV210');
   const machine = machineOf('PV210');

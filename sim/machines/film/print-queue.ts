@@ -199,6 +199,11 @@ export class PrintQueue {
     else end();
   }
 
+  /** The printer can't go on with it. */
+  giveUp(): void {
+    if (this.current && this.isAtWork) this.end(this.current, 'CANCELED', 'WORK_FAILED');
+  }
+
   /** Of tasks that wait. */
   cancel(taskId: unknown): void {
     const task = this.find(taskId);
