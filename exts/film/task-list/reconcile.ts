@@ -1,5 +1,7 @@
 import type { DeviceTask } from '../../printer-core/device-tasks';
+import { isPrinting } from '../film-info';
 import type { FilmPrinter } from '../film-printer';
+import { FilmDeviceStatus } from '../tables/device-status';
 import { type FilmTaskRecord, isEnded, type LocalTaskListSnapshot, type TaskPatch } from './film-task';
 import { diffTaskLists } from './task-diff';
 
@@ -42,6 +44,20 @@ export const isOther =
 /** By the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>
   isPVTask === true && snCode === deviceInfo.snCode;
+
+/**
+ * Of a task whose status the app doesn't know, the printer's mode tells whether it is printed. As idle nobody could cancel it
+ * after a new start of the app.
+ */
+function withStatus(
+  task: FilmTaskRecord,
+  queue: readonly FilmTaskRecord[],
+  deviceInfo: FilmPrinter['deviceInfo'],
+): FilmTaskRecord {
+  const isAnotherPrinted = queue.some((other) => other.currentStatus && isBegun(other));
+  if (task.currentStatus || isAnotherPrinted || deviceInfo.curStatus !== FilmDeviceStatus.P_WORK) return task;
+  return { ...task, currentStatus: isPrinting(deviceInfo) ? 'PRINTING' : 'PAUSED' };
+}
 
 /** Compares what the printer tells with what the phone remembers of it. */
 export function compareTasks(
@@ -90,7 +106,7 @@ export function compareTasks(
       ...history.filter((task) => openIds.has(task.id) && isEnded(task)),
       ...diffTaskLists(remembered, history, ['heatProgress']).sourceChangeTasks,
     ],
-    head: head && runningById.has(head.id) ? head : undefined,
+    head: head && runningById.has(head.id) ? withStatus(head, queue, deviceInfo) : undefined,
     queueText: describeQueue(queue, clientId, { local: running.length, history: history.length }),
   };
 }

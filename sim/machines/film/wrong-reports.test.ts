@@ -60,6 +60,22 @@ test.each([
   expect(await states()).toEqual([]);
 });
 
+test('a print with a status that the app does not know is shown and can be cancelled after a new start', async () => {
+  const before = await startApp('PV210');
+  await print(before);
+  closeApp(before);
+  const calls = machine.ways.calls!.new!;
+  onTestFinished(() => void Object.assign(calls, { 'GET /task/list': list }));
+  calls['GET /task/list'] = async (...request) => {
+    const told = (await list!(...request)) as { printTasks: object[] };
+    return { ...told, printTasks: told.printTasks.map((task) => ({ ...task, status: 'CURING' })) };
+  };
+  const ext = await startApp('PV210');
+  await vi.waitFor(() => expect(stageOf(ext)).toBe('START_PROCESS'));
+  await ext.processManager.cancel();
+  expect(await states()).toEqual([]);
+});
+
 test.each([true, false])(
   'a cancel that the printer refuses at a rest ends the print at its next step; it tells its queue: %s',
   async (isTold) => {
