@@ -6,6 +6,7 @@ import type { FirmwareCheckResult } from '@/ext-framework/contract/firmware';
 import { orderFailure, UnansweredError } from '@/ext-framework/core/errors/order-failures';
 import type { DownloadedFirmware } from '@/ext-framework/firmware/accessory-hooks';
 import { FirmwareService, type OnShare } from '@/ext-framework/firmware/firmware-service';
+import { isInstalled } from '@/ext-framework/firmware/installed-version';
 import { standardWay } from '@/ext-framework/firmware/update-ways';
 import type { CloudStatus, UpgradeProgress } from '../cloud-reports/cloud-frames';
 import type { Ew550Ext } from './ew550-ext';
@@ -65,17 +66,16 @@ export class Ew550Firmware extends FirmwareService {
   /** A press that loses its power or the phone during an update comes back without a word of how that ended. */
   endLostUpdate(isAllTold = false): void {
     const { ext, lastUpgrade } = this;
-    const { status, version } = ext.deviceInfo;
-    const { workStatus } = status ?? {};
+    const { workStatus } = ext.deviceInfo.status ?? {};
     if (!workStatus || workStatus === 'P_UPGRADE' || workStatus === 'P_BOOT') return;
-    const isInstalled = Boolean(version) && version === ext.pendingFirmwareTargetVersion;
+    const isDone = this.runs(ext.pendingFirmwareTargetVersion);
     // It may have begun and ended while nobody listened.
-    if (!isInstalled && lastUpgrade?.status !== 'running') return;
-    if (!isInstalled && !isAllTold) return void this.endWhenAllIsTold();
+    if (!isDone && lastUpgrade?.status !== 'running') return;
+    if (!isDone && !isAllTold) return void this.endWhenAllIsTold();
     const { progressPercent = 100, totalCount = 1, currentCount = 1 } = lastUpgrade ?? {};
     const upgrade = {
-      status: isInstalled ? 'success' : 'fail',
-      progressPercent: isInstalled ? 100 : progressPercent,
+      status: isDone ? 'success' : 'fail',
+      progressPercent: isDone ? 100 : progressPercent,
       totalCount,
       currentCount,
     } as const;
@@ -162,6 +162,12 @@ export class Ew550Firmware extends FirmwareService {
 
   /** It has told the end of the update. */
   override async checkFirmwareVersion(): Promise<boolean> {
-    return this.ext.deviceInfo.version === this.upgradeSource?.latestVersion;
+    return this.runs(this.upgradeSource?.latestVersion);
+  }
+
+  /** The press may name its version in full, and the package in short. */
+  private runs(target?: string | null): boolean {
+    const { version } = this.ext.deviceInfo;
+    return !!version && !!target && isInstalled(version, target);
   }
 }

@@ -919,6 +919,7 @@ test.each([
   { version: '1.0.12', status: 'fail', lost: 0 },
   { version: '1.0.13', status: 'success', lost: 0 },
   { version: '1.0.13', status: 'success', lost: 1 },
+  { version: '1.0.13.00.ht0', status: 'success', lost: 0 },
 ])('an update without an end is told as $status ($lost answers lost)', async ({ version, status, lost }) => {
   const { ext, machine, offer, payloads } = await connectOutdated();
   ext.firmware.clock.sleep = () => sleep(1000);
