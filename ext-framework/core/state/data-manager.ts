@@ -53,6 +53,8 @@ export class DataManager {
     // The host finds a machine by its serial number: without it nobody could stop its job any more.
     if (device.snCode && 'snCode' in fields) fields.snCode ||= device.snCode;
     Object.assign(device, fields);
+    // Native screens read this one, and most machines tell by the other alone that another phone has renamed them.
+    if (fields.name && fields.deviceName === undefined) device.deviceName = fields.name;
     // The lists of devices go by it, and no machine tells it with each state.
     if (device.connected !== undefined) {
       const { isInProcessing, isInPVProcessing }: Pick<Ext, 'isInProcessing' | 'isInPVProcessing'> = ext;

@@ -125,7 +125,7 @@ describe('what reports change', () => {
     [notice('GAP', 'CLOSE'), { gapClose: true }],
     [notice('MACHINE_LOCK', 'OPEN'), { UsbKeyLockStatus: false }],
     [notice('LASER_HEAD', 'PREPARED'), { laserReady: true }],
-    [notice('MACHINE_INFO', 'VALUE_CHANGE', { deviceName: 'Mine' }), { name: 'Mine' }],
+    [notice('MACHINE_INFO', 'VALUE_CHANGE', { deviceName: 'Mine' }), { name: 'Mine', deviceName: 'Mine' }],
     [
       notice('DEVICE_CONFIG', 'VALUE_CHANGE', { fillLightBrightness: 255, gapCheck: true }),
       { fillLight: 100, fillLightBrightness: 255, gapCheck: true },
