@@ -1,4 +1,5 @@
 import { failureText } from '@/common/failure-text';
+import { hearWhatWaits } from '@/common/sleep-watch';
 import { begunStages, endStages, jobStages, workingStages } from '../../contract/job-stages';
 import type { MachineState } from '../../contract/machine-state';
 import type { ProcessingStateSnapshot } from '../../contract/processing-state';
@@ -112,6 +113,10 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
     const wasAtOwnJob = this.isLocalTask && begunStages.includes(this.state.stage);
     super.applyProcessingStatus(stage, report);
+    // It may have been held or gone on at any time of the phone's sleep. Of one that has ended the machine tells no time.
+    void hearWhatWaits()?.then(() => {
+      if (begunStages.includes(this.state.stage)) void this.takeMachineTime();
+    });
     // One that only rested may go on unheard.
     if (workingStages.includes(stage) || stage === 'DISCONNECT') this.isCancelled = false;
     if (wasAtOwnJob && stage === 'IDLE')

@@ -1,5 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sleepPhone } from '@/common/fake-sleep';
+import { watchForSleep } from '@/common/sleep-watch';
+import type { MachineState } from '../../contract/machine-state';
+import { createFakeExt, fakeLink } from '../../core/fake-ext';
 import { useProcessTimer } from '../controller/process-timer';
+import type { DeliveringExt } from '../delivery/delivering-ext';
+import { DeliveryProcessManager } from './delivery-process-manager';
 import { WorkClock } from './work-clock';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -43,4 +49,27 @@ test.each([
   clock.stop(75_000);
   timer.pause(75_000);
   expect([clock.elapsedMs, timer.timeUse.value]).toEqual([expected * 1000, expected * 1000]);
+});
+
+test.each<[string, number, MachineState[]]>([
+  ['held', 5, ['PAUSE_PROCESS']],
+  ['held and cancelled', 43, ['PAUSE_PROCESS', 'CANCEL_PROCESS']],
+])('a job that was %s while the phone slept is told to have worked for %i s', async (_, seconds, reports) => {
+  const ext = createFakeExt();
+  const hasEnded = () => ext.deviceInfo.currentStatus === 'CANCEL_PROCESS';
+  ext.apis = fakeLink({ processing: async () => ({ time: hasEnded() ? 0 : 5 }) }).apis;
+  Object.assign(ext, { delivery: { jobs: { mayBeThere: true } } });
+  const job = new DeliveryProcessManager(ext as unknown as DeliveringExt);
+  const report = (currentStatus: MachineState) => {
+    ext.deviceInfo = { connected: true, currentStatus };
+  };
+  const watch = watchForSleep();
+  report('START_PROCESS');
+  await vi.advanceTimersByTimeAsync(3000);
+  sleepPhone(40);
+  for (const stage of reports) report(stage);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(job.state.elapsedTimeMs).toBe(seconds * 1000);
+  watch.end();
+  job.destroy();
 });
