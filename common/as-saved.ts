@@ -1,7 +1,7 @@
 import { pageState } from './page-state';
 import { withTimeout } from './timing';
 
-/** A large project takes a second. No job waits much longer for a phone that doesn't answer. */
+/** The checksum of a large project takes a second. A job must not wait much longer for a phone that doesn't answer. */
 const SUM_MS = 5000;
 
 interface Files {
@@ -10,7 +10,7 @@ interface Files {
 
 interface Making<T> {
   make(): Promise<T>;
-  /** Of the order that it is made for. */
+  /** Aborts when the order for this is withdrawn. */
   ordered?: AbortSignal;
   /** All of the project is read at the start: what is saved for another machine later does no harm. */
   isReadFirst?: boolean;
@@ -18,15 +18,15 @@ interface Making<T> {
 
 const listeners = () => pageState('machine-turns', () => new Set<() => void>());
 
-/** Another machine becomes the current one: the phone may save the project for that in the same file. */
+/** To be called when the user turns to another machine: the phone may then save the project for that one in the same file. */
 export function noteMachineTurn(): void {
   for (const hear of listeners()) hear();
 }
 
 /**
- * For what is made of a project that the phone may save late: it would be made as it was before, or half of it. It is made
- * anew then, once: a phone that saves without end must not keep it from being made. What is saved after the user has turned
- * to another machine is for that one.
+ * Makes something from a project file that the phone may still be saving, and makes it again if the file has changed
+ * meanwhile. Only once more: a phone that saves again and again must not hold it up for good. Fails when the file may have
+ * been read as it was saved for another machine.
  */
 export async function makeAsSaved<T>(
   files: Files,
@@ -41,7 +41,7 @@ export async function makeAsSaved<T>(
     }
   };
   const before = await readSum();
-  // It may have been cancelled while it waited for its turn: the next one need not wait for it.
+  // The order may have been cancelled by now: then the next one in the queue need not wait for this.
   ordered?.throwIfAborted();
   let atTurn: Promise<string | undefined> | undefined;
   const hear = () => {
@@ -54,7 +54,7 @@ export async function makeAsSaved<T>(
   if (!before || ordered?.aborted) return making;
   const now = await readSum();
   if (!now || ordered?.aborted) return making;
-  /** The last that was saved for the machine itself. */
+  /** The checksum of what was last saved for this machine. */
   const own = atTurn ? ((await atTurn) ?? before) : now;
   if (own === now) return own === before ? making : make();
   if (isReadFirst && own === before) return making;

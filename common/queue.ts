@@ -9,7 +9,7 @@ interface Waiting {
  * tasks without settling them: whoever may kill it waits on `drain`.
  */
 export class AsyncQueue {
-  /** A set, because taking the first of a long list costs the more, the longer it is. */
+  /** A set, because taking the first item of an array gets slower the longer it is. */
   readonly tasks = new Set<Waiting>();
   running = 0;
   killed = false;

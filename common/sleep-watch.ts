@@ -2,7 +2,7 @@ import { HEARD_MS, sleep } from './timing';
 
 const TICK_MS = 1000;
 
-/** After a longer sleep nobody stands where he stood when he ordered something. */
+/** After a sleep of this length somebody may have a hand in the machine that the user has told to move. */
 const LONG_SLEEP_MS = 10_000;
 
 /** Browsers let the timers of a page that has been hidden for so long run only once a minute. */
@@ -15,7 +15,7 @@ interface Step {
   hasSlept: boolean;
 }
 
-/** The result tells at each look what has passed since the last one. */
+/** Returns a function that tells what has passed since its last call, and whether the phone has slept in that time. */
 function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
   const isHidden = () => globalThis.document?.hidden === true;
   let last = Date.now();
@@ -25,7 +25,7 @@ function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
     const now = Date.now();
     // Somebody may have set the phone's clock back.
     const passed = Math.max(now - last, 0);
-    // The clock of running time stands still with a sleeping phone, and goes on in a page that only waits for its timers.
+    // `performance.now()` stands still while the phone sleeps, but goes on in a hidden page whose timers are late.
     const run = performance.now();
     const stoodStill = passed - (run - lastRun);
     const isThrottled = hiddenSince !== undefined && lastRun - hiddenSince >= THROTTLED_AFTER_MS;
@@ -38,9 +38,11 @@ function watchSteps(longSleepMs = LONG_SLEEP_MS): () => Step {
 }
 
 export interface SleepWatch {
-  /** Since it was begun. */
+  /** The phone has slept since the watch began. */
   readonly hasSlept: boolean;
-  /** Belongs ahead of what must not happen after a sleep: what wakes the page may come before the next tick. */
+  /**
+   * To be called right before anything that must not happen after a sleep: what wakes the page may run before the next tick.
+   */
   check(): void;
   end(): void;
 }
@@ -48,19 +50,25 @@ export interface SleepWatch {
 const watching = new Set<() => void>();
 let wokenAt = Number.NEGATIVE_INFINITY;
 
-/** The answer to a question may wake the page, ahead of all ticks: lets everybody hear of the sleep before more is done. */
+/** Has every watch look for a sleep now: an answer that wakes the page may arrive before the next tick. */
 export function noticeSleep(): void {
   for (const check of watching) check();
 }
 
-/** Right behind a sleep it settles once what has happened meanwhile is heard, such as an opened lid; else there is none. */
+/**
+ * Right after a sleep it settles when the reports that have waited, such as of an opened lid, have been read. At other times
+ * there is nothing to wait for.
+ */
 export function hearWhatWaits(): Promise<void> | undefined {
   noticeSleep();
   const left = wokenAt + HEARD_MS - Date.now();
   return left > 0 && left <= HEARD_MS ? sleep(left) : undefined;
 }
 
-/** Calls back when the phone wakes from a longer sleep, in which the page stood still: no other sign of it is sure. */
+/**
+ * Calls back when the phone wakes from a longer sleep in which the page stood still. Browsers have no reliable event for
+ * that.
+ */
 export function watchForSleep(onWake = () => {}, ms = LONG_SLEEP_MS): SleepWatch {
   const look = watchSteps(ms);
   let hasSlept = false;
@@ -86,7 +94,7 @@ export function watchForSleep(onWake = () => {}, ms = LONG_SLEEP_MS): SleepWatch
   };
 }
 
-/** Tests that share this module leave each other no watch: one that no longer ticks would take every look for a waking. */
+/** For tests that share this module: a watch of an earlier test no longer ticks, and would take each look for a waking. */
 export function forgetSleep(): void {
   watching.clear();
   wokenAt = Number.NEGATIVE_INFINITY;
@@ -107,7 +115,7 @@ export function measureAwake(ms: number, onEnd = () => {}): AwakeTime {
     elapsed += hasSlept ? TICK_MS : passed;
     return elapsed;
   };
-  // Equal steps, of which the last one meets the end.
+  // Equal steps, so that the last one ends exactly at `ms`.
   const step = ms / Math.ceil(ms / TICK_MS);
   const timer = setInterval(() => {
     if (ms - read() > 1) return;

@@ -8,21 +8,22 @@ export function sleep(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
 }
 
-/** Also when somebody has set the clock since then: it no longer tells. */
+/** Whether `ms` have passed since `since`. Also true when the clock was set by more than that, as nobody can tell then. */
 export const hasPassed = (ms: number, since: number, now = Date.now()): boolean =>
   Math.abs(now - since) >= ms;
 
-/** How much of `ms` is left that began at `since`. Nothing when somebody has set the clock by more, as with `hasPassed`. */
+/** How much of `ms` is left since `since`: nothing when the clock was set by more than `ms`. */
 export const timeLeft = (ms: number, since: number): number => Math.max(ms - Math.abs(Date.now() - since), 0);
 
-/** A timer that is so late may have slept with the phone. */
+/** When a timer is later than this, the phone may have slept. */
 const LATE_MS = 100;
-/** What has happened during a sleep is heard within this, the answers that wait included. */
+/** After a sleep of the phone, the answers and reports that have waited arrive within this time. */
 export const HEARD_MS = 1000;
 
 /**
- * Calls back when the time is over, unless it is stopped before. After a sleep all timers run at once, ahead of the
- * answers that wait: these come first. In a hidden page every timer is late, so they are waited for only once.
+ * Calls back after `ms`, unless it is stopped before. When the phone wakes, all due timers run before the answers that have
+ * waited for the page. So a late timer waits once more, until these have been read. Only once, as in a hidden page every
+ * timer is late.
  */
 export function startLimit(ms: number, onEnd: () => void): () => void {
   const due = Date.now() + ms;
@@ -33,7 +34,7 @@ export function startLimit(ms: number, onEnd: () => void): () => void {
   return () => clearTimeout(timer);
 }
 
-/** Between two orders to a machine: behind a sleep of the phone what has happened meanwhile is heard first. */
+/** A pause between two orders to a machine. If the phone sleeps in it, the reports that have waited are read first. */
 export function pause(ms: number): Promise<void> {
   return new Promise((resolve) => startLimit(ms, resolve));
 }
@@ -55,12 +56,12 @@ export function withTimeout<T>(
 }
 
 /**
- * For a question that must not fail, or leave an old value in place, because one answer got lost. Each caller decides for
- * itself, as a second try also takes time: it may use up the limit of who waits, or hold up a connection.
+ * Asks again when the first question fails, where one lost answer must not leave an old value in place. Not for every
+ * question: the second try may use up the caller's time limit, or hold up a connection.
  */
 export const askTwice = <T>(ask: () => Promise<T>): Promise<T> => ask().catch(() => ask());
 
-/** The same where an empty answer counts as a lost one. */
+/** As `askTwice`; an empty answer counts as a lost one. */
 export const askUntilTold = <T>(ask: () => Promise<T | null | undefined>): Promise<T> =>
   askTwice(async () => {
     const answer = await ask();
@@ -68,10 +69,10 @@ export const askUntilTold = <T>(ask: () => Promise<T | null | undefined>): Promi
     return answer;
   });
 
-/** The same where an empty answer may be true: one alone doesn't say that there is nothing. */
+/** As `askTwice`, and asks once more after an empty answer. If that is empty too, there is nothing. */
 export const askAgainIfEmpty = async <T>(ask: () => Promise<T>): Promise<T> => (await askTwice(ask)) ?? ask();
 
-/** For who needs neither the result nor the reason of a failure. */
+/** For callers that need neither the result nor the reason of a failure. */
 export const succeeds = (work: Promise<unknown>): Promise<boolean> =>
   work.then(
     () => true,
@@ -128,7 +129,9 @@ export function backoff(failures: number, { base, cap }: BackoffOptions): number
 const PATIENT_TRIES = 5;
 const PATIENT_PAUSES = { base: 1000, cap: 8000 };
 
-/** For what nothing else tells: a phone that has just woken, or changed its network, loses answers for a while. */
+/**
+ * Asks several times, with growing pauses: a phone that has just woken, or changed its network, loses answers for a while.
+ */
 export async function askPatiently<T>(ask: () => Promise<T>, isWanted = () => true): Promise<T> {
   for (let failures = 1; ; failures++) {
     try {
@@ -142,8 +145,8 @@ export async function askPatiently<T>(ask: () => Promise<T>, isWanted = () => tr
 }
 
 /**
- * Runs at once, and then once in each interval for all calls that came meanwhile. Nobody waits for longer when somebody has
- * set the clock back, nor in a hidden page, whose timers are late.
+ * Runs at once, then at most once in each interval for all calls that came meanwhile. A clock that was set back, or the late
+ * timers of a hidden page, don't hold up later calls.
  */
 export function throttle(run: () => unknown, intervalMs: number): () => Promise<void> {
   let ranAt = Number.NEGATIVE_INFINITY;

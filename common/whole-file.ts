@@ -2,19 +2,19 @@ import { pageState } from './page-state';
 import { succeeds, withTimeout } from './timing';
 
 interface Files {
-  /** A file that is not there counts as removed. */
+  /** Also succeeds when there is no such file. */
   removeSync(path: string): Promise<unknown>;
   rename(path: string, newPath: string): Promise<unknown>;
 }
 
-/** Some phones don't fail, they answer that it was not done. */
+/** Some phones answer false instead of failing. */
 export function assertDone(answer: unknown): void {
   if (answer === false) throw new Error('the phone has not written the file');
 }
 
 /**
- * Writes or packs a file that counts as soon as it is there: when that fails, as on a full phone, half of it does not
- * stay.
+ * Writes or packs a file that others use as soon as it exists. When that fails, as on a full phone, the incomplete file is
+ * removed.
  */
 export async function writeWhole<T>(
   files: Pick<Files, 'removeSync'>,
@@ -31,7 +31,7 @@ export async function writeWhole<T>(
   }
 }
 
-/** Without the old file, which would pass for the new one: a full phone may call written what it has not kept. */
+/** Removes the old file first: a full phone may report success without writing, and the old data would pass for the new. */
 export async function writeDataAnew(
   files: Pick<Files, 'removeSync'> & { writeData(path: string, data: unknown): Promise<unknown> },
   path: string,
@@ -44,15 +44,15 @@ export async function writeDataAnew(
 const nextOf = (path: string) => `${path}.next`;
 
 interface Turn {
-  /** For the next one: settles when it may begin. */
+  /** Settles when the next task may begin. */
   end(): Promise<void>;
 }
 
-/** Longer than any document takes. A phone that never answers must not keep it from everybody for good. */
+/** Longer than any document takes. After this time the next task begins, even if the phone never answers. */
 const TURN_MS = 10_000;
 const lastTurns = pageState('file-turns', () => new Map<string, Turn>());
 
-/** Two at once would take away what each other has written. */
+/** Runs the tasks for one file one after the other: two at once would remove what the other has written. */
 export function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
   const before = lastTurns.get(path);
   const begin = async () => {
@@ -75,7 +75,7 @@ export function inTurn<T>(path: string, task: () => Promise<T>): Promise<T> {
   return answer;
 }
 
-/** By document. One whose turn is over still counts until the next one begins: somebody may only have read meanwhile. */
+/** The newest save of each document. One that has run out of time may still finish, unless another save has begun since. */
 const newestSaves = pageState('newest-saves', () => new Map<string, object>());
 
 /** Writes a document anew. The old one stands until the new one is there as a whole, also when the app ends meanwhile. */
@@ -89,7 +89,7 @@ export function replaceWhole(
     const save = {};
     newestSaves.set(path, save);
     const isNewest = () => newestSaves.get(path) === save;
-    // By now it may be what a newer one has written there.
+    // A newer save may already be writing this file.
     const removeSync = async (part: string) => !isNewest() || files.removeSync(part);
     await writeWhole({ removeSync }, next, () => write(next));
     if (!isNewest()) throw new Error(`${path} has been saved anew meanwhile`);
@@ -104,10 +104,13 @@ interface KnownFiles extends Pick<Files, 'rename'> {
   read2JSON(path: string): Promise<unknown>;
 }
 
-/** An app that ends while it writes a JSON document leaves the half. Fails when the phone can't tell. */
+/**
+ * Whether the JSON document is complete: an app that ends while it writes leaves half of it. Fails when the phone can't
+ * tell.
+ */
 export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: string): Promise<boolean> {
   try {
-    // So some phones answer for a missing one.
+    // Some phones answer null for a missing file.
     return (await files.read2JSON(path)) !== null;
   } catch (error) {
     if (error instanceof SyntaxError) return false;
@@ -116,8 +119,8 @@ export async function isWholeJson(files: Pick<KnownFiles, 'read2JSON'>, path: st
 }
 
 /**
- * Half a JSON document, as an ended app or a phone without power leaves it, counts as missing. One that can't be read
- * now may be whole all the same, also behind one empty answer.
+ * Whether there is a complete JSON document. Half of one, as an app leaves it that ends while it writes, counts as missing.
+ * One that can't be read right now counts as complete, and after one empty answer the phone is asked again.
  */
 export async function hasWholeJson(
   files: Pick<KnownFiles, 'exists' | 'read2JSON'>,
@@ -127,7 +130,10 @@ export async function hasWholeJson(
   return (await files.exists(path)) && ((await isWhole()) || isWhole());
 }
 
-/** `replaceWhole` for what the user has only once: a full phone may call written what is empty or missing. */
+/**
+ * As `replaceWhole`, for data that the user has only once: also checks the result, as a full phone may report success for an
+ * empty or missing file.
+ */
 export const replaceWholeJson = (
   files: Files & Pick<KnownFiles, 'read2JSON'>,
   path: string,
@@ -139,8 +145,8 @@ export const replaceWholeJson = (
   });
 
 /**
- * Whether a JSON document that is written by `replaceWhole` is there. When the app has ended in the moment between the
- * old one and the new one, the new one gets its name now.
+ * Whether a JSON document written by `replaceWhole` is there. If the app ended after it had removed the old file and before
+ * it could rename the new one, the new one is renamed now.
  */
 export function hasWhole(files: KnownFiles, path: string): Promise<boolean> {
   return inTurn(path, async () => {
