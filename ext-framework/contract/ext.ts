@@ -30,13 +30,13 @@ import type {
 export interface ExtConnector {
   readonly isLocalConnected: boolean;
   readonly isCloudConnected: boolean;
-  /** The cloud has nothing to tell of the machine, but may still pass requests on to it. */
+  /** The cloud gets no reports from the machine any more, but may still pass requests on to it. */
   readonly isBrokerLost?: boolean;
   /** True only while the cloud channel is up and the LAN channel is not. */
   readonly isMqttConnected: boolean;
   /** The LAN channel speaks the new protocol. */
   readonly isNewProtocol: boolean;
-  /** A connection that was lost may still bring the machine a stop. */
+  /** A connection that was lost may still deliver a stop to the machine. */
   readonly isStopDue?: boolean;
   /** Sends a request through the cloud, also while the LAN carries all others. */
   requestByCloud?<T = unknown>(entry: ApiEntry, request?: DeviceRequest): Promise<T>;
@@ -85,16 +85,18 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   readonly device?: DeviceLink;
   readonly apis?: DeviceApis | null;
   readonly isInProcessing: boolean;
-  /** A film printer tells its own jobs from those of others; only its own count. */
+  /** Film printers only, in place of `isInProcessing`: the printer works, or rests between two steps. */
   readonly isInPVProcessing?: boolean;
-  /** Whoever has begun the job, and also while the machine tells to be idle between two steps of it. */
+  /**
+   * The machine works on a job, whichever phone has begun it. Also true between two steps, when it reports that it is idle.
+   */
   readonly isHeadAtJob?: boolean;
 
   setUiAppContext(context: AppContext | undefined): void;
   getProtocolConfig(type: ConnectionType): ApiEntry[] | undefined;
   init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }>;
   initDeviceInfo(droppedFields?: string[]): Promise<DeviceInfo>;
-  /** Connected without the user, to be given back what it has lent: he gets to see nothing of it. */
+  /** The app has connected by itself, to give the machine back what a run has borrowed. The user sees nothing of it. */
   isVisited?: boolean;
   onConnected(): Promise<unknown>;
   onDisconnect(reason?: unknown): void;
@@ -103,11 +105,11 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   onActive(): unknown;
   onInactivate(): unknown;
   /**
-   * Belongs ahead of the end of a connection: ends what nobody could end without it, such as a frame. A job goes on.
-   * Answers the end of that, if there is such a thing.
+   * To be called before a connection ends: ends what nobody could end without it, such as a frame. A job goes on. Returns a
+   * promise of that end when there is something to end.
    */
   endFrameAndRuns?(): Promise<unknown> | undefined;
-  /** The end of what must not be left half done, if it is under way: only then its connection may end. */
+  /** Settles when work is over that must not be left half done. The connection may end only then. */
   whenParked?(): Promise<unknown> | undefined;
   /** Parsers of the device's reports over the LAN and over the cloud. */
   deviceCmdParsing?(message: unknown): void;
@@ -124,7 +126,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   ): { min?: number; max?: number };
   getCurrentArea(mode: ProcessMode): { base: WorkArea; current: WorkArea };
 
-  /** Its jobs and its frame; the press has neither. Whoever has a `processManager` has it as its `job`, too. */
+  /** The machine's jobs and its frame; the heat press has neither. A `processManager` is the `job`, too. */
   readonly job?: MachineJob;
   readonly frame?: MachineFrame;
   readonly orders: Orders;
@@ -148,7 +150,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
     /** The last error accepted. */
     readonly newDeviceError: Ref<Partial<DeviceException>>;
     readonly isShowDeviceErrorModal: Ref<boolean>;
-    /** Nobody has dealt with the flame that the device has reported. */
+    /** The device has reported a flame, and the user has not dealt with it yet. */
     readonly hasFlame: boolean;
     /** When the device has reported its last flame, on the page's own clock; 0 before the first. */
     readonly flameAt?: number;
@@ -164,7 +166,7 @@ export interface Ext extends EventEmitter<ExtEventArgs> {
   /** The log as a file, or its address. */
   getDeviceLog(onProgress?: (fraction: number) => void): Promise<File | string>;
   checkFirmwareHasUpdate(): Promise<FirmwareCheckResult | null | undefined>;
-  /** Some models need what the check has found. */
+  /** Some models need the result of the check. */
   startFirmwareUpdate?(found?: FirmwareCheckResult | null): Promise<unknown>;
   /** The safety key switch of the laser models. */
   readonly md?: { readonly isSupport: boolean; readonly supportAndEnable: boolean };

@@ -1,11 +1,11 @@
 import type { MachineState } from './machine-state';
 
-/** Spelled as machine states, and asked with whatever a machine reports. */
+/** Spelled as machine states. The type is `string`, so that any reported word can be looked up. */
 const stages = (...names: MachineState[]): readonly string[] => names;
 
 const JOB = ['BEFORE_START', 'START_PROCESS', 'PAUSE_PROCESS'] as const;
 
-// Is the machine at a job? Every purpose has an answer of its own.
+// Whether a machine is "at a job" depends on why one asks, so each purpose has a list of its own.
 
 /** A job is prepared, running or paused, or will run as soon as the laser is warm. */
 export const jobStages = stages(...JOB, 'HEAT_STARTED');
@@ -13,19 +13,19 @@ export const jobStages = stages(...JOB, 'HEAT_STARTED');
 /** The job has begun: another page or a new start of the app can take it up. */
 export const begunStages = stages('START_PROCESS', 'PAUSE_PROCESS');
 
-/** The machine works on what it was sent last, or does so at the touch of its button. */
+/** The machine works on the job that it was sent last, or begins it when its button is pressed. */
 export const dueStages = stages('BEFORE_START', 'HEAT_STARTED', 'START_PROCESS');
 
 /** The machine has a job and waits for its button. */
 export const heldStages = stages('BEFORE_START', 'PAUSE_PROCESS');
 
-/** Something may burn: a warning of a flame is no reflection. */
+/** The laser may burn, so a flame warning is not just a reflection. */
 export const burningStages = stages('START_PROCESS', 'HEAT_STARTED');
 
-/** The machine has not paused. A laser that gets warm burns right after. */
+/** The machine is not paused. A laser that is heating up burns right afterwards. */
 export const unpausedStages = stages('START_PROCESS', 'PRINTING', 'CUTTING', 'HEAT_STARTED');
 
-/** Something moves or is hot: no hand belongs into the machine, whoever has begun it. */
+/** Something moves or is hot, whoever has begun it: nobody may put a hand into the machine. */
 export const movingStages = stages(
   'START_PROCESS',
   'PRINTING',
@@ -38,16 +38,16 @@ export const movingStages = stages(
   'AUTOFOCUS',
 );
 
-/** The head measures or moves by hand: that is neither the next step of a job nor the end of its rest. */
+/** The head measures, or is moved by hand. That says nothing about a job that rests between two steps. */
 export const measuringStages = stages('AUTOFOCUS', 'MEASURE', 'P_MEASURE');
 
-/** The machine takes nothing else on. */
+/** The machine accepts no other work. */
 export const busyStages = stages(...JOB, 'drain', 'HEAT_STARTED', 'P_MEASURE');
 
 /** The page of the job stays open. */
 export const pageStages = stages(...JOB, 'DISCONNECT');
 
-/** What went wrong with the job stays on the screen. */
+/** Errors of the job stay on the screen. */
 export const errorStages = stages(
   ...JOB,
   'TRANSFERRING',
@@ -115,13 +115,16 @@ export const endStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE');
 /** A job in one of these stages can't be taken up again. */
 export const terminalStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'error');
 
-/** The machine is at rest, also for what ends all that it does. */
+/** The machine is at rest, or has just ended everything that it did, as by an error. */
 export const restStages = stages('FINISH_PROCESS', 'CANCEL_PROCESS', 'IDLE', 'MODE_CHANGE', 'error');
 
 /** The machine traces the outline of a job, or is about to. */
 export const FRAMING_STATES = stages('FRAME_READY', 'FRAME_WORKING');
 
-/** For less a machine may tell to be idle between two steps of its work. */
+/** Between two steps of its work a machine may report that it is idle. A rest shorter than this says nothing. */
 export const STEP_REST_MS = 3000;
-/** Some move their head first, or warm up: only one that rests for longer has surely ended its work untold. */
+/**
+ * Some machines move their head or heat up before the next step. Only after this long is the work surely over, though its
+ * end was not reported.
+ */
 export const LONGEST_REST_MS = 20_000;

@@ -2,31 +2,31 @@ import type { Ref } from 'vue';
 import type { ProcessingStateSnapshot } from './processing-state';
 
 /**
- * The jobs of one machine. Whoever starts, holds or ends one does it here, from whatever page or screen; what the
- * machine has not confirmed fails.
+ * The jobs of one machine. Every page and native screen starts, pauses and cancels them here. A command fails unless the
+ * machine has confirmed it.
  */
 export interface MachineJob {
   readonly state: Readonly<ProcessingStateSnapshot>;
-  /** The machine has left a command unanswered: what is known of the job is the last that was heard. */
+  /** The machine has not answered a command, so `state` may be out of date. */
   readonly isMachineSilent: Readonly<Ref<boolean>>;
-  /** When the machine was heard last, a job waited there for its button: also behind a lost link, which the state tells then. */
+  /** By its last report the machine has a job that waits for its button. Unlike `state`, this outlasts a lost link. */
   readonly isWaiting?: boolean;
   /** Calls the listener at once and at every change; returns the function that removes it. */
   onStateChange(listener: (state: ProcessingStateSnapshot) => void): () => void;
-  /** Whether it has the task beside the one that its state names. Only printers have a queue. */
+  /** Whether the machine has this task beside the one in `state`. Only printers have a queue. */
   hasTask?(taskId: string): boolean;
   /** Starts the task that the caller shows, or goes on with it. Fails when the machine has another one by now. */
   start(taskId?: string): Promise<unknown>;
   pause(taskId?: string): Promise<unknown>;
-  /** Withdraws what is being checked, made or sent, then stops the machine. */
+  /** Withdraws a job that is being checked, made or sent, then stops the machine. */
   cancel(taskId?: string): Promise<unknown>;
-  /** The same for the last upload of this app alone: nobody else's job ends. */
+  /** Cancels only the last upload of this app. The job of another phone goes on. */
   cancelUpload(): Promise<unknown>;
-  /** The user leaves the machine: what it does not have yet does not reach it any more. Its own job goes on. */
+  /** The user leaves the machine: a job that has not reached it yet is no longer sent. One that it has goes on. */
   abandon(): void;
-  /** Settles when the machine can't go on any more with what was cancelled; nothing where it can't anyway. */
+  /** Settles when the machine can no longer go on with a cancelled job. Undefined when it can't anyway. */
   whenRestOver?(): Promise<unknown> | undefined;
-  /** The user has gone: what he has ordered or taken back does not reach the machine any more. */
+  /** The user has signed out: what he has ordered or cancelled no longer reaches the machine. */
   forget(): void;
 }
 
@@ -34,15 +34,15 @@ export interface MachineJob {
 export interface MachineFrame {
   /** The machine is at a frame, or has been sent one. */
   readonly isRunning: boolean;
-  /** It was not seen to end, though the machine tells of something else by now. */
+  /** Nobody has seen the last frame end: it may still run, though the machine reports something else. */
   readonly mayRun: boolean;
   start(program: string): Promise<unknown>;
   /** Frames another outline from now on. */
   replace(program: string): Promise<unknown>;
-  /** Ends the frame that runs, for another one that has been ordered already. */
+  /** Ends the running frame to make room for another one that has already been ordered. */
   makeRoom(): Promise<unknown>;
   /** Withdraws what is being checked, made or sent, then ends the frame on the machine. */
   end(): Promise<unknown>;
-  /** The user has turned to another machine. What is no frame goes on. */
+  /** The user has turned to another machine. Ends a frame, but nothing else. */
   abandon(): Promise<unknown>;
 }

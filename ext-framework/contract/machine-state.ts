@@ -58,7 +58,7 @@ export const DeviceWorkMode = {
 } as const;
 export type DeviceWorkMode = ValueOf<typeof DeviceWorkMode>;
 
-/** What is known as the machine's state: of a model with a table of its own the word that it has reported. */
+/** The state as the app keeps it. For models with a table of their own it is the word that the machine has reported. */
 export type ReportedState = MachineState | DeviceWorkMode;
 
 /** The machine state behind a reported work mode; modes without an entry have no translation. */

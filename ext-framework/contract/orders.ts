@@ -4,8 +4,8 @@ import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 export type OrderKind = 'job' | 'frame';
 
 /**
- * The user's own cancel has ended an order, or a stop of the machine, of which he has an alarm. It says nothing of what the
- * machine has got of it.
+ * The user's own cancel has ended an order, or a stop of the machine for which he has an alarm. This says nothing about how
+ * much of the order the machine has got.
  */
 class OrderWithdrawn extends Error {
   override readonly name = 'OrderWithdrawn';
@@ -13,14 +13,14 @@ class OrderWithdrawn extends Error {
 
 const withdrawalOf = (kind: OrderKind) => new OrderWithdrawn(`the ${kind} was cancelled`);
 
-/** True also for those of separately built modules, which have a class of their own. */
+/** Also true for errors of modules that were built separately, which have a class of their own. */
 export const isOrderWithdrawn = (error: unknown): error is OrderWithdrawn =>
   error instanceof Error && error.name === 'OrderWithdrawn';
 
-/** What the user reads of an order that his phone has slept over. */
+/** What the user reads when his phone has slept over an order. */
 export const ORDER_LAPSED = 'device.message.order_lapsed_asleep';
 
-/** The phone has slept before the machine got the order: by now somebody may have a hand in it. */
+/** The phone has slept before the machine got the order. Somebody may have a hand in the machine by now. */
 class OrderLapsed extends Error {
   override readonly name = 'OrderLapsed';
   readonly toast: { text: string; type: 'warning' };
@@ -35,8 +35,8 @@ export const isOrderLapsed = (error: unknown): error is OrderLapsed =>
   error instanceof Error && error.name === 'OrderLapsed';
 
 /**
- * What has ended an order whose own error doesn't say so: the user's cancel, a sleep of the phone, or the loss of the
- * machine. Nothing when it has failed by itself.
+ * Why an order has ended when its own error doesn't tell: the user's cancel, a sleep of the phone, or the loss of the
+ * machine. Undefined when it has failed by itself.
  */
 export function orderEndOf(error: unknown, ordered: AbortSignal): unknown {
   const { cause } = (error ?? {}) as { cause?: unknown };
@@ -45,32 +45,32 @@ export function orderEndOf(error: unknown, ordered: AbortSignal): unknown {
 
 interface StandingOrder {
   controller: AbortController;
-  /** Whoever has begun it last has not come to the machine yet. */
+  /** The last order of this kind has not reached the machine yet. */
   isUnsent: boolean;
-  /** The phone has slept since it was begun last. */
+  /** The phone has slept since the last order of this kind. */
   hasSlept: boolean;
 }
 
-/** What is ordered of one machine, on whatever page or screen, and has not been withdrawn. */
+/** The orders for one machine, from any page or screen, that have not been withdrawn. */
 export class Orders {
   private readonly standing = new Map<OrderKind, StandingOrder>();
   private readonly programs = new Map<OrderKind, AbortController>();
-  /** Kinds of which nothing has been begun since the user withdrew them. */
+  /** The kinds that the user has withdrawn and not ordered again since. */
   private readonly withdrawn = new Map<OrderKind, AbortSignal>();
-  /** What the machine is being sent and has not answered yet, withdrawn or not. */
+  /** Transfers that the machine has not answered yet, withdrawn or not. */
   private readonly transfers = new Set<{ kind: OrderKind; signal: AbortSignal }>();
-  /** What the user reads of a sleep. Without it no order lapses. */
+  /** The text that tells the user of a sleep. Without it, no order lapses. */
   private describeSleep?: () => string;
   private watch?: SleepWatch;
 
-  /** From now on what has not reached the machine ends with the loss of that, or with a longer sleep of the phone. */
+  /** From now on, orders that have not reached the machine lapse when that is lost, or when the phone sleeps for longer. */
   letLapse(describeSleep: () => string): void {
     this.describeSleep = describeSleep;
   }
 
   /**
-   * Belongs ahead of everything that an order takes, its checks and its preparation: the signal aborts when the
-   * user withdraws the kind meanwhile. It ends no other order.
+   * To be called before all that an order takes, such as checks and preparation. The signal aborts when the user withdraws
+   * orders of this kind meanwhile. No other order is ended.
    */
   begin(kind: OrderKind): AbortSignal {
     this.withdrawn.delete(kind);
@@ -80,22 +80,25 @@ export class Orders {
     return controller.signal;
   }
 
-  /** The same for a program that is only made: neither a sleep, a pause nor the loss of the machine ends it. */
+  /**
+   * The same for a program that is only being made: it is ended neither by a sleep, nor by a pause, nor by the loss of the
+   * machine.
+   */
   beginProgram(kind: OrderKind): AbortSignal {
     const program = this.programs.get(kind) ?? new AbortController();
     this.programs.set(kind, program);
     return program.signal;
   }
 
-  /** Begins a change of what the machine is at: once that is withdrawn or over, the signal has aborted already. */
+  /** Begins a change of what the machine does. If that was withdrawn or is over, the signal has already aborted. */
   beginChange(kind: OrderKind, isOver = false): AbortSignal {
     if (isOver) return AbortSignal.abort(new OrderWithdrawn(`the ${kind} is over`));
     return this.withdrawn.get(kind) ?? this.begin(kind);
   }
 
   /**
-   * Belongs right ahead of a transfer to the machine, and fails when the order has ended. What the machine is being
-   * sent goes on whatever the phone does, until the result is called.
+   * To be called right before a transfer to the machine. Fails when the order has ended. A transfer is not ended by a sleep
+   * of the phone. Call the result when it is over.
    */
   send(kind: OrderKind, signal: AbortSignal): () => void {
     this.watch?.check();
@@ -113,21 +116,23 @@ export class Orders {
     };
   }
 
-  /** Belongs ahead of what has a machine begin with what it was sent: fails when the phone has slept over that. */
+  /**
+   * To be called before anything that makes the machine begin with what it was sent. Fails when the phone has slept since.
+   */
   assertAwake(kind: OrderKind): void {
     this.watch?.check();
     if (this.standing.get(kind)?.hasSlept) this.refuseLapsed();
   }
 
-  /** Of machines whose orders don't lapse nothing is refused, unless the caller has a text for it. */
+  /** If the machine's orders don't lapse, nothing is refused, unless the caller has a text for it. */
   refuseLapsed(describeOthers?: () => string): void {
     const describe = this.describeSleep ?? describeOthers;
     if (describe) throw new OrderLapsed(describe());
   }
 
   /**
-   * The machine may begin at any moment. A slow one may do so behind a stop: `orWithdrawn` also counts what was withdrawn
-   * on its way.
+   * The machine may begin at any moment. A slow one may do so even after a stop: `orWithdrawn` also counts transfers that
+   * were withdrawn.
    */
   isSending(kind?: OrderKind, { orWithdrawn = false } = {}): boolean {
     return [...this.transfers].some(
@@ -135,12 +140,12 @@ export class Orders {
     );
   }
 
-  /** Something is being checked, made or sent. Of printers also what was sent last. */
+  /** An order is being checked, made or sent. For printers also the one that was sent last. */
   get isOpen(): boolean {
     return this.isSending() || [...this.standing.values()].some(({ isUnsent }) => isUnsent);
   }
 
-  /** Belongs ahead of the stop that goes to the machine, which may not know of the order yet. */
+  /** To be called before the stop is sent, as the machine may not know of the order yet. */
   withdraw(...kinds: OrderKind[]): void {
     this.withdrawOrders(kinds);
     for (const kind of kinds) {
@@ -150,7 +155,7 @@ export class Orders {
     }
   }
 
-  /** The same for a pause: what the machine has or is being sent stands. Answers whether there was anything else. */
+  /** The same for a pause: what the machine has, or is being sent, stays. Answers whether there was anything else. */
   withdrawUnsent(kind: OrderKind): boolean {
     const isUnsent = this.unsent.includes(kind);
     if (isUnsent) this.withdrawOrders([kind]);
@@ -168,8 +173,8 @@ export class Orders {
   }
 
   /**
-   * Ends what has not reached the machine: whoever has switched that off must not find it at his job when it is on again. Of
-   * machines whose orders don't lapse nothing ends.
+   * Ends orders that have not reached the machine: somebody who has switched it off must not find it at work when it is on
+   * again. If the machine's orders don't lapse, nothing ends.
    */
   lapse(reason: unknown, kinds: readonly OrderKind[] = ['job', 'frame']): void {
     if (!this.describeSleep) return;

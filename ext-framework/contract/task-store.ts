@@ -6,7 +6,7 @@ const DATABASE = 'vyx_processing_tasks';
 const STORE = 'processing_tasks';
 const INDEXES = ['instanceId', 'snCode', 'stage', 'isMinimized'];
 
-/** A cancel behind which the machine may go on: it has not answered, or only rests. */
+/** A cancel after which the machine may still go on: it has not answered, or only rests between two steps. */
 export interface KeptCancel {
   at: number;
   /** When the cancelled run would have begun without its pauses. */
@@ -29,7 +29,7 @@ export type UploadingTask = Omit<ProcessingTaskRecord, 'stage' | 'rawStatus' | '
 
 const numberOr = <T>(value: unknown, other: T) => (Number.isFinite(value) ? (value as number) : other);
 
-/** Rows of other versions may lack what is counted with. */
+/** Records of other app versions may lack the numbers that the app calculates with. */
 const toRecord = (row: ProcessingTaskRecord): ProcessingTaskRecord => ({
   ...row,
   elapsedTimeMs: numberOr(row.elapsedTimeMs, 0),
@@ -41,9 +41,14 @@ const toRecord = (row: ProcessingTaskRecord): ProcessingTaskRecord => ({
 /** Keeps the records of tasks in the browser's database, which other parts of the system use too. */
 export class ProcessingTaskStore {
   private readonly store = new BrowserStore(STORE, () => this.openWithStore());
-  /** What the phone refuses to store lasts as long as the page: a job is found again over a lost connection. */
+  /**
+   * Records that the phone refuses to store. Kept until the page ends, so that a job is found again after a lost connection.
+   */
   private readonly unwritten = new Map<string, ProcessingTaskRecord>();
-  /** Phones may lose their database while the app sleeps: its own job must not pass for another phone's then. */
+  /**
+   * Phones may lose their database while the app sleeps. Without this copy the app would take its own job for that of
+   * another phone.
+   */
   private readonly written = new Map<string, ProcessingTaskRecord>();
 
   constructor(private readonly factory?: IDBFactory) {}
@@ -56,7 +61,7 @@ export class ProcessingTaskStore {
     const { taskId } = record;
     this.unwritten.set(taskId, record);
     await this.store.request('readwrite', (store) => store.put(record));
-    // By now it may have been deleted, or written anew.
+    // The record may have been deleted or replaced meanwhile.
     if (this.unwritten.get(taskId) !== record) return;
     this.unwritten.delete(taskId);
     this.written.set(taskId, record);
@@ -74,7 +79,7 @@ export class ProcessingTaskStore {
     return row && toRecord(row);
   }
 
-  /** All at once: of earlier versions there may be thousands, and others wait for their turn. */
+  /** All in one request: earlier versions may have left thousands of records, and other changes wait for their turn. */
   async delete(...taskIds: string[]): Promise<void> {
     if (taskIds.length === 0) return;
     for (const taskId of taskIds) {
@@ -106,12 +111,12 @@ export class ProcessingTaskStore {
     return (await this.getAll()).filter((record) => matchInstanceId(record.instanceId, instanceId));
   }
 
-  /** Flags can't be looked up by an index. */
+  /** The browser's database can't index booleans. */
   async getAllMinimized(): Promise<ProcessingTaskRecord[]> {
     return (await this.getAll()).filter(({ isMinimized }) => isMinimized);
   }
 
-  /** The jobs go on, but not on the screens of who comes next, for whom nothing is stopped either. */
+  /** After a sign-out the jobs go on, but the next user doesn't see them, and their cancels are not repeated. */
   async forgetUser(): Promise<void> {
     const records = (await this.getAll()).filter(({ isMinimized, cancel }) => isMinimized || cancel);
     for (const { cancel: _, ...record } of records) {
@@ -128,7 +133,7 @@ export class ProcessingTaskStore {
     );
     const existing = records.find(({ taskId }) => taskId === task.taskId);
     const now = Date.now();
-    // The newest job is found by it, also when the phone's clock was set back.
+    // The newest job is found by this time, even if the phone's clock was set back.
     const next = Math.max(now, ...records.map(({ createdAt }) => createdAt + 1));
     await this.put({
       ...task,
@@ -146,7 +151,7 @@ export class ProcessingTaskStore {
     await this.delete(...records.map(({ taskId }) => taskId));
   }
 
-  /** The version is whatever the device has: others add stores of their own. */
+  /** Opens whatever version exists, as other parts of the system add stores of their own. */
   private async openWithStore(): Promise<IDBDatabase> {
     const found = await this.open();
     if (found.objectStoreNames.contains(STORE)) return found;

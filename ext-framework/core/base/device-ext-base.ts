@@ -76,7 +76,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
 
   async init(link: DeviceLink, type: ConnectionType): Promise<{ info: DeviceInfo }> {
     this.data = { connectType: type };
-    // Of its own: a connection whose start is tried again must not get its overrides twice.
+    // A copy for this connection: otherwise a start that is tried again would add the overrides twice.
     this.apis = takeTurns(this, link.apis, this.getProtocolConfig(type));
     this.overrideApis({
       deviceInfo: async (read) => {
@@ -97,7 +97,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     try {
       return { info: await this.initDeviceInfo() };
     } catch (error) {
-      // With a link the next channel that comes up would mark it as connected, though its start has failed.
+      // If the link stayed, the next channel that comes up would mark the device as connected, though its start has failed.
       if (this.device === link && !this.connected) this.device = undefined;
       throw error;
     }
@@ -106,7 +106,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
   /** Reads the device's information anew, except for the dropped fields. */
   async initDeviceInfo(droppedFields: (keyof DeviceInfo)[] = []): Promise<DeviceInfo> {
     const start = Date.now();
-    // Its answer may have several parts, and be older than a report that has come before the last one.
+    // The answer may have several parts, and be older than a report that arrives before the last of them.
     return askTogether(this, async () => {
       const info = { ...(await this.readDeviceInfo()) };
       this.log('base initDeviceInfo ', Date.now() - start, 'ms');
@@ -125,12 +125,13 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     applyApiOverrides(overrides, this);
   }
 
-  /** Written without an event: the host knows the channels already. */
+  /** Emits no event, as the host already knows its channels. */
   onConnectStatusChange(localConnected: boolean, cloudConnected: boolean): void {
     const connected = localConnected || cloudConnected;
     const { localConnected: wasLocal } = this.deviceInfo;
     const isBackInLan = localConnected && wasLocal === false && this.connected;
-    // The cloud takes a while to notice that a machine was switched off. A frame burns nothing.
+    // Without the LAN, the cloud takes a while to notice that a machine was switched off: waiting orders for a job lapse. A
+    // frame burns nothing, so it may wait.
     if (wasLocal && !localConnected && connected) {
       const reason = failureOf(CommonError.CLOUD_ONLY);
       this.orders.lapse(reason, ['job']);
@@ -139,7 +140,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     Object.assign(this.deviceInfo, { localConnected, cloudConnected, connected });
     if (!connected) this.connected = false;
     else if (this.device) this.connected = true;
-    // What the cloud could not give back meanwhile.
+    // Gives back what could not be given back through the cloud.
     if (isBackInLan) void this.runs.settle();
   }
 
@@ -188,22 +189,25 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return busyStages.includes(currentStatus) || busyStages.includes(mapped);
   }
 
-  /** Whoever has begun the job: another order to the head would spoil it, also between two steps. */
+  /**
+   * The machine works on a job, whichever phone has begun it, or rests between two steps. Another order to the head would
+   * spoil the job.
+   */
   get isHeadAtJob(): boolean {
     return isAtWork(this) || this.isJobAtRest;
   }
-  /** The machine tells to be idle, and may go on with its job. */
+  /** The machine reports that it is idle, but may go on with its job. */
   get isJobAtRest(): boolean {
     return this.delivery?.isJobAtRest ?? false;
   }
-  /** It has a job or a frame, whichever phone's, or may go on with one by itself. */
+  /** The machine has a job or a frame of any phone, or may go on with one by itself. */
   get isInUse(): boolean {
     return this.isInProcessing || this.isJobAtRest;
   }
   override get isMoving(): boolean {
     return super.isMoving || this.isJobAtRest;
   }
-  /** What takes the jobs to the machine, on lines that bring it. */
+  /** Brings jobs to the machine. Only some lines have it. */
   declare readonly delivery?: { readonly isJobAtRest: boolean };
 
   // Who and where the device is.
@@ -220,12 +224,12 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return this.platForm === 'Pad';
   }
 
-  /** Merges the fields into what is known of the machine, tells everybody, and has the page of its job follow. */
+  /** Merges the fields into the known data of the machine and tells all listeners. */
   override updateDeviceInfo(fields: DeviceInfo | Info): void {
     this.dataManager.deviceInfo = fields;
   }
 
-  /** Tells the short form, in which state and job agree. */
+  /** Emits only these fields, so that the state and `isInProcessing` always match. */
   emitDeviceInfoUpdate(): void {
     const { instanceId, isInProcessing } = this;
     const { currentStatus } = this.deviceInfo;
@@ -248,10 +252,10 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     return userConfig;
   }
 
-  /** Another phone may have changed some, of which a machine need not tell. Without an answer the known ones stay. */
+  /** For models: asks the machine for settings that another phone may have changed. Without an answer the known ones stay. */
   async renewSettings(): Promise<void> {}
 
-  /** Nobody waits for the device here: pages follow what it reports. */
+  /** Doesn't wait for the device: pages follow what it reports. */
   setConfigs(request: DeviceRequest): void {
     sendSettings(this, request).catch((error) => this.deviceContext.logger.error('setConfigs', error));
   }
@@ -267,7 +271,7 @@ export class DeviceExtBase<Info extends DeviceInfo = DeviceInfo> extends DeviceE
     });
   }
 
-  /** Models keep a record of the devices that were used. */
+  /** For models that keep a record of the devices that were used. */
   updateUsedDevice(_fields: Record<string, unknown>): void {}
 
   /** Takes what the cloud knows of the device; for models with a path through the cloud. */

@@ -6,7 +6,7 @@ import type { DeviceException } from '../../contract/device-exception';
 import { hostPage } from '../../contract/host-page';
 import type { ExtMessageBase } from '../base/ext-message-base';
 
-/** What comes again sooner only flickers, as by a loose plug. */
+/** An error that ends and comes back within this time only flickers, as with a loose plug. */
 const FLICKER_MS = 5000;
 
 /** What the device error dialog shows. */
@@ -25,10 +25,10 @@ export interface DeviceErrorUiState {
   close: boolean;
 }
 
-/** Above whatever opens later. */
+/** A flame dialog lies above all that opens later. */
 const FLAME_LAYER = 50_000;
 
-/** Of all machines: their dialogs lie one on the other. */
+/** The open dialogs of all machines, which lie on top of each other. */
 const opened = () => pageState('opened-alarms', () => new Set<Pick<DeviceErrorManager, 'layer' | 'taps'>>());
 
 const isFlame = ({ fireLevel }: DeviceException) => fireLevel !== undefined;
@@ -37,14 +37,14 @@ function identityOf({ identity, code, fireLevel }: DeviceException): string {
   return identity ?? (fireLevel === undefined ? code : `${code} ${fireLevel}`);
 }
 
-/** What may burn ahead of what has broken, and that ahead of what runs low. */
+/** Fire comes before defects, and defects before supplies that run low. */
 const rankOf = ({ important, fireLevel = 0, level }: DeviceException) =>
   important ? 2 + fireLevel : Number(level === 'fatal');
 
 const isSameAlarm = (a: DeviceException, b: DeviceException) =>
   (isFlame(a) && isFlame(b)) || identityOf(a) === identityOf(b);
 
-/** A flame is always a record of its own: the answer to an earlier one must not count for it. */
+/** Each flame report keeps a record of its own, so that the answer to an earlier one doesn't count for it. */
 function merge(queued: DeviceException, error: DeviceException): DeviceException {
   if (!isFlame(error)) return queued;
   return queued.fireLevel! > error.fireLevel! ? { ...queued } : error;
@@ -61,18 +61,18 @@ const strictModels: Readonly<Partial<Record<string, readonly string[]>>> = { Bri
  */
 export class DeviceErrorManager {
   private readonly queue = shallowRef<readonly DeviceException[]>([]);
-  /** Not read yet when the device was lost. */
+  /** Errors that the user had not read when the device was lost. */
   private aside: readonly DeviceException[] = [];
-  /** Reported while the user had turned to another device. */
+  /** Errors that were reported while the user had turned to another device. */
   private unheard: readonly DeviceException[] = [];
   errorIgnoreList: string[] = [];
-  /** When the cause of what was ignored has gone. */
+  /** When the causes of ignored errors have ended. */
   private readonly endedAt = new Map<string, number>();
   flameAt = 0;
   readonly newDeviceError = shallowRef<Partial<DeviceException>>({ msg: '', code: '' });
   readonly isShowDeviceErrorModal = ref(false);
   readonly uiState = shallowReactive<DeviceErrorUiState>({ close: false });
-  /** On the dialog, also where a grave error has it open anew. */
+  /** Recognises taps on the dialog that were meant for what stood there before. */
   readonly taps = watchLateTaps();
 
   constructor(private readonly ext: ExtMessageBase) {}
@@ -109,7 +109,7 @@ export class DeviceErrorManager {
     const next = queued ? merge(queued, error) : error;
     const isAhead = (other: DeviceException) => rankOf(other) > rankOf(next);
     this.errorModalList = [...others.filter(isAhead), next, ...others.filter((other) => !isAhead(other))];
-    // A graver flame is to be read.
+    // A graver flame counts as a new error, so that the user reads it.
     this.updateUIState(queued !== undefined && identityOf(queued) === identityOf(next));
   }
 
@@ -146,7 +146,10 @@ export class DeviceErrorManager {
     this.showFirstError();
   }
 
-  /** The machine has told that its cause is gone. When it comes again it is news, also to who has ignored it. */
+  /**
+   * The machine has reported that the cause is gone. If the error comes back, it is shown again, even if the user has
+   * ignored it.
+   */
   withdrawError(identity: string): void {
     this.withdrawErrors((other) => other === identity);
   }
@@ -157,13 +160,13 @@ export class DeviceErrorManager {
     this.drop((error) => isOver(identityOf(error)));
   }
 
-  /** The next user has nothing to do with it, unless something may burn still. */
+  /** The user has signed out. The next one sees only flames, as something may still burn. */
   forget(): void {
     this.clearErrorIgnoreList();
     this.drop((error) => !isFlame(error));
   }
 
-  /** The device is lost: over the pages that follow, only what may burn still has to be read. */
+  /** The device is lost. Only fires stay on the screen, above the pages that follow; other errors wait until it is back. */
   putAside(): void {
     const canWait = (error: DeviceException) => !isFlame(error) && !error.important;
     const aside = [...this.errorModalList.filter(canWait), ...this.aside];
@@ -173,7 +176,7 @@ export class DeviceErrorManager {
     this.unheard = unheard;
   }
 
-  /** The device is back. */
+  /** The device is back: its errors are shown again. */
   takeUp(): void {
     const { aside } = this;
     if (!aside.length) return;
@@ -182,7 +185,7 @@ export class DeviceErrorManager {
     if (!this.isShowDeviceErrorModal.value) this.openDeviceErrorModal();
   }
 
-  /** The user hears of it when he comes back to the device, unless it is over by then. */
+  /** The user is told when he comes back to this device, unless the error is over by then. */
   keepUnheard(error: DeviceException): void {
     this.unheard = [...this.unheard.filter((other) => !isSameAlarm(other, error)), error];
   }
@@ -193,7 +196,7 @@ export class DeviceErrorManager {
     return unheard;
   }
 
-  /** What is over need not be read any more. */
+  /** Removes errors that are over, as nobody needs to read them any more. */
   drop(isOver: (error: DeviceException) => boolean): void {
     const { firstDeviceError: shown } = this;
     this.unheard = this.unheard.filter((error) => !isOver(error));
@@ -224,7 +227,7 @@ export class DeviceErrorManager {
     this.drop(isFlame);
   }
 
-  /** It is not shown any more. */
+  /** The user doesn't want to see this error again. */
   handleIgnoreEvent(): void {
     const { firstDeviceError: error } = this;
     if (error && !error.isNeverSilenced) this.addErrorIgnoreList(identityOf(error));
@@ -250,7 +253,7 @@ export class DeviceErrorManager {
 
   openDeviceErrorModal(): void {
     hostPage.QoApi?.openNative.deviceWarning(true);
-    // A finger may be on its way to what lies below.
+    // The user may be just about to tap on something that the dialog now covers. Such a tap must not close it.
     this.taps.renew();
     this.isShowDeviceErrorModal.value = true;
     opened().add(this);
@@ -263,7 +266,8 @@ export class DeviceErrorManager {
     this.isShowDeviceErrorModal.value = false;
     this.uiState.close = true;
     opened().delete(this);
-    // What it has covered is read only now. A flame above it must not wait while it flickers.
+    // The dialogs that this one has covered can be read only now, so taps that come at once don't count there. A flame
+    // dialog above this one stays usable, even if this one opens and closes again and again.
     for (const { layer, taps } of opened()) if (layer <= this.layer) taps.renew();
   }
 
@@ -285,7 +289,7 @@ export class DeviceErrorManager {
     const error = this.firstDeviceError;
     if (!error) return;
     const { errorInfo: before } = this.uiState;
-    // Alarms that take turns, told again and again, could never be put away.
+    // Not for alarms that are reported again: if two of them took turns, the user could never close them.
     const isAnother = !isToldAgain && before && identityOf(before) !== identityOf(error);
     if (isAnother && this.isShowDeviceErrorModal.value) this.taps.renew();
     Object.assign(this.uiState, {

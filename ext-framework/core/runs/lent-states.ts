@@ -12,21 +12,21 @@ import type { Borrowing } from './machine-run';
 /** Between two attempts to give something back; longer after each failure. */
 const RETRY_MS = 5000;
 const LONGEST_RETRY_MS = 60_000;
-/** A gap of the network may bring a change so late, also behind the next connection. */
+/** After a gap of the network a change may reach the machine this late, even after the next connection. */
 export const HELD_BACK_MS = 60_000;
 
 const unansweredAt = (loan?: Loan): number | undefined => (loan?.before ? loan.at : loan?.unansweredAt);
 
 /**
- * What runs have borrowed from one machine. Whatever cuts a run off, the machine is given back as it was found, at the
- * latest after the next connection.
+ * The settings of one machine that runs have changed for a while: they have "borrowed" them. However a run ends, the machine
+ * gets its old values back, at the latest after the next connection.
  */
 export abstract class LentStates {
   private readonly loans: Loans;
   private readonly states: Map<string, Borrowed>;
-  /** Each state changes in order, or an older change would be the last. */
+  /** The changes of one state run in order, or an older one could come last. */
   private readonly queues = new Map<string, AsyncQueue>();
-  /** When a mode was first seen that is older than its run can be. */
+  /** When a borrowed mode was first seen to last longer than its run can. */
   private readonly doubtfulSince = new Map<string, number>();
   private readonly news = new LateNews();
   private stopRetry?: () => void;
@@ -40,10 +40,10 @@ export abstract class LentStates {
     this.states = new Map(states.map((state) => [state.name, state]));
   }
 
-  /** A run that is under way has borrowed it. */
+  /** Whether a run that is under way has borrowed this state. */
   protected abstract isHeld(name: string): boolean;
 
-  /** A run was cut off, and the machine still has what it has set. */
+  /** Whether a run was cut off and has left this state changed. */
   owes(name: string): boolean {
     return this.loans.find(name) !== undefined && !this.isHeld(name);
   }
@@ -54,7 +54,7 @@ export abstract class LentStates {
     return this.inOrder(name, async () => {
       signal.throwIfAborted();
       const loan = this.loans.find(name);
-      // What an earlier run has left is not what the machine is to have.
+      // A value that an earlier run has left behind is not the one to give back.
       const isLent = loan && (isAgain || (await this.isAsSet(state, loan)));
       const from = isLent ? loan.from : await this.news.newest(name, state.former());
       signal.throwIfAborted();
@@ -70,10 +70,10 @@ export abstract class LentStates {
     });
   }
 
-  /** The user has changed the state himself: it stays as it is now, unless a run has changed it after that time. */
+  /** The user has changed the state himself, so it stays as it is, unless a run has changed it after `changedAt`. */
   forget(name: string, changedAt = Number.POSITIVE_INFINITY): void {
     const { at = 0 } = this.loans.find(name) ?? {};
-    // Of a clock that was set back since it says nothing.
+    // A time in the future means that the clock was set back since: it can't be compared.
     if (at > changedAt && at <= Date.now()) return;
     this.drop(name);
     this.news.forget(name);
@@ -84,7 +84,7 @@ export abstract class LentStates {
     this.doubtfulSince.delete(name);
   }
 
-  /** `byItsRun` at the end of the run that has borrowed it; false long behind that. */
+  /** `byItsRun` is true when the run that has borrowed the state gives it back at its end, and false long afterwards. */
   takeBack(name: string, { byItsRun = true } = {}): Promise<void> {
     return this.inOrder(name, async () => {
       const loan = this.loans.find(name);
@@ -95,7 +95,7 @@ export abstract class LentStates {
       try {
         if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
         await this.giveBack(state, loan, byItsRun);
-        // It would set the state once more behind this.
+        // A change that the machine has not answered may still be on its way, and would set the state once more.
         const isOnItsWay = Date.now() - (unansweredAt(loan) ?? 0) < HELD_BACK_MS;
         if (loan.isUrgent && isOnItsWay) this.tryAgainLater();
         else this.drop(name);
@@ -106,21 +106,24 @@ export abstract class LentStates {
     });
   }
 
-  /** Belongs ahead of a job, which is made with one value of each: fails while the machine keeps that of a run. */
+  /**
+   * To be called before a job, which is made with one fixed value of each of these states. Fails while the machine keeps
+   * that of a run.
+   */
   async takeBackForJob(): Promise<void> {
     for (const name of this.loans.names) if (this.states.get(name)?.isFixedInJobs) await this.takeBack(name);
   }
 
   private async giveBack(state: Borrowed, loan: Loan, byItsRun: boolean): Promise<void> {
-    // The machine had told none, and might refuse it for ever.
+    // The machine did not tell its old value, and might refuse an empty one for ever.
     if (loan.from === undefined || loan.from === null) return;
-    // Nobody else can have begun a mode that has refused him all the time: its end waits for no answer.
+    // Such a mode refuses everybody else while it lasts, so it can only be that of this run: it is ended without asking.
     const isSure = byItsRun && state.longestMs !== undefined;
     if (!isSure && !(await this.isStillLent(state, loan))) {
       this.news.forget(state.name);
       return;
     }
-    // The machine may have been given something to do while it was asked.
+    // The machine may have begun other work while it was asked.
     if ((!byItsRun || state.isFixedInJobs) && this.isNeeded(state)) raiseCommonError(CommonError.BUSY);
     const write = () => this.write(state, loan.from, loan.to);
     await write().catch(write);
@@ -132,8 +135,8 @@ export abstract class LentStates {
   }
 
   /**
-   * Belongs behind each connection: the last one may have been lost in the middle of a run, or the app closed. Nothing is
-   * taken from a run that is under way, nor from what another phone may be doing.
+   * To be called after each connection: the last one may have been lost, or the app closed, in the middle of a run. Leaves
+   * what a run under way has borrowed, and what a job of another phone may need.
    */
   settle(): Promise<void> {
     this.pause = RETRY_MS;
@@ -173,7 +176,7 @@ export abstract class LentStates {
     return Date.now() - since > longestMs;
   }
 
-  /** An alarm that may be off is switched on, whoever answers. */
+  /** A safety alarm that may be off is switched on again, even when the machine doesn't answer. */
   private isStillLent(state: Borrowed, loan: Loan): Promise<boolean> {
     const answer = this.isAsSet(state, loan);
     return state.isUrgent ? answer.catch(() => true) : answer;
@@ -181,13 +184,13 @@ export abstract class LentStates {
 
   private async isAsSet({ name, current }: Borrowed, { to, before = [] }: Loan): Promise<boolean> {
     const value = await this.news.newest(name, current?.());
-    // Old firmware may tell a switch as a number: what is of another kind says nothing.
+    // Old firmware may report a switch as a number. Values of different types can't be compared.
     const isTold = value !== null && typeof value === typeof to;
     return !isTold || [to, ...before].some((set) => isSameData(value, set));
   }
 
   private tryAgainLater(): void {
-    // Behind a sleep of the phone the machine may be at a job that needs the state: that is heard first.
+    // After a sleep of the phone the machine may be at a job that needs the state. Its report is read first.
     this.stopRetry ??= startLimit(this.pause, () => void this.takeAllBack());
   }
 

@@ -10,30 +10,33 @@ import { type Lender, MachineRun, MOVE, StoppedByItself } from './machine-run';
 import type { TurnOptions } from './turns';
 
 export interface RunTraits {
-  /** All that runs of this line of machines borrow. */
+  /** The settings that runs of this line of machines change for a while. */
   readonly states?: readonly Borrowed[];
-  /** Calls back with the reason when something ends every run, such as an opened lid. Answers what ends the watch. */
+  /**
+   * Calls back with the reason when something ends every run, such as an opened lid. Returns the function that stops
+   * watching.
+   */
   watchDanger?(kind: string, onDanger: (reason: unknown) => void): () => void;
 }
 
 export interface RunOptions extends Pick<TurnOptions, 'waits'> {
-  /** What the machine does all the time of the run; of a move that is clear. */
+  /** What the machine does during the run. Not needed for moves of the head. */
   does?: Activity | readonly Activity[];
   /** The run that this one is a part of. */
   within?: MachineRun;
   /** What is already under way of this kind: it refuses the new run, is ended by it, or goes on beside it. */
   second?: 'refuses' | 'ends' | 'beside';
   /**
-   * For a run that calls from outside lead, so that nobody waits for its signal: what a cancel has to stop in the machine.
-   * Then everything is given back.
+   * For a run whose steps are called from outside, where nobody listens to its signal: stops the machine after a cancel.
+   * Then everything that the run has borrowed is given back.
    */
   stop?(): Promise<unknown>;
 }
 
-/** The runs of one machine. A stop never waits for anything here. */
+/** The runs of one machine: orders that belong together, as in a calibration. A stop never waits for anything here. */
 export class MachineRuns extends LentStates implements Lender {
   private readonly underWay = new Map<MachineRun, () => void>();
-  /** How often each kind was cancelled, and all at once. */
+  /** How often each kind of run was cancelled; `undefined` stands for all runs at once. */
   private readonly cancels = new Map<string | undefined, number>();
   private readonly waiting: (() => void)[] = [];
 
@@ -60,7 +63,7 @@ export class MachineRuns extends LentStates implements Lender {
     return run;
   }
 
-  /** Of several orders, between which the machine is at rest: nothing else begins there. */
+  /** For several orders between which the machine rests: no other work can begin in between. */
   async during<T>(kind: string, work: (run: MachineRun) => Promise<T>, options: RunOptions = {}): Promise<T> {
     const run = this.begin(kind, { second: 'beside', ...options });
     try {
@@ -71,7 +74,10 @@ export class MachineRuns extends LentStates implements Lender {
     }
   }
 
-  /** For a machine that may be switched off now: on again, it would move for whoever has a hand in it. */
+  /**
+   * For a machine that may have been switched off: when it is on again, waiting moves would surprise whoever has a hand in
+   * it.
+   */
   cancelQueued(reason: unknown): void {
     for (const run of this.underWay.keys()) if (run.turn?.isWaiting) run.cancel(reason);
   }
@@ -81,7 +87,10 @@ export class MachineRuns extends LentStates implements Lender {
     return this.during(MOVE, work, { waits: true });
   }
 
-  /** Checks and the like. By the time the phone wakes somebody may have a hand in the machine: then it fails. */
+  /**
+   * Runs what comes before a move, such as checks. Fails when the phone has slept meanwhile, as somebody may have a hand in
+   * the machine by now.
+   */
   async aheadOfMove<T>(work: () => Promise<T>): Promise<T> {
     const watch = watchForSleep();
     try {
@@ -95,7 +104,7 @@ export class MachineRuns extends LentStates implements Lender {
 
   private async leaveAfter(stop: () => Promise<unknown>, run: MachineRun): Promise<void> {
     const log = (error: unknown) => this.ext.logError('runs: the end of', run.kind, failureText(error));
-    // A machine that is silent is parted from while it is still being stopped.
+    // Read before the stop: a machine that doesn't answer may be disconnected while it is being stopped.
     const { connected } = this.ext;
     await stop().catch((error) => {
       log(error);
@@ -113,7 +122,7 @@ export class MachineRuns extends LentStates implements Lender {
     return runs.length > 0;
   }
 
-  /** Belongs ahead of the checks of a run that has not begun yet. The result tells whether it was cancelled since. */
+  /** To be called before the checks of a new run. The result tells whether the run was cancelled since then. */
   watchCancel(kind: string): () => boolean {
     const count = () => (this.cancels.get(kind) ?? 0) + (this.cancels.get(undefined) ?? 0);
     const before = count();
@@ -127,7 +136,9 @@ export class MachineRuns extends LentStates implements Lender {
     for (const tell of this.waiting.splice(0)) tell();
   }
 
-  /** Once every run has given back what it had borrowed, or every one of that kind. Fails as soon as the signal aborts. */
+  /**
+   * Settles when all runs, or all of that kind, have given back what they had borrowed. Fails as soon as the signal aborts.
+   */
   async whenOver(kind?: string, signal?: AbortSignal): Promise<void> {
     while (this.isUnderWay(kind)) {
       signal?.throwIfAborted();

@@ -2,13 +2,13 @@ import { startLimit } from '@/common/timing';
 import { LONGEST_REST_MS } from '../../contract/job-stages';
 
 /**
- * A machine may tell to be idle between two steps of its work as it does at its end: for a while nobody knows whether the
- * next one follows.
+ * Between two steps of its work a machine may report that it is idle, just as at the end. For a while nobody knows whether
+ * the next step follows.
  */
 export class StepRest {
   private stopLimit?: () => void;
 
-  /** What rests for longer has ended its work untold. */
+  /** After a longer rest the work counts as over, though the machine has not reported its end. */
   constructor(private readonly longestMs = LONGEST_REST_MS) {}
 
   /** The next step may follow. */
@@ -16,7 +16,7 @@ export class StepRest {
     return this.stopLimit !== undefined;
   }
 
-  /** The machine tells to be idle. Of one rest the first word counts. */
+  /** The machine reports that it is idle. Repeated reports don't extend the rest. */
   begin(onOver: () => void): void {
     this.stopLimit ??= startLimit(this.longestMs, () => {
       this.stopLimit = undefined;
@@ -24,7 +24,7 @@ export class StepRest {
     });
   }
 
-  /** It goes on, or has told how its work has ended. */
+  /** The machine works again, or has reported how its work has ended. */
   end(): void {
     this.stopLimit?.();
     this.stopLimit = undefined;

@@ -2,7 +2,10 @@ import { type SleepWatch, watchForSleep } from '@/common/sleep-watch';
 import type { Activity } from '../../contract/device-api';
 import { CommonError, raiseCommonError } from '../checks/common-error';
 
-/** What begins (the row) while the machine is at something else: it waits for that, or goes beside it. All else is refused. */
+/**
+ * What happens when the activity of a row is to begin while one of its columns is under way: it waits for that, or runs
+ * beside it. All other combinations are refused.
+ */
 const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'beside'>>>> = {
   move: { move: 'waits', feed: 'beside' },
   make: { move: 'waits', feed: 'beside' },
@@ -17,15 +20,15 @@ const meetings: Readonly<Record<Activity, Partial<Record<Activity, 'waits' | 'be
 export const isHeadWork = (activity: Activity): boolean => activity === 'move' || activity === 'care';
 
 export interface TurnOptions {
-  /** What it is a part of: nothing refuses it then. */
+  /** The turn that this one is a part of: nothing refuses it then. */
   within?: Turn;
-  /** Whoever begins it first waits until it `comes`. */
+  /** The caller awaits `comes()`, so this turn waits where it would be refused otherwise. */
   waits?: boolean;
-  /** Those of one name follow each other, as the frames do that a user changes one after the other. */
+  /** Turns with the same queue name follow each other, such as frames that the user changes one after the other. */
   queue?: string;
 }
 
-/** What the machine is at. */
+/** Something that the machine is doing. */
 interface Work {
   readonly does: readonly Activity[];
   readonly queue?: string;
@@ -35,17 +38,17 @@ interface Work {
 interface TurnPlace extends Pick<TurnOptions, 'within' | 'queue'> {
   before: readonly Work[];
   leave(turn: Turn): void;
-  /** Notes a sleep that is only just over. */
+  /** Looks for a sleep of the phone that is only just over. */
   look(): void;
 }
 
-/** From when something is wanted of the machine until it is done. */
+/** One piece of work of the machine, from the moment it is wanted until it is done. */
 export class Turn implements Work {
-  /** With all that has begun as a part of it. */
+  /** Settles when the turn and all its parts have ended. */
   readonly over: Promise<unknown>;
-  /** Something else comes first. */
+  /** Earlier work comes first. */
   isWaiting = false;
-  /** The machine has got an order of it. */
+  /** The machine has received an order of this turn. */
   hasBegun = false;
   private isOld: boolean;
   private settle!: (end: Promise<unknown>) => void;
@@ -62,12 +65,15 @@ export class Turn implements Work {
     this.isOld = place.within?.hasSlept ?? false;
   }
 
-  /** The phone has slept since it began, or what it is a part of: by now somebody may have a hand in the machine. */
+  /**
+   * The phone has slept since this turn, or the one that it is a part of, began. Somebody may have a hand in the machine by
+   * now.
+   */
   get hasSlept(): boolean {
     this.place.look();
     return this.isOld;
   }
-  /** The same, and the machine has had no order of it yet. */
+  /** As `hasSlept`, while the machine has not received any order of this turn. */
   get hasLapsed(): boolean {
     return !this.hasBegun && this.hasSlept;
   }
@@ -79,7 +85,7 @@ export class Turn implements Work {
     return this.place.queue;
   }
 
-  /** Everything is over that it has to wait for. Fails as soon as the signal aborts. */
+  /** Settles when the work is over that this turn has to wait for. Fails as soon as the signal aborts. */
   async comes(signal: AbortSignal): Promise<void> {
     const waiting = new AbortController();
     const isAborted = new Promise<void>((resolve) => {
@@ -101,11 +107,11 @@ export class Turn implements Work {
 }
 
 /**
- * What this app has one machine do. Every order that makes a machine act passes here, whoever gives it: as a part of what
- * is under way, or by a turn of its own. Stops, questions and settings don't.
+ * What this app has one machine do. Every order that makes a machine act belongs to a turn: a new one, or one that is under
+ * way. Stops, questions and settings need none.
  */
 export class Turns {
-  /** How many there were. */
+  /** How many turns there have been. */
   count = 0;
   private readonly underWay = new Set<Turn>();
   private readonly followed: (() => Work | undefined)[] = [];
@@ -124,14 +130,14 @@ export class Turns {
     return this.present.some(({ does }) => does.includes(activity));
   }
 
-  /** The phone has slept over something that it has the machine do. */
+  /** The phone has slept during something that this app has the machine do. */
   get hasSlept(): boolean {
     return [...this.underWay].some((turn) => turn.hasSlept);
   }
 
   /**
-   * The phone has slept over what somebody has ordered of the head, and the rest of it would come as a surprise. Something
-   * greater than moves, such as a calibration, goes on once it has begun.
+   * The phone has slept while the head was moving on somebody's order, and the remaining moves would surprise whoever stands
+   * at the machine. Work that is more than moves, such as a calibration, goes on once it has begun.
    */
   get haveMovesLapsed(): boolean {
     const works = [...this.underWay].filter((turn) => !turn.isWaiting && turn.does.some(isHeadWork));
@@ -139,7 +145,7 @@ export class Turns {
     return works.length > 0 && works.every((turn) => turn.hasLapsed || (isMove(turn) && turn.hasSlept));
   }
 
-  /** Belongs right ahead of an order: what that is a part of has begun. */
+  /** To be called right before each order: marks the turns that it belongs to as begun. */
   noteOrder(activity: Activity): void {
     for (const turn of this.underWay) turn.hasBegun ||= !turn.isWaiting && turn.does.includes(activity);
   }
@@ -155,7 +161,7 @@ export class Turns {
     this.watch = undefined;
   }
 
-  /** Fails while the machine is at something that refuses it. */
+  /** Fails while the machine does something that refuses the new activity. */
   begin(does: Activity | readonly Activity[], options: TurnOptions = {}): Turn {
     const { within, queue } = options;
     this.watch?.check();
@@ -175,7 +181,7 @@ export class Turns {
   }
 }
 
-/** Whether it waits for the other one. Fails when that refuses it. */
+/** Whether the new turn has to wait for the other work. Fails when that refuses it. */
 function isAfter(activities: readonly Activity[], { waits, queue }: TurnOptions, other: Work): boolean {
   if (queue && queue === other.queue) return true;
   const { does } = other;

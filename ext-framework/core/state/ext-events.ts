@@ -15,7 +15,7 @@ import { toDeviceAlarm } from '../messages/device-alarm';
 import { warnNotStopped } from '../messages/native-warning';
 import { isLearningGuideRecent, rememberLearningGuide } from './learning-guide';
 
-/** Also a slow machine tells of its new frame in less than 14 seconds. */
+/** Even a slow machine reports a new frame in less than 14 seconds. */
 const FRAME_LOOKS = 140;
 const FRAME_LOOK_MS = 100;
 
@@ -51,7 +51,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
 
   async onConnected(): Promise<void> {
     const { ext } = this;
-    // A channel that came up meanwhile has marked the extension as connected, but nobody has heard of it yet.
+    // A channel that came up meanwhile has already set `connected`, but the listeners have not been told yet.
     if (ext.connected && this.announcedLink === ext.device) return;
     this.announcedLink = ext.device;
     ext.connected = true;
@@ -86,12 +86,12 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.tellUnheard();
     ext.emit('connected');
     void ext.runs.settle();
-    // Another phone may have installed what was offered here, or something newer.
+    // Another phone may have installed the offered update, or a newer one.
     const isUpdateDue = ext.checkFirmwareUpdateResult.shouldUpdate && !ext.firmware?.isUpdatingFirmware;
     if (isUpdateDue) ext.checkFirmwareHasUpdate().catch(() => undefined);
   }
 
-  /** Connected without the user: nobody is asked or told anything, and nothing else of the device changes. */
+  /** The app has connected by itself: the user is neither asked nor told anything, and nothing else of the device changes. */
   async onVisited(): Promise<void> {
     const { ext } = this;
     ext.connected = true;
@@ -117,7 +117,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.logger.info('设备断连', instanceId, reason);
   }
 
-  /** Of a device that is not the host's current one only important errors and refusals are told at once. */
+  /** For a device that is not the host's current one, only important errors and refusals are told at once. */
   onReceiveError(error: DeviceException): void {
     const { ext } = this;
     const { appContext, deviceInfo, instanceId } = ext;
@@ -137,7 +137,7 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     return this.ext.appContext.instanceId === this.ext.instanceId;
   }
 
-  /** The user is back, or the device. */
+  /** Shows the errors that the user has missed while he was at another device, or while this one was disconnected. */
   private tellUnheard(): void {
     const { connected, deviceErrorManager } = this.ext;
     if (!connected || !this.isCurrent) return;
@@ -149,12 +149,12 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     this.ext.emitExtMsg('ext:device:alarm', this.nativeAlarmOf(error));
   }
 
-  /** Lines of machines add to it. */
+  /** Lines of machines add fields of their own. */
   protected nativeAlarmOf(error: DeviceException): DeviceAlarm {
     return toDeviceAlarm(error, this.ext);
   }
 
-  /** Some have texts that only the phone knows. */
+  /** For lines with errors whose texts only the phone knows. */
   protected forPage(error: DeviceException): DeviceException {
     return error;
   }
@@ -176,21 +176,21 @@ export class ExtEvents<E extends DeviceExtBase = DeviceExtBase> {
     await this.checkFirmware().catch((error) => this.logger.error('checkFirmware', error));
   }
 
-  /** A frame, and what the app leads step by step. */
+  /** Ends the frame, and the runs that the app leads step by step, such as a calibration. */
   endFrameAndRuns(): Promise<unknown> | undefined {
     const { runs, frame, connected } = this.ext;
     const mayFrame = frame?.isRunning || frame?.mayRun;
     runs.cancel(this.createLeaveReason());
     const framed = frame?.abandon().catch((error) => {
       this.logger.error('the frame goes on', error);
-      // What it was at when its link was lost says nothing of now.
+      // Without a connection nobody knows what the machine does now, so there is no warning.
       if (connected) warnNotStopped(this.ext);
     });
     if (!runs.isUnderWay() && !mayFrame) return undefined;
     return Promise.all([framed?.then(() => this.whenFrameOver()), runs.whenOver()]);
   }
 
-  /** One that was ordered just now may begin yet, and is stopped then. */
+  /** A frame that was ordered just now may still begin, and is stopped then. */
   private async whenFrameOver(): Promise<void> {
     for (let left = FRAME_LOOKS; left > 0 && this.ext.frame?.isRunning; left--) await sleep(FRAME_LOOK_MS);
   }
