@@ -2,15 +2,15 @@ import type { DeviceRequest } from '../../contract/device-api';
 import type { OnWhole } from './job-requests';
 import { PhoneTransfer } from './phone-transfer';
 
-/** What whoever orders a job gives with its program. */
+/** The request with a program, as it gets it from the caller that orders the job. */
 export interface OrderedRequest extends DeviceRequest {
   signal?: AbortSignal;
   onOrder?: OnWhole;
 }
 
 /**
- * Belongs to the step of a transfer from which on the machine may begin: whoever waits for the order hears of it
- * first, and may have withdrawn it.
+ * To be called at the step of a transfer from which on the machine may begin: the caller is told first, and may have
+ * withdrawn the order.
  */
 export function announceOrder(request: DeviceRequest): void {
   const { signal, onOrder } = request as OrderedRequest;
@@ -19,13 +19,13 @@ export function announceOrder(request: DeviceRequest): void {
 }
 
 /**
- * The same where the order stands in the address of its program, so that the machine takes it with the last byte.
- * Up to there a cancel breaks the transfer off; from then on its answer is waited for.
+ * As `announceOrder`, where the order is part of the program's address, so that the machine takes it with the last byte. Up
+ * to there a cancel breaks the transfer off; from then on its answer is waited for.
  */
 export function announceWithProgram(request: DeviceRequest): DeviceRequest {
   const { signal, onOrder, onUploadProgress } = request as OrderedRequest;
   if (!signal || !onUploadProgress) {
-    // Nobody follows a short program: it is there at once.
+    // Nobody follows the progress of a short program, which arrives at once.
     announceOrder(request);
     return { ...request, signal: undefined };
   }

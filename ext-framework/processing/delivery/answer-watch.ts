@@ -1,14 +1,14 @@
 import { startLimit } from '@/common/timing';
 import type { DeviceExtBase } from '../../core/base/device-ext-base';
 
-/** A machine within reach answers a stop or a pause in less. */
+/** A machine within reach answers a stop or a pause in less time. */
 const ANSWER_MS = 3000;
 
 type HeardExt = Pick<DeviceExtBase, 'on' | 'off'>;
 
 /**
- * Calls back when a stop or a pause gets no answer for too long. Behind its answer the machine may need a while until
- * it has left off. The result ends the watch.
+ * Calls back when a stop or a pause gets no answer for too long. After its answer the machine may still need a while to
+ * stop. Returns the function that ends the watch.
  */
 export function watchForAnswer(ext: HeardExt, onSilent: () => void): () => void {
   const endLimit = startLimit(ANSWER_MS, onSilent);
@@ -19,7 +19,7 @@ export function watchForAnswer(ext: HeardExt, onSilent: () => void): () => void 
   };
 }
 
-/** Settles as the stop or pause does, or fails with "Timed out" while it has no answer. It goes on all the same. */
+/** Settles as the stop or pause does, or fails with "Timed out" when that gets no answer. The request itself goes on. */
 export async function whileAnswered<T>(ext: HeardExt, halt: () => Promise<T>): Promise<T> {
   let endWatch = () => {};
   const silence = new Promise<never>((_, reject) => {

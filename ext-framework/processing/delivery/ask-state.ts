@@ -40,12 +40,12 @@ async function askMachine(ext: AskedExt): Promise<void> {
   assertTold(currentStatus);
 }
 
-/** Asks the machine itself: the cloud's own record of it is what was heard last. Nothing is kept of the answer. */
+/** Asks the machine itself through the cloud, whose own record of it may be old. The answer is not stored. */
 export async function readStageByCloud({ connector }: Pick<AskedExt, 'connector'>) {
   const question = {
     name: 'runningStatus',
     url: '/device/runtime-infos',
-    // Else the cloud may only tell that it has passed the question on. Without its broker no message comes.
+    // Otherwise the cloud may only answer that it has passed the question on. Without its broker no message would arrive.
     mqtt: !connector!.isBrokerLost,
     timeout: CLOUD_ANSWER_MS,
   };
@@ -60,11 +60,11 @@ async function askByCloud(ext: AskedExt): Promise<void> {
   });
 }
 
-/** How long somebody waits to hear whether a machine has left off. In ms. */
+/** How long to wait for a machine to tell whether it has stopped, in ms. */
 export const answerLimit = ({ connector }: Pick<AskedExt, 'connector'>): number =>
   connector?.isCloudConnected ? CLOUD_ANSWER_MS : ANSWER_MS;
 
-/** Brings the machine's state up to date by its own word, or fails. Some lines have a question of their own for it. */
+/** Asks the machine for its state, or fails. Some lines have a question of their own for that. */
 export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)): Promise<unknown> {
   const asked =
     ask?.() ??
@@ -76,19 +76,19 @@ export function askState(ext: AskedExt, ask?: AskState, limit = answerLimit(ext)
   return withTimeout(asked, limit);
 }
 
-/** The same where a machine that does not answer is no failure. */
+/** As `askState`, for callers to whom a missing answer is no failure. */
 export const isStateTold = (...asked: Parameters<typeof askState>): Promise<boolean> =>
   succeeds(askState(...asked));
 
-/** Only the cloud may still pass something on to it. */
+/** The machine is disconnected, but the cloud may still pass requests on to it. */
 export const isUnheard = ({ connected, connector }: Pick<AskedExt, 'connected' | 'connector'>): boolean =>
   !connected && connector?.isBrokerLost === true;
 
-/** A machine may refuse a stop when it has nothing left to end, and the report of that end may be lost. */
+/** Whether the machine has refused a stop because it had nothing left to end. The report of that end may have got lost. */
 export async function isRefusedAtRest(ext: AskedExt, failure: unknown, ask?: AskState): Promise<boolean> {
   if (!mayBeRefusal(failure)) return false;
   if (isUnheard(ext)) return endStages.includes((await readStageByCloud(ext).catch(() => '')) ?? '');
-  // What is known may be from before the start. It has just answered, so a slow one is waited for.
+  // What is known may be older than the start. The machine has just answered, so a slow one gets more time.
   const isTold = await isStateTold(ext, ask, CLOUD_ANSWER_MS);
   return isTold && endStages.includes(ext.deviceInfo.currentStatus ?? '');
 }

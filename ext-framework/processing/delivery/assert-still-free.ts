@@ -5,14 +5,14 @@ import { isProcessingState } from '../../core/job/processing-state';
 
 type ReportingExt = Parameters<typeof isProcessingState>[0];
 
-/** Belongs between a file and the order to take it: the machine would drop the job that another phone has begun since. */
+/** To be called between a file and the order to take it: the machine would drop a job that another phone has begun since. */
 export function assertStillFree(ext: ReportingExt & { readonly hasUntoldJob?: boolean }): void {
   if (isProcessingState(ext) || ext.hasUntoldJob) raiseCommonError(CommonError.BUSY);
 }
 
 /**
- * Belongs ahead of a start that no user orders at that moment: with the LAN he may have left the machine, and what the last
- * job has left may burn. Of a mere risk a machine may warn all day.
+ * To be called before a start that the user doesn't order at that moment. Without the LAN he may have left the machine, or
+ * what the last job has left may be burning. Warnings of a mere risk don't count, as a machine may repeat them all day.
  */
 export function assertMayBegin(
   ext: Pick<DeviceExtBase, 'connector' | 'deviceErrorManager'>,

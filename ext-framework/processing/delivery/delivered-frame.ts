@@ -8,20 +8,20 @@ import type { DeliveringExt } from './delivering-ext';
 const BUSY_MS = 1000;
 
 export interface FrameOptions {
-  /** Goes round until it is stopped, by default. Not every model can do otherwise. */
+  /** The frame is repeated until it is stopped, by default. Not every model can frame only once. */
   loop?: boolean;
 }
 
-/** The frame of a machine that gets it by its `delivery`. A model brings its checks and what sends a program. */
+/** The frame of a machine that gets it through its `delivery`. A model brings its checks and sends the program. */
 export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> implements MachineFrame {
-  /** How many are being checked or sent. A change may end the frame before it meanwhile. */
+  /** How many frames are being checked or sent. While there is one, the frame before it may have ended only to make room. */
   private underWay = 0;
 
   constructor(protected readonly ext: E) {}
 
-  /** The signal belongs into every request, and is asked behind every check. */
+  /** Pass the signal to every request, and check it after every check. */
   protected abstract send(program: string, ordered: AbortSignal, options: FrameOptions): Promise<unknown>;
-  /** The same for a program that takes the place of the one that frames. Not every machine can change it. */
+  /** Sends a program that replaces the running one. By default that is ended first, as not every machine can change it. */
   protected async sendInPlace(
     program: string,
     ordered: AbortSignal,
@@ -43,8 +43,8 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
   }
 
   /**
-   * Native screens hold changes of the outline back for a moment: the last one may come behind the end of the frame, also
-   * behind one at the machine, where somebody may have a hand in it.
+   * Native screens hold changes of the outline back for a moment, so the last one may come after the frame has ended. It
+   * must not begin again then: if the frame was ended at the machine, somebody may have a hand in it.
    */
   async replace(program: string, options: FrameOptions = {}): Promise<void> {
     const isOver = this.underWay === 0 && this.ext.delivery.frames.isOver;
@@ -65,23 +65,27 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     return this.ext.delivery.frames.mayRun;
   }
 
-  /** Some machines tell of a frame as of a job. */
+  /** Some machines report a frame like a job. */
   private get isTold(): boolean {
     const { deviceInfo, delivery } = this.ext;
     return FRAMING_STATES.includes(deviceInfo.currentStatus ?? '') || delivery.frames.isAtWork;
   }
 
-  /** Nobody is there to tap once more when a machine refuses it that is only busy for a moment. */
+  /**
+   * Ends the frame when the user leaves. If the machine refuses because it is busy for a moment, the app tries again, as
+   * nobody is there to tap once more.
+   */
   async abandon(): Promise<void> {
     const { connected, delivery } = this.ext;
     if (!this.isTold && !delivery.frames.isHeld && !delivery.frames.isBetweenRounds) {
-      // Without its link a machine tells of none. What it may begin only later is refused last, as that lasts longer.
+      // A disconnected machine can't report its frame, so it is stopped when it is found framing again. `dropFrame` comes
+      // after this, as its stop is remembered for longer.
       if (!connected && this.mayRun) delivery.stopFrameWhenSeen();
-      // Its own one may go on behind another word of the machine, such as that it warms up.
+      // This app's frame may still run though the machine reports something else, such as heating up.
       const isOver = delivery.frames.isOver && !this.mayRun;
       const mayBeUnheard = connected && !isOver && !isAtWork(this.ext);
       delivery.dropFrame();
-      // Only the report of its beginning may have got lost: nobody would end it any more.
+      // If only the report of the frame's start got lost, nobody else would end the frame.
       if (!mayBeUnheard || !(await delivery.hearState()) || !this.isTold) return;
     }
     await this.end().catch(async (error) => {
@@ -94,7 +98,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     });
   }
 
-  /** Ends the frame that runs, for another one that has been ordered already. */
+  /** Ends the running frame to make room for another one that has already been ordered. */
   makeRoom(): Promise<void> {
     return this.halt(() => this.ext.delivery.makeRoomForFrame());
   }
@@ -104,7 +108,7 @@ export abstract class DeliveredFrame<E extends DeliveringExt = DeliveringExt> im
     try {
       await send();
     } catch (error) {
-      // What has ended the order also says why its transfer was broken off.
+      // If the order was withdrawn, the reason for that explains the failure better than the broken transfer.
       ordered.throwIfAborted();
       throw error;
     } finally {

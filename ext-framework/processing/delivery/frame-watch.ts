@@ -1,16 +1,19 @@
 import { type AwakeTime, measureAwake } from '@/common/sleep-watch';
 import { endStages } from '../../contract/job-stages';
 
-/** An order without an answer may be taken up for so long. A sleep of the phone takes nothing away from it. */
+/**
+ * For this long a machine may still begin an order that it has not answered. The time in which the phone sleeps doesn't
+ * count.
+ */
 export const TAKEN_UP_MS = 30_000;
 
 interface Frame {
   isSeen: boolean;
-  /** It takes the place of the own one at work, and the machine may tell nothing of that. */
+  /** The frame replaces this app's running one, which the machine may not report. */
   isInPlace: boolean;
-  /** How many others the machine may begin before it. */
+  /** How many other frames the machine may begin before this one. */
   ahead: number;
-  /** As which the machine has told of it last. */
+  /** The state in which the machine has last reported this frame. */
   stage?: string;
   age: AwakeTime;
 }
@@ -18,18 +21,18 @@ interface Frame {
 /** Tells whether the frame that the machine runs is the one that this app has sent last. */
 export class FrameWatch {
   private frame?: Frame;
-  /** It was at work until the machine told to be idle, which may be for a moment only. */
+  /** The frame that was running until the machine reported that it is idle, perhaps only for a moment. */
   private resting?: Frame;
-  // These are about whatever the machine frames, also for another phone.
+  // These are about any frame that the machine runs, also for another phone.
   private wasFraming = false;
   private hasEnded = true;
   isHeld = false;
-  /** The machine has told to be idle only just now: the next round may follow. */
+  /** The machine has only just reported that it is idle: the next round of the frame may follow. */
   isBetweenRounds = false;
 
   constructor(private readonly isFraming: () => boolean) {}
 
-  /** The machine is told to begin another one. The result is for one that it has refused. */
+  /** The machine is told to begin another frame. Call the result if it refuses. */
   note(): () => void {
     const { frame: before, hasEnded } = this;
     const isInPlace = this.isAtWork;
@@ -40,7 +43,7 @@ export class FrameWatch {
     this.hasEnded = false;
     return () => {
       if (this.frame !== frame) return;
-      // What the machine has told since was about the one before.
+      // What the machine has reported since was about the frame before.
       if (before) before.isSeen ||= frame.isSeen;
       this.frame = this.hasEnded ? undefined : before;
       this.hasEnded ||= hasEnded;
@@ -52,19 +55,22 @@ export class FrameWatch {
     this.noteRest();
   }
 
-  /** The machine was stopped, or has been idle for long: what it frames from now on is another one. */
+  /** The machine was stopped, or has been idle for long: a frame that begins from now on is another one. */
   noteRest(): void {
     this.resting = undefined;
     this.isBetweenRounds = false;
   }
 
-  /** An open lid or the machine's button holds it, or does so no longer: some machines report themselves idle meanwhile. */
+  /** Whether an open lid or the machine's button holds the frame. Some machines report that they are idle meanwhile. */
   hold(isHeld: boolean): void {
     if (this.isHeld) this.hasEnded = true;
     this.isHeld = isHeld;
   }
 
-  /** Until its task is told, a job that was taken back may have passed for the frame. */
+  /**
+   * With `isTakenBack` the machine works on a cancelled job, which may have passed for the frame until its task was
+   * reported.
+   */
   follow(state: string, isTakenBack = false): void {
     const isFraming = this.isFraming();
     this.isBetweenRounds = state === 'IDLE' && (this.isBetweenRounds || this.wasFraming);
@@ -73,7 +79,7 @@ export class FrameWatch {
       if (isTakenBack && this.frame) this.frame.isSeen = false;
     }
     this.wasFraming = isFraming;
-    // A lost machine tells nothing.
+    // A disconnected machine reports nothing.
     if (state !== 'IDLE' && state !== 'DISCONNECT') this.endRest(state, isFraming);
     const { frame } = this;
     if (!frame) return;
@@ -83,15 +89,15 @@ export class FrameWatch {
     } else if (endStages.includes(state)) this.noteEnd(frame, state);
   }
 
-  /** The machine has begun a named job. It may never tell the end of the frame whose place that has taken. */
+  /** The machine has begun a job with a task. It may never report the end of the frame that this job has replaced. */
   noteJob(): void {
     if (this.frame) this.noteEnd(this.frame);
   }
 
-  /** Behind its rest the machine goes on with the frame, or is at something else. */
+  /** After its rest the machine goes on with the frame, or does something else. */
   private endRest(state: string, isFraming: boolean): void {
     if (!this.resting) return;
-    // Another phone's job without a name passes for it only until it begins.
+    // Another phone's job without a task may pass for the frame, but only until it begins.
     const isBack = isFraming && state === this.resting.stage;
     this.frame = this.resting = isBack ? this.resting : undefined;
   }
@@ -100,7 +106,7 @@ export class FrameWatch {
     frame.isInPlace = false;
     if (!frame.isSeen) return;
     if (frame.ahead > 0) {
-      // That was one before it.
+      // That was the end of a frame before this one.
       Object.assign(frame, { isSeen: false, ahead: frame.ahead - 1 });
       return;
     }
@@ -108,12 +114,12 @@ export class FrameWatch {
     this.frame = undefined;
   }
 
-  /** The machine has told the end of the last one, whoever's it was, and was sent no other. */
+  /** The machine has reported the end of its last frame, whoever's it was, and was sent no other. */
   get isOver(): boolean {
     return this.hasEnded && !this.isHeld && !this.isFraming();
   }
 
-  /** The machine has not told of it yet. */
+  /** The machine has not reported the frame yet. */
   get isDue(): boolean {
     const { frame } = this;
     return frame !== undefined && !frame.isSeen && frame.age.elapsed < TAKEN_UP_MS;
@@ -124,7 +130,7 @@ export class FrameWatch {
     return frame !== undefined && (frame.isSeen || frame.isInPlace) && this.isFraming();
   }
 
-  /** It was not seen to end. */
+  /** The frame was not seen to end. */
   get mayRun(): boolean {
     return this.frame?.isSeen === true || this.frame?.isInPlace === true || this.isDue;
   }

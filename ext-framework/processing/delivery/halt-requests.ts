@@ -11,18 +11,18 @@ import type { Halt, JobRequests, Order, Work } from './job-requests';
 import { askByEveryRoad } from './roads';
 import { TaskWatch } from './task-watch';
 
-/** What a machine reports once it has done it. */
+/** The state that a machine reports after a stop or a pause. */
 const halted: Readonly<Record<Halt, string>> = { stop: 'CANCEL_PROCESS', pause: 'PAUSE_PROCESS' };
 
-/** For so long a machine usually rests between two steps of its job. */
+/** How long a machine usually rests between two steps of its job. */
 const NEXT_STEP_MS = 1000;
-/** When it is asked again whether it has gone on behind a longer rest. */
+/** When the machine is asked again whether it has gone on after a longer rest. */
 const LATE_STEPS_MS = [2000, 5000, 10_000, 15_000, LONGEST_REST_MS - 500];
 
-/** How a stop or a pause gets to the machine, and what counts for its answer. */
+/** Sends stops and pauses to the machine, and decides what counts as their answer. */
 export abstract class HaltRequests {
   readonly tasks: TaskWatch;
-  /** Which the machine has been sent last. */
+  /** The order that the machine was sent last. */
   newest?: Order;
   /** The stop and the pause under way. */
   protected readonly halting = new Map<Halt, Promise<void>>();
@@ -38,7 +38,7 @@ export abstract class HaltRequests {
     this.tasks = new TaskWatch(ext, requests, ({ undo, kind }) => this.carryOut(undo, kind));
   }
 
-  /** Ends or holds what was taken back before: if this fails, the machine's next report brings it up again. */
+  /** Stops or pauses work that was withdrawn before. If this fails, the machine's next report leads here again. */
   protected abstract carryOut(halt: Halt, kind: OrderKind): Promise<void>;
 
   get isStopping(): boolean {
@@ -67,11 +67,11 @@ export abstract class HaltRequests {
     this.stopsOnTheirWay++;
     try {
       await send();
-      // A late answer says nothing of what was sent since.
+      // A late answer says nothing about orders that were sent since.
       this.isStopConfirmed ||= newest === this.newest;
       if (kind === 'job') this.tasks.unwanted.stopInsteadOfPause();
     } catch (error) {
-      // The answer to an earlier or later one still holds, and one that is still on its way may be lost.
+      // With other stops around, a refusal says nothing: their answers still hold, and one that is on its way may get lost.
       if (isRefusal(error) && this.stopsOnTheirWay === 1) this.isStopConfirmed = true;
       throw error;
     } finally {
@@ -80,8 +80,8 @@ export abstract class HaltRequests {
   }
 
   /**
-   * The answer to a stop or a pause may be slow or lost: its report counts for one. Tells whether the machine has reported
-   * its state meanwhile.
+   * The answer to a stop or a pause may be slow or lost, so the machine's report counts as one. Answers whether the machine
+   * has reported its state meanwhile.
    */
   protected async untilAnswered(halt: Halt, send: () => Promise<void>): Promise<boolean> {
     const isHalted = () => currentProcessingState(this.ext) === halted[halt];
@@ -105,8 +105,8 @@ export abstract class HaltRequests {
   }
 
   /**
-   * The machine rests, and is halted as soon as its next step is heard of, which it need not report. Settles when that has
-   * mostly begun.
+   * For a machine that rests: stops or pauses it as soon as its next step is noticed, which it need not report. Settles when
+   * that step has usually begun.
    */
   protected async haltNextStep(work: Work): Promise<void> {
     this.tasks.haltNextStep(work);
@@ -115,7 +115,7 @@ export abstract class HaltRequests {
     await this.look();
   }
 
-  /** The user cancels: a machine that was found idle only now may rest as well. */
+  /** For a cancel: a machine that has been idle since it was connected may only rest, too. */
   haltFoundJob(): void {
     if (this.tasks.haltFoundJob()) this.lookLater();
   }

@@ -16,14 +16,14 @@ import { leaveTransfer } from './phone-transfer';
 import type { TaskWatch } from './task-watch';
 import { type UploadAttempt, UploadAttempts } from './upload-attempt';
 
-/** So long a report may follow the answer. */
+/** A report may follow the answer by this long. */
 const REPORT_MS = 3000;
-/** Between two looks whether a machine still rests. */
+/** The time between two looks whether a machine still rests. */
 const REST_LOOK_MS = 500;
 
 /**
- * Jobs and frames on their way to one machine, and the user's commands for them. No check stands before a cancel,
- * a pause or the end of a frame.
+ * Sends jobs and frames to one machine, and carries out the user's commands for them. A cancel, a pause and the end of a
+ * frame never wait for a check.
  */
 export class JobDelivery {
   private readonly line: MachineLine;
@@ -42,7 +42,7 @@ export class JobDelivery {
     ext.orders.letLapse(() => ext.formatMsg(ORDER_LAPSED));
   }
 
-  /** A job that the checks have let through takes the place of the one before, and of a frame on its way. */
+  /** A job that has passed the checks takes the place of the one before, and of a frame that is on its way. */
   beginJob(ordered = this.ext.orders.begin('job')): UploadAttempt {
     const upload = this.jobAttempts.begin(ordered);
     this.dropFrame();
@@ -54,17 +54,17 @@ export class JobDelivery {
     return this.frameAttempts.begin(ordered);
   }
 
-  /** Belongs ahead of a transfer: a machine that may still be at the job before gets no other. */
+  /** To be called before a transfer: a machine that may still work on the job before gets no other. */
   settleLastStop(kind: OrderKind = 'job'): Promise<void> {
     return this.line.settleLastStop(kind);
   }
 
-  /** Sends what makes the machine take the job, and start it where the user wants that. */
+  /** Sends the order that makes the machine take the job, and start it if the user wants that. */
   orderJob<T>(upload: UploadAttempt, taskId: string, send: () => Promise<T>): Promise<T> {
     return this.transferJob(upload, taskId, wholeAtOnce(send));
   }
 
-  /** The same for an order that comes with the program, from whose last byte on the machine may start. */
+  /** As `orderJob`, for an order that comes with the program: the machine may start as soon as it has the last byte. */
   async transferJob<T>(
     upload: UploadAttempt,
     taskId: string,
@@ -76,7 +76,7 @@ export class JobDelivery {
       const { meant } = this;
       let undoNote = () => {};
       let noteAnswer: ReturnType<TaskWatch['noteUpload']> | undefined;
-      // Behind a whole one the machine is stopped in any case.
+      // Once the program has arrived as a whole, the machine is stopped in any case.
       const haltLate = () => {
         if (!noteAnswer) this.line.haltLate(taskId);
       };
@@ -84,7 +84,7 @@ export class JobDelivery {
       const noteWhole: OnWhole = (moment) => {
         onWhole(moment);
         if (upload.isNewest) meant.isUnsent = false;
-        // The machine has got the newer one meanwhile.
+        // The machine has got a newer job meanwhile.
         else if (!meant.isUnsent) return;
         if (noteAnswer) return;
         undoNote = meant.noteSent(taskId);
@@ -92,7 +92,7 @@ export class JobDelivery {
       };
       try {
         const answer = await send(noteWhole);
-        // A phone may keep the last of its progress to itself.
+        // Some phones don't report the end of a transfer as progress.
         noteWhole();
         noteAnswer?.();
         return answer;
@@ -115,12 +115,12 @@ export class JobDelivery {
   }
 
   /**
-   * The machine may keep for its button what it could not start at once, and begin what the phone has broken off too late.
-   * It may tell of that behind the answer.
+   * Stops a job whose order has failed. The machine may keep a job for its button that it could not start at once, or begin
+   * one whose transfer the phone has broken off too late. It may report that only after its answer.
    */
   private endFailedJob(upload: UploadAttempt, taskId: string): void {
     const { ext, line } = this;
-    // Whoever has cancelled it mostly stops the machine himself.
+    // A cancel that is under way already stops the machine.
     if (taskId === '' || (upload.isCancelled && line.isStopping)) return;
     const unwanted = upload.isCancelled ? dueStages : ['BEFORE_START'];
     const look = () => {
@@ -138,7 +138,7 @@ export class JobDelivery {
     return this.transferFrame(frame, wholeAtOnce(send));
   }
 
-  /** The same for an order that comes with the program. */
+  /** As `orderFrame`, for an order that comes with the program. */
   transferFrame<T>(
     { signal }: Pick<UploadAttempt, 'signal'>,
     send: (onWhole: OnWhole) => Promise<T>,
@@ -147,12 +147,12 @@ export class JobDelivery {
       this.assertNotTaken();
       let undoNote = () => {};
       const sent = send((moment) => {
-        // It may be lost behind the file.
+        // The LAN may be lost after the program was sent.
         assertInLan(this.ext);
         onWhole(moment);
         undoNote = this.line.tasks.noteFrame();
       });
-      // The end of a refused frame would pass for that of whatever the machine is at.
+      // A refused frame must not stay noted: its end would pass for the end of whatever the machine does.
       sent.catch((error) => isNotTaken(error) && undoNote());
       return sent;
     });
@@ -164,9 +164,10 @@ export class JobDelivery {
   }
 
   /**
-   * Starts the job that waits on the machine, or goes on with a paused one: the task that the user is shown. A second
-   * tap shares the first's end, unless he has paused in between. What a model has to ask once more belongs into the check:
-   * behind a question in `send` the machine would begin after its cancel. The start that belongs to an upload ends with it.
+   * Starts the job that waits on the machine, or continues a paused one: the task that the user is shown. A second tap
+   * shares the result of the first, unless the user has paused in between. Whatever a model still has to ask the machine
+   * belongs into `check`: a cancel could come while `send` asks, and the machine would begin after it. With `upload`, the
+   * start is withdrawn together with that upload.
    */
   async start(
     send: () => Promise<unknown>,
@@ -203,7 +204,7 @@ export class JobDelivery {
     upload?: UploadAttempt,
   ): Promise<void> {
     const { ext, halts } = this;
-    // By what it has told last: with its link a machine loses its state.
+    // The last state that the machine has told: without a link it has none.
     const wasBegun = begunStages.includes(this.line.tasks.lastState);
     const ordered = ext.orders.begin('job');
     const signal = upload?.signal ?? ordered;
@@ -211,39 +212,39 @@ export class JobDelivery {
     await this.meant.assertAtWork(taskId);
     await check?.();
     signal.throwIfAborted();
-    // Nobody may be there. What was begun there may go on.
+    // A waiting job is started only through the LAN, as otherwise nobody may be at the machine. A paused job may go on.
     if (this.isJobWaiting) assertInLan(ext);
     const undo = wasBegun ? 'pause' : 'revoke';
     const order: Order = { kind: 'job', signal, taskId: this.jobs.taskThere, undo };
     await this.line.transfer(order, async (onWhole) => {
-      // The transfer of the job may still have been without an answer when he paused.
+      // The user may have paused while the transfer of the job was still unanswered.
       this.assertNoHaltSince(halts);
       onWhole();
       this.assertStillAt(taskAtWork, taskId);
       return send().catch((error) => {
-        // There is nothing to start, as it runs already.
+        // The machine refuses because the job is already running, so there is nothing to start.
         const isAtIt = ext.isInProcessing && burningStages.includes(currentProcessingState(ext) ?? '');
         if (!isRefusal(error) || !isAtIt) throw error;
       });
     });
   }
 
-  /** Belongs behind the checks of a start: meanwhile another phone may have given the machine another job. */
+  /** To be called after the checks of a start: another phone may have given the machine another job meanwhile. */
   assertStillAt(taskBefore: string, meantTask?: string): void {
     this.meant.assertStillAt(taskBefore, meantTask);
   }
 
-  /** A tap that was to start the job or to go on with it does so no more, either. */
+  /** Also withdraws a tap that was to start or continue the job. */
   async pause(): Promise<void> {
     const { ext, line } = this;
     this.halts++;
-    // A machine also answers the pause of a frame, and would begin the job behind it.
+    // While it frames, a machine also confirms a pause, but would begin the job afterwards.
     const mayAnswer = isProcessingState(ext) || line.tasks.isFraming;
     const isTakenBack = mayAnswer && ext.orders.withdrawUnsent('job');
     try {
       await line.halt('pause');
     } catch (error) {
-      // Of a job that goes on waiting the machine has nothing to pause.
+      // The machine has nothing to pause while the job only waits.
       if (!isTakenBack || !mayBeRefusal(error) || !(await line.isSeenIn('BEFORE_START'))) throw error;
     }
   }
@@ -258,7 +259,7 @@ export class JobDelivery {
     this.jobs.shownTask = '';
   }
 
-  /** A job that this app has sent before its new start is its own still, and the machine has it. */
+  /** The machine has a job that this app sent before its last start: it counts as this app's job again. */
   takeUp(taskId: string): void {
     this.line.tasks.takeUp(taskId);
   }
@@ -268,7 +269,7 @@ export class JobDelivery {
     this.line.tasks.haltWhenSeen({ kind: 'job', taskId }, { isAtWork: true });
   }
 
-  /** The machine has refused to end it: it is told again until it does. */
+  /** For a machine that has refused to end a frame: the stop is repeated until it does. */
   stopFrameWhenSeen(): void {
     this.line.tasks.haltWhenSeen({ kind: 'frame' }, { isAtWork: true });
   }
@@ -277,18 +278,18 @@ export class JobDelivery {
     return this.line.tasks.unwanted.hasNamelessCancel;
   }
 
-  /** Ends this app's last upload, and nobody else's job. */
+  /** Cancels this app's last upload. The job of another phone goes on. */
   async cancelUpload(): Promise<void> {
     const { line } = this;
     this.ext.orders.withdraw('job');
     if (!this.jobs.mayBeThere) await line.settleTransfers();
-    // Meanwhile the user may have sent another one.
+    // The user may have sent another job meanwhile.
     if (this.jobs.mayBeThere && !line.isJobWanted) await line.halt('stop');
   }
 
   /**
-   * Ends the frame that runs or is on its way, and not the job that was sent in its place: a screen that closes behind the
-   * start may end its frame once more.
+   * Ends the frame that runs or is on its way. A job that has taken its place goes on: a screen that closes after the start
+   * of the job may end its frame once more.
    */
   async stopFrame(): Promise<void> {
     this.ext.orders.withdraw('frame');
@@ -298,80 +299,84 @@ export class JobDelivery {
 
   private get isAtJob(): boolean {
     const { ext, requests, taskAtWork, frames } = this;
-    // Machines without a word for a frame tell of it as of a job that waits.
+    // Machines without a state for frames report a frame like a waiting job.
     const mayPassForJob = requests.isFraming && this.line.newest?.kind !== 'job';
     const hasJob = mayPassForJob ? isAtWork : isProcessingState;
-    // A frame that was changed may count as due though it has ended. Where frames have a word of their own, no job passes for one.
+    // A frame that was changed may count as due though it has ended. Where frames have a state of their own, a machine that
+    // reports a job is not framing.
     const isFrameDue = frames.isDue && (requests.isFraming !== undefined || !isAtWork(ext));
     return hasJob(ext) && taskAtWork !== '' && !isFrameDue && !frames.isAtWork;
   }
 
-  /** The machine would drop the job that another phone has begun since the checks. */
+  /** Another phone may have begun a job since the checks. The machine would drop it for the new one. */
   private assertNotTaken(): void {
     const isOthers = this.isAtJob && !this.jobs.mayBeThere;
     if (isOthers && this.ext.isHeadAtJob) raiseCommonError(otherJob);
     if (this.isJobAtRest) raiseCommonError(CommonError.BUSY);
   }
 
-  /** The machine tells to be idle, and may go on with its job. */
+  /** The machine reports that it is idle, but may go on with its job. */
   get isJobAtRest(): boolean {
     return this.line.tasks.isJobAtRest;
   }
 
-  /** Its job has ended unheard: one that only rests has told that by itself. */
+  /** The machine's job is over, though its end was not reported: it no longer counts as a rest between two steps. */
   leaveJob(): void {
     this.line.tasks.leaveJob();
   }
 
-  /** By what the machine has told last. */
+  /** By the last state that the machine has told. */
   get isJobWaiting(): boolean {
     return this.line.tasks.lastState === 'BEFORE_START';
   }
 
-  /** Which of the machine's jobs is the last one of this app. */
+  /** Tells which of the machine's jobs is the last one of this app. */
   get jobs(): JobWatch {
     return this.line.tasks.jobs;
   }
 
-  /** The same for its frames. */
+  /** Tells the same for frames. */
   get frames(): FrameWatch {
     return this.line.tasks.frames;
   }
 
-  /** Answers whether the machine has told what it is at. */
+  /** Asks for the machine's state. Answers whether the machine has told it. */
   hearState(): Promise<boolean> {
     return isStateTold(this.ext, this.requests.askState);
   }
 
-  /** For one that has been ordered already: a job that the machine takes up later gives way to it, too. */
+  /**
+   * Ends the running frame for another one that has already been ordered. A job that the machine begins late is stopped,
+   * too.
+   */
   async makeRoomForFrame(): Promise<void> {
     await this.line.halt('stop', 'frame');
     this.line.tasks.haltUnseen('job');
   }
 
-  /** Withdraws a frame that the machine has not told of yet; one that is at something else is left alone. */
+  /** Withdraws a frame that the machine has not reported yet. If the machine does something else, that goes on. */
   dropFrame(): void {
     this.ext.orders.withdraw('frame');
     this.line.tasks.haltUnseen('frame');
   }
 
-  /** The machine has lost its power meanwhile: it takes up nothing that it was ordered to before. */
+  /** The machine was without power, so it no longer begins anything that was ordered before. */
   noteRestart(): void {
     this.leaveJob();
     this.line.tasks.unwanted.noteRestart();
   }
 
-  /** What a loss of power has cut off is to go on: the user wants it again, if he has cancelled it since. */
+  /** The user lets a job go on that a loss of power has cut off: he wants it again, even if he has cancelled it since. */
   noteResume(): void {
     this.line.tasks.noteStop();
   }
 
-  /** What the machine does not have yet does not reach it any more. */
+  /** Withdraws a job that has not reached the machine yet. One that it has goes on. */
   abandon(): void {
     this.ext.orders.withdraw('job');
   }
 
-  /** The same for a job that the checks have let through. Answers whether there was one. */
+  /** As `abandon`, only for a job that has passed its checks. Answers whether there was one. */
   abandonUpload(): boolean {
     const { orders } = this.ext;
     const isUnderWay = this.meant.isUnsent && (orders.isSending('job') || orders.withdrawUnsent('job'));
@@ -379,7 +384,10 @@ export class JobDelivery {
     return isUnderWay;
   }
 
-  /** A stop is under way, or has met the machine between two steps: only this phone would end the next one. */
+  /**
+   * Settles when the machine can no longer go on with what was stopped. Until then this phone must stay connected: nobody
+   * else would stop the next step.
+   */
   whenRestOver(): Promise<void> | undefined {
     const { line } = this;
     const mayGoOn = () => line.isStopping || line.tasks.mayGoOn;
@@ -389,12 +397,12 @@ export class JobDelivery {
     return mayGoOn() ? whenOver() : undefined;
   }
 
-  /** The machine has stopped by itself: a frame that is on its way does not begin behind that, either. */
+  /** The machine has stopped by itself: a job or frame that is on its way must not begin after that. */
   endWithMachine(): void {
     this.ext.orders.withdraw('job', 'frame');
   }
 
-  /** The user has gone, and with him what was ordered and what was taken back. */
+  /** The user has signed out: his orders and his cancels no longer count. */
   forget(): void {
     this.ext.orders.withdraw('job', 'frame');
     this.meant.forget();

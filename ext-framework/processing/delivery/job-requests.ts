@@ -1,11 +1,11 @@
 import type { OrderKind } from '../../contract/orders';
 
-/** What ends or holds the machine's work. */
+/** What ends or pauses the machine's work. */
 export type Halt = 'stop' | 'pause';
 
 /**
- * What becomes of work that the machine begins all the same. A start without an answer is revoked: what still waits is
- * stopped, and what is half burnt is paused, since it can go on.
+ * What happens to withdrawn work that the machine begins all the same. A start without an answer is revoked: a job that
+ * still waits is stopped, and a half burnt one is paused, as it can go on.
  */
 export type Undo = Halt | 'revoke';
 
@@ -14,15 +14,15 @@ export interface JobRequests {
   /** The names of the requests in the model's API tables. */
   readonly stop: string;
   readonly pause: string;
-  /** What ends a frame, where that is another request. */
+  /** The request that ends a frame, if it is another one. */
   readonly stopFrame?: string;
   /**
-   * Whether the machine has no job any more: it may answer a stop and go on, or take up its job behind it. Fails when
-   * the machine does not tell.
+   * Whether the machine has no job any more: it may confirm a stop and still go on, or take its job up again. Fails when the
+   * machine doesn't tell.
    */
   isStopped?(): Promise<boolean>;
   /**
-   * Whether the machine has left off: it may answer a pause and burn on. It is told whether the machine has reported its
+   * Whether the machine has paused: it may confirm a pause and burn on. `hasReported` tells whether it has reported its
    * state since the order.
    */
   isPaused?(hasReported: boolean): Promise<boolean>;
@@ -30,16 +30,16 @@ export interface JobRequests {
   askState?(): Promise<unknown>;
   /** The id of the task that the machine has last reported to be at work; empty while it is not known. */
   taskAtWork(): string;
-  /** Whether the machine frames, where it reports a frame as it does a job. */
+  /** Whether the machine frames. For lines that report a frame like a job. */
   isFraming?(): boolean;
-  /** Whether it has told to be idle in the middle of a job that is still shown as going on. */
+  /** Whether the machine has reported that it is idle in the middle of a job that is still shown as running. */
   isResting?(): boolean;
 }
 
-/** What a machine can be at. */
+/** Something that a machine can work on. */
 export interface Work {
   kind: OrderKind;
-  /** By which the machine reports it. Frames have none. */
+  /** The task by which the machine reports it. Frames have none. */
   taskId?: string;
   /** A stop by default. */
   undo?: Undo;
@@ -52,8 +52,8 @@ export interface Order extends Work {
 }
 
 /**
- * Says that the machine may have the whole order. Ahead of one that follows its program it fails when the phone has slept
- * over that: by now somebody may have a hand in the machine.
+ * Called when the machine may have the whole order. With `isAhead` the order is still to follow its program: then this fails
+ * if the phone has slept since, as somebody may have a hand in the machine.
  */
 export type OnWhole = (moment?: { isAhead: boolean }) => void;
 

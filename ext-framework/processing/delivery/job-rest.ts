@@ -4,22 +4,22 @@ import { jobStages } from '../../contract/job-stages';
 import { StepRest } from '../../core/runs/step-rest';
 import type { JobRequests } from './job-requests';
 
-/** With what a machine may go on. It rests while it tells to be idle, and has not told how its work has ended. */
+/** Whether the machine may go on with something. It rests while it is idle, and has not reported how its work has ended. */
 type Stage = 'none' | 'atWork' | 'resting';
 
-/** A lost machine may rest as it is found again. */
+/** For an idle or disconnected machine. A disconnected one may still work, and be found at rest later. */
 function behind(stage: Stage, state: string): Stage {
   if (stage === 'none') return stage;
   return state === 'IDLE' ? 'resting' : 'atWork';
 }
 
-/** Whether a machine that tells to be idle may only rest between two steps of a job or frame. */
+/** Tells whether a machine that is idle may only rest between two steps of a job or frame. */
 export class JobRest {
   private work: Stage = 'none';
-  /** The same for a job that has begun: whatever the machine is told to do as that rests may spoil the next step. */
+  /** The same for a job that has begun: another order during its rest may spoil the next step. */
   private readonly jobStage = shallowRef<Stage>('none');
   private readonly rest = new StepRest();
-  /** Since the machine was last heard at its job: a lost link counts as a part of the rest. */
+  /** Counts from the last report of work on the job, so that a lost link is a part of the rest. */
   private readonly jobRest = new StepRest();
   private watch?: SleepWatch;
 
@@ -41,12 +41,15 @@ export class JobRest {
     return this.job === 'resting';
   }
 
-  /** The next step may follow. Some models know it for longer. */
+  /** The next step may still follow. Some models know that for longer. */
   get isBetweenSteps(): boolean {
     return this.isBehindWork || this.requests.isResting?.() === true;
   }
 
-  /** The machine has told its state. Of one rest the first `onEnd` counts: it has lasted too long for a next step. */
+  /**
+   * Follows the state that the machine reports. `onEnd` is called when a rest has lasted too long for another step; in each
+   * rest the first one counts.
+   */
   follow(state: string, isFraming: boolean, onEnd: () => void): void {
     const isStill = state === 'IDLE' || state === 'DISCONNECT';
     const isAtWork = isFraming || jobStages.includes(state);
@@ -64,10 +67,10 @@ export class JobRest {
     else this.rest.end();
   }
 
-  /** The machine has told to be at a job. */
+  /** The machine has reported that it works on a job. */
   noteJob(): void {
     this.job = 'atWork';
-    // One that is found idle behind a sleep of the phone, or a longer gap, has mostly ended its job.
+    // If the machine is idle after a sleep of the phone, or a longer gap, it has usually ended its job.
     this.watch ??= watchForSleep(() => this.leaveJob());
   }
 

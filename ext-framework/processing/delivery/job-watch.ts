@@ -2,43 +2,46 @@ import { startLimit } from '@/common/timing';
 import { begunStages, jobStages } from '../../contract/job-stages';
 import type { UnwantedWork } from './unwanted-work';
 
-/** Until then a tap may still mean the job that was ended elsewhere. */
+/** For this long after a job was ended elsewhere, a tap may still be meant for it. */
 const SEEN_MS = 3000;
 
 interface SentJob {
   taskId: string;
-  // All three are needed: the machine may tell of the job and of its end ahead of the answer, or name another one instead.
+  // All three are needed: the machine may report the job and its end before it answers, or name another one instead.
   isAnswered: boolean;
   isSeen: boolean;
   /**
-   * It has ended or given way to another, until the machine tells of it again: some firmware names a new task ahead of the
-   * end of the one before.
+   * The job has ended or was replaced, until the machine names it again: some firmware names a new task before the end of
+   * the one before.
    */
   isGone: boolean;
-  /** The task that the machine had told until then, and what was unwanted. */
+  /** The task that the machine had reported before the order, and the work that was unwanted then. */
   taskBefore: string;
   unwantedBefore: ReadonlySet<UnwantedWork>;
-  /** The one that had to give way to it before the machine told of it: a slow one may begin it all the same. */
+  /** The job that this one has replaced before the machine reported it: a slow machine may still begin it. */
   replaced: string;
 }
 
 /** Tells whether the job that the machine has is the one that this app has sent last. */
 export class JobWatch {
   private job?: SentJob;
-  /** Which the machine has named last. */
+  /** The task that the machine has named last. */
   lastTask = '';
-  /** All that it has named. */
+  /** All tasks that the machine has named. */
   readonly named = new Set<string>();
-  /** Those of them that it has worked on. Of a job that waits some machines tell while they still have the one before. */
+  /** Those of them that the machine has worked on. Some machines name a waiting job while they still have the one before. */
   readonly begun = new Set<string>();
   /** The task of this app that the user knows of, until it is done: another phone may have ended it since. */
   shownTask = '';
-  /** The last one whose end the user has seen: whatever waits since is another. */
+  /** The last task whose end the user has seen: a job that waits since then is another one. */
   endedTask = '';
 
   constructor(private readonly taskAtWork: () => string) {}
 
-  /** The order is on its way: what the machine worked on before says nothing about it. The result is for its answer. */
+  /**
+   * The order is on its way: what the machine worked on before says nothing about it. Call the result with the machine's
+   * answer.
+   */
   note(taskId: string, unwanted: readonly UnwantedWork[]): (isTaken: boolean) => void {
     const { job: before } = this;
     const job: SentJob = {
@@ -55,15 +58,15 @@ export class JobWatch {
     this.endedTask = '';
     return (isTaken) => {
       job.isAnswered = true;
-      // What the machine tells is still about the one before.
+      // What the machine reports is still about the job before.
       if (!isTaken && this.job === job) this.job = before;
     };
   }
 
-  /** The machine still has a job that this app has sent before its new start. */
+  /** The machine still has a job that this app sent before its last start. */
   takeUp(taskId: string, unwanted: readonly UnwantedWork[]): void {
     const taskAtWork = this.taskAtWork();
-    // Another phone may have given it the next one while this one was looked for.
+    // Another phone may have given the machine its next job while this one was being looked up.
     if (this.mayBeThere || (taskAtWork && taskAtWork !== taskId)) return;
     this.note(taskId, unwanted);
     Object.assign(this.job!, { isAnswered: true, isSeen: true });
@@ -78,36 +81,39 @@ export class JobWatch {
     return this.job?.taskId;
   }
 
-  /** The machine may have it. */
+  /** The machine may have the job. */
   get mayBeThere(): boolean {
     return this.job !== undefined && !this.job.isGone;
   }
 
-  /** Which the machine is at: a slow one may still name the one before, or none. */
+  /** The task that the machine works on. A slow machine may still name the one before, or none. */
   get taskThere(): string {
     const { job } = this;
     const taskId = this.taskAtWork();
     return job && !job.isSeen && taskId === job.taskBefore ? job.taskId : taskId;
   }
 
-  /** The machine has not told of it yet. */
+  /** The machine has not reported the job yet. */
   get isUnseen(): boolean {
     return this.job?.isSeen === false;
   }
 
-  /** Nor of the one before it, if there was any. */
+  /** The job that this one has replaced, if the machine has not named that either. */
   get replaced(): string {
     const { replaced = '' } = this.job ?? {};
     return this.named.has(replaced) ? '' : replaced;
   }
 
-  /** What was unwanted before it, while the machine may tell of it under the old name: some name its task behind its state. */
+  /**
+   * The work that was unwanted before this job, while the machine may report the job under the old task: some name the new
+   * task only after their state.
+   */
   get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
     const { job } = this;
     return job && !job.isSeen && this.taskAtWork() === job.taskBefore ? job.unwantedBefore : undefined;
   }
 
-  /** Which the machine has had before the one at work. A job need not be named alike by all its reports. */
+  /** Whether the machine had this task before the present one. Not all its reports need to name a job alike. */
   isFormer(taskId: string): boolean {
     const taskAtWork = this.taskAtWork();
     return taskAtWork !== '' && taskId !== taskAtWork && this.named.has(taskId);
@@ -127,7 +133,7 @@ export class JobWatch {
 
   private noteTask(job: SentJob, taskId: string): void {
     if (taskId === job.taskId) Object.assign(job, { isSeen: true, isGone: false });
-    // Until it is told, the machine still names the one before.
+    // Until the machine reports the new job, it still names the one before.
     else if (job.isAnswered && (job.isSeen || taskId !== job.taskBefore)) job.isGone = true;
   }
 

@@ -6,7 +6,7 @@ import type { Halt, Order } from './job-requests';
 import { MachineStops } from './machine-stops';
 import type { OpenOrder } from './open-order';
 
-/** An order that is on its way for so long may have missed the first stop. */
+/** After this time, an order that is still on its way may have missed the first stop. */
 export const SECOND_HALT_MS = 3000;
 /** Longer than an order waits for its answer. */
 const ANSWER_LIMIT_MS = 12_000;
@@ -14,33 +14,36 @@ const ANSWER_LIMIT_MS = 12_000;
 const STOP_LIMIT_MS = 15_000;
 
 /**
- * What ends or holds a machine. It may take an order up later than anybody expects: a stop is confirmed only when none is
- * left without an answer.
+ * Stops and pauses a machine. The machine may take up an order later than expected, so a stop is confirmed only when no order
+ * is left without an answer.
  */
 export class MachineHalts extends MachineStops {
-  /** Whatever it is told to begin. */
+  /** The orders that are on their way to the machine. */
   protected readonly open = new Set<OpenOrder>();
-  /** The last one ahead of the pause under way. */
+  /** The last order before the pause that is under way. */
   private pausedBehind?: Order;
-  /** A cancel has joined the stop of a frame, which does not wait for the job that is on its way: it goes out behind that. */
+  /**
+   * A cancel has joined the stop of a frame. That doesn't wait for the job that is on its way, so the cancel is sent after
+   * it.
+   */
   private isCancelDue = false;
 
-  /** The next user's orders have nothing to do with the stops of the last one. */
+  /** The stops of the last user must not affect the next user's orders. */
   forget(): void {
     this.isStopConfirmed = true;
     this.tasks.forget();
   }
 
   /**
-   * A slow phone may send a cancelled job all the same. By now the user may want it again, and by a name that it has told
-   * before the machine may mean the next one.
+   * For a job that was cancelled while a slow phone may still send it. Does nothing if the user wants the job again by now,
+   * or if the machine has already named the task, as it may then mean the next job.
    */
   haltLate(taskId: string): void {
     const isWanted = this.isJobWanted && this.newest?.taskId === taskId;
     if (!isWanted && !this.tasks.jobs.named.has(taskId)) this.tasks.haltNamed(taskId);
   }
 
-  /** Ends or holds whatever the machine does or is about to do; fails unless that is certain. */
+  /** Stops or pauses whatever the machine does or is about to do. Fails unless that is certain. */
   halt(halt: Halt, kind: OrderKind = 'job'): Promise<void> {
     const isCancel = halt === 'stop' && kind === 'job';
     if (isCancel && this.isStopping && !this.stopping.has('job')) {
@@ -56,11 +59,11 @@ export class MachineHalts extends MachineStops {
     return running ? this.joinHalt(running, halt, kind) : this.beginHalt(halt, kind);
   }
 
-  /** Who asks again wants it now, and the first request may be lost. */
+  /** Sends the request again: the user wants it now, and the first one may be lost. */
   private joinHalt(running: Promise<void>, halt: Halt, kind: OrderKind): Promise<void> {
     const { tasks } = this;
     this.ask(halt, kind).catch(() => undefined);
-    // It may be a cancel that joins the stop of a frame.
+    // This may be a cancel that joins the stop of a frame.
     if (halt === 'stop' && tasks.isBetweenSteps) tasks.haltNextStep(this.nextStepOf(kind));
     return halt === 'pause' && this.pausedBehind !== this.newest ? this.pauseAnew(running) : running;
   }
@@ -92,21 +95,21 @@ export class MachineHalts extends MachineStops {
     return this.isCancelDue ? this.haltBehindOrders('stop', 'job') : stopped;
   }
 
-  /** Somebody has gone on since: the machine may do so behind the pause that it tells of. */
+  /** The user has continued the job since the first pause: the machine may do so after it has reported that pause. */
   private async pauseAnew(running: Promise<void>): Promise<void> {
     const { newest } = this;
     await running.catch(() => undefined);
-    // By now he may want it to go on once more, or have cancelled it.
+    // By now the user may want the job to go on once more, or have cancelled it.
     const isMeant = newest === this.newest && this.isJobWanted;
     return isMeant ? this.carryOut('pause', 'job') : running;
   }
 
   private async haltBehindOrders(halt: Halt, kind: OrderKind): Promise<void> {
-    // What the machine is told to begin may overtake a pause.
+    // An order to begin may overtake a pause.
     const open = [...this.open].filter((each) =>
       halt === 'stop' ? this.mayBeginLate(each) : each.isWhole && each.order.kind === 'job',
     );
-    // Whatever the machine names by now: it may be the cancelled job by another name.
+    // A stop is for whatever the machine reports by now: that may be the cancelled job under another task.
     const isMeant = halt === 'stop' ? () => true : this.watchPause();
     const again = async () => isMeant() && this.ask(halt, kind);
     const haltRunning = () => (halt === 'stop' ? this.stopRunning(kind, open) : this.pauseRunning());
@@ -121,30 +124,30 @@ export class MachineHalts extends MachineStops {
       if (!isMeant()) throw new Error('the job has ended or given way to another');
       return haltRunning();
     }
-    // The machine may still be at what was to give way to them.
+    // The machine may still work on what these orders were to replace.
     if (halt === 'stop' && !this.isStopConfirmed) this.stopWhenSeen(this.requests.taskAtWork());
     for (const { order } of open) this.tasks.haltWhenSeen({ ...order, undo: halt }, { isAwaited: true });
     again().catch(() => undefined);
     throw new UnansweredError(`${open.length} orders without an answer`);
   }
 
-  /** The order was withdrawn, and the machine may take it up all the same. */
+  /** The order was withdrawn, but the machine may still take it up. */
   private mayBeginLate(open: OpenOrder): boolean {
     return open.order.signal.aborted && !this.hasBegun(open);
   }
 
-  /** The machine has begun the job: no stop can come ahead of it, though its answer may be lost. */
+  /** The machine has begun the job, so no stop can arrive before it, even if the answer got lost. */
   protected hasBegun({ isWhole, order: { taskId = '' }, namedBefore }: OpenOrder): boolean {
     return isWhole && !namedBefore.has(taskId) && this.tasks.jobs.begun.has(taskId);
   }
 
-  /** Fails while the machine may still be at what was cancelled before. */
+  /** Fails while the machine may still work on something that was cancelled before. */
   async settleLastStop(kind: OrderKind): Promise<void> {
     const isReplaced = [...this.open].some((each) => each.isWhole && this.mayBeginLate(each));
     const stopping = this.halting.get('stop') ?? (isReplaced ? this.halt('stop', kind) : undefined);
     const settled = async () => {
       await stopping?.catch(() => undefined);
-      // It was not meant for the job that another phone has begun since.
+      // The stop was not meant for a job that another phone has begun since.
       const isTaken = isProcessingState(this.ext) && this.tasks.isOthers(this.requests.taskAtWork());
       if (!this.isStopConfirmed && !isTaken) await this.ask('stop', kind);
     };

@@ -12,7 +12,7 @@ import { OpenOrder } from './open-order';
 import { leaveAnswer } from './phone-transfer';
 import { settleCopies } from './roads';
 
-/** What a machine is told to begin, and what becomes of that. */
+/** Sends orders to a machine, and follows what becomes of them. */
 export class MachineLine extends MachineHalts {
   private readonly logger: Logger;
 
@@ -22,18 +22,18 @@ export class MachineLine extends MachineHalts {
   }
 
   /**
-   * Sends what makes the machine begin. Once that may have the whole of it, a withdrawn order fails only when the machine has
-   * been stopped behind it.
+   * Sends what makes the machine begin. Once the machine may have all of it, a withdrawn order fails only after the machine
+   * has been stopped.
    */
   async transfer<T>(order: Order, send: (onWhole: OnWhole) => Promise<T>): Promise<T> {
     const { signal, kind } = order;
     const turn = this.ext.turns.begin('make', { waits: true, queue: kind });
-    // Another order may take its place at once.
+    // After a cancel another order may take the place of this one at once.
     signal.addEventListener('abort', turn.end, { once: true });
     try {
       await turn.comes(signal);
       await this.settleLastStop(kind);
-      // Whoever withdraws it ends its turn.
+      // If the order is withdrawn, its turn ends.
       await Promise.race([settleCopies(this.ext, { isPatient: true }), turn.over]);
       return await this.transferNow(order, send);
     } finally {
@@ -47,7 +47,7 @@ export class MachineLine extends MachineHalts {
     const endSending = this.ext.orders.send(kind, signal);
     this.newest = order;
     this.tasks.noteOrder(order);
-    // A machine that is still being paused tells what it was at before.
+    // A machine that is still being paused reports what it did before.
     const wasAtWork = !this.halting.has('pause') && workingStages.includes(this.tasks.lastState);
     this.tasks.hasWorked = wasAtWork;
 
@@ -65,7 +65,7 @@ export class MachineLine extends MachineHalts {
         open.complete();
       };
       const answer = await whileConnected(this.ext, 'disconnect', () => send(noteWhole));
-      // A second tap to go on may come behind a pause, and the machine goes on only now.
+      // A second tap to continue may come after a pause, and the machine goes on only now.
       if (wasAtWork && this.tasks.lastState === 'PAUSE_PROCESS') this.tasks.hasWorked = false;
       open.settle(true);
       this.tasks.settleOrder(order, false);
@@ -73,7 +73,7 @@ export class MachineLine extends MachineHalts {
         if (kind === 'job') for (const each of formerPrograms) this.open.delete(each);
         return answer;
       }
-      // A phone may have kept to itself that the machine had the whole of it, and nobody has stopped or replaced it since.
+      // The phone may not have told that the machine had the whole order, and nobody has stopped or replaced that since.
       if (!this.isStopping && this.newest.signal.aborted) this.tasks.haltWhenSeen(open.work);
     } catch (error) {
       const isCertain = !open.isWhole || isNotTaken(error);
@@ -91,34 +91,34 @@ export class MachineLine extends MachineHalts {
   }
 
   /**
-   * What was cancelled, and the machine stopped for it ahead of the next job. Once it has that, one more stop would end it: the
-   * former ones are stopped when they begin all the same. The start of one may still be that of the next job.
+   * Cancelled orders for which the machine was stopped before the next job. Once it has that job, another stop would end it,
+   * so these are only stopped if they begin all the same. Without starts, which may already be those of the next job.
    */
   private get formerPrograms(): OpenOrder[] {
     return [...this.open].filter(({ isWhole, order }) => isWhole && order.signal.aborted && !order.undo);
   }
 
-  /** Whoever withdraws an order mostly stops the machine himself, in the same breath. */
+  /** For a withdrawn order. Whoever withdraws it usually stops the machine at the same moment. */
   private stopWithdrawn(open: OpenOrder): void {
-    // A phone that has lost the answer would send the job once more by itself.
+    // Otherwise a phone that has lost the answer would send the job again by itself.
     if (this.hasBegun(open)) leaveAnswer(open.order.signal);
     if (!open.isWhole || this.isStopping) return;
     this.halt('stop', open.order.kind).catch((error) => {
       this.logger.error('stop', failureText(error));
-      // A machine that still takes it in may be too busy, and nobody may be there to tap once more.
+      // The machine may be too busy with the transfer, and nobody may be there to tap once more.
       if (isRefusal(error)) this.tasks.haltWhenSeen(open.work);
     });
   }
 
-  /** The machine has nothing to begin, unless the phone has only just left it: then the end of the transfer came too late. */
+  /** The machine has nothing to begin. Only if the connection was just lost, it may have got the end of the transfer. */
   private failAtOnce(open: OpenOrder, error: unknown): never {
     if (!this.ext.connected && !isNotTaken(error)) this.tasks.haltWhenSeen({ ...open.work, undo: 'stop' });
     throw error;
   }
 
   /**
-   * Whoever has given the order hears that it has failed, but the machine may have begun. False for one that was cancelled
-   * meanwhile.
+   * The caller is told that the order has failed, but the machine may have begun, so it is stopped or paused. Answers false
+   * if the order was cancelled meanwhile.
    */
   private async takeBack(open: OpenOrder): Promise<boolean> {
     const { ext, tasks, requests } = this;
@@ -126,21 +126,21 @@ export class MachineLine extends MachineHalts {
     const isTold = kind === 'job' && ext.connected && (await isStateTold(ext, requests.askState));
     if (signal.aborted) return false;
     this.open.delete(open);
-    // What was heard to wait may have begun since.
+    // A job that was reported as waiting may have begun since.
     const isStale = kind === 'job' && !isTold && !begunStages.includes(tasks.lastState);
     const isHalting = tasks.haltWhenSeen(open.work, { isAwaited: true, isStale });
     const taskId = requests.taskAtWork();
     const isTaken = tasks.isOthers(taskId) && !open.namedBefore.has(taskId);
-    // A lost machine tells what it is at when it is found again, and another phone may have been faster.
+    // A disconnected machine reports its work when it is connected again. And another phone may have been faster.
     if (isHalting || !ext.connected || isTaken) return true;
     const isAtRest = isTold && endStages.includes(tasks.lastState);
-    // Unless it tells that it rests, it may have begun unheard.
+    // If the machine doesn't report that it rests, it may have begun unnoticed.
     const halt = kind === 'frame' || isAtRest ? 'stop' : 'pause';
     this.carryOut(halt, kind).catch((error) => this.logger.error(halt, failureText(error)));
     return true;
   }
 
-  /** Settles when the transfers that were broken off have come to their end. */
+  /** Settles when the transfers that were broken off have ended. */
   async settleTransfers(): Promise<void> {
     const ends = [...this.open]
       .filter(({ order }) => order.signal.aborted)

@@ -4,12 +4,15 @@ import { currentProcessingState } from '../../core/job/processing-state';
 import { tellUntilAnswered } from '../../core/runs/tell-until-answered';
 import { HaltRequests } from './halt-requests';
 
-/** Holds the job that the machine is at. */
+/** Pauses the job that the machine works on. */
 export abstract class MachinePauses extends HaltRequests {
-  /** So often whatever the machine was at has ended by one. */
+  /** Counts the stops that have ended the machine's work. */
   protected stops = 0;
 
-  /** Belongs ahead of a pause that may be sent later: he may have gone on since, cancelled, or sent the next job. */
+  /**
+   * To be called before a pause that may be sent later. The result tells whether it is still wanted: the user may have
+   * continued or cancelled the job since, or sent the next one.
+   */
   protected watchPause(): () => boolean {
     const { newest, stops } = this;
     return () => newest === this.newest && (this.isJobWanted || stops === this.stops);
@@ -29,37 +32,42 @@ export abstract class MachinePauses extends HaltRequests {
       if (mayGoOn && (await this.goesOn()) && isWanted()) return this.pauseRunning();
     } catch (error) {
       if (!mayBeRefusal(error)) this.failHalt(error);
-      // It may only rest, and have nothing to hold yet. Not every machine tells that by itself.
+      // The machine may only rest, and have nothing to pause yet. Not every machine reports that by itself.
       if (isAtWork() && isWanted()) await this.look();
       if (tasks.isBetweenSteps && isWanted()) await this.goesOn();
-      // By now its next step is held, or its lid or button had held the job already.
+      // By now the next step is paused, or an open lid or the machine's button had paused the job already.
       if (await this.isSeenIn('PAUSE_PROCESS')) return;
-      // Or that has begun only behind the pause that it has refused.
+      // Or the machine has begun only after it had refused the pause.
       if (!isRepeated && isAtWork() && isWanted()) return this.pauseRunning(true);
       this.failHalt(error);
     }
   }
 
-  /** Between two steps the machine may answer a pause and have nothing to hold. A later step is held once it is heard of. */
+  /**
+   * Between two steps the machine may confirm a pause without having anything to pause. A later step is paused when it is
+   * noticed.
+   */
   private async goesOn(): Promise<boolean> {
     const taskId = this.requests.taskAtWork() || this.tasks.jobs.lastTask;
     await this.haltNextStep({ kind: 'job', taskId, undo: 'pause' });
     return workingStages.includes(this.tasks.lastState);
   }
 
-  /** Whether the machine has refused a pause because it doesn't work, also by what it tells now. */
+  /**
+   * Whether the machine is in this stage, also by its own answer now. Then it has refused a pause because it doesn't work.
+   */
   async isSeenIn(stage: 'BEFORE_START' | 'PAUSE_PROCESS'): Promise<boolean> {
     const isHeld = () => currentProcessingState(this.ext) === stage;
     const isTold = isHeld() && (await this.requests.isPaused?.(false).catch(() => false));
     return isTold === true && isHeld();
   }
 
-  /** A slow machine answers the tap to start or to go on at once, and may do so only behind the pause that follows. */
+  /** A slow machine confirms the tap to start or continue at once, but may begin only after the pause that follows. */
   protected holdLateStart(): void {
     const { newest, tasks } = this;
-    // Without an answer it is taken back already.
+    // An order without an answer has already been taken back.
     if (!newest?.undo || tasks.hasWorked || tasks.unwanted.isAwaiting) return;
-    // It may have named the job only since.
+    // The machine may have named the job only since the order.
     const taskId = newest.taskId || this.requests.taskAtWork();
     tasks.haltWhenSeen({ ...newest, taskId, undo: 'pause' });
   }

@@ -13,28 +13,28 @@ import type { Order, Work } from './job-requests';
 import { MachinePauses } from './machine-pauses';
 import type { OpenOrder } from './open-order';
 
-/** One tap's stop, and what the machine was at as it was sent. */
+/** The stop of one tap, and what the machine did when it was sent. */
 interface RunningStop {
   readonly kind: OrderKind;
   readonly taskId: string;
   readonly newest?: Order;
-  /** It is for work that was taken back before: the user may have ordered other since. */
+  /** The stop is for work that was withdrawn before: the user may have ordered something else since. */
   readonly isForFormer: boolean;
-  /** The machine rested between two steps: this is the next one. */
+  /** Set if the machine rested between two steps: the step that would follow. */
   readonly nextStep?: Work;
-  /** It has refused the stop as it rested, and may go on with this. */
+  /** The machine has refused the stop while it rested, and may go on with this. */
   missed?: Work;
 }
 
-/** Ends what the machine is at, and tells it again where one stop is not enough. */
+/** Stops the machine, again and again where one stop is not enough. */
 export abstract class MachineStops extends MachinePauses {
-  /** What the stop under way is to end: a cancel may have joined that of a frame. */
+  /** What the present stop is to end: a cancel may have joined the stop of a frame. */
   protected readonly stopping = new Set<OrderKind>();
 
   protected async stopRunning(kind: OrderKind, withdrawn: readonly OpenOrder[]): Promise<void> {
     const { newest, tasks } = this;
     const taskId = this.requests.taskAtWork();
-    // Also another phone's frame: the job that follows it is none by a new name.
+    // Also true for another phone's frame: a job that follows it is not the same work under a new task.
     const isKnown = taskId !== '' || tasks.frames.isAtWork || isFramingState(this.ext);
     const nextStep = tasks.isBetweenSteps ? this.nextStepOf(kind, taskId) : undefined;
     const hasBegun = unpausedStages.includes(tasks.lastState) && !warmsWithoutJob(this.ext);
@@ -44,18 +44,18 @@ export abstract class MachineStops extends MachinePauses {
     try {
       await this.untilAnswered('stop', () => tellUntilAnswered(() => this.tellToStop(stop), isWanted));
       await this.makeSureOfStop(kind, isKnown ? taskId : undefined);
-      // A frame that tells to be idle only behind the stop has obeyed it. Of a job the machine tells how it has ended: one that
-      // is only found idle may have rested all the time.
+      // A frame has ended if the machine is idle after the stop. For a job the machine reports how it has ended: if it is
+      // only idle, it may have rested all the time.
       const untold = nextStep ?? (wasAtJob ? this.nextStepOf(kind, taskId) : undefined);
       const missed = stop.missed ?? (tasks.isBetweenSteps ? untold : undefined);
       if (missed && (await this.worksAgain(missed))) {
         await this.makeSureOfStop(this.stopping.has('job') ? 'job' : kind, missed.taskId);
-        // It may rest on, and have told nothing of that.
+        // The machine may still rest, without having reported anything of it.
         if (tasks.isBetweenSteps) tasks.haltNextStep(missed);
       }
       this.stops++;
     } catch (error) {
-      // A later stop may have been confirmed, and what is at work since is wanted.
+      // Another stop may have been confirmed since, and what the machine does now is wanted.
       if (!isRefusal(error) && !this.isStopConfirmed) {
         this.stopWhenSeen(taskId, withdrawn);
         if (nextStep) tasks.haltWhenSeen(nextStep, { isAtWork: true });
@@ -70,12 +70,12 @@ export abstract class MachineStops extends MachinePauses {
     return this.ask('stop', stop.kind).catch((error) => this.settleFailedStop(stop, error, wasAtRest));
   }
 
-  /** A machine that has nothing to stop refuses that. It may have begun since, or only rest. */
+  /** A machine that has nothing to stop refuses a stop. It may have begun since, or only rest. */
   private async settleFailedStop(stop: RunningStop, error: unknown, wasAtRest: boolean): Promise<void> {
     const { ext, tasks } = this;
     const { kind, taskId } = stop;
     const isRefused = mayBeRefusal(error);
-    // There may be nothing to stop yet. A late refusal says nothing of what was sent since.
+    // There may be nothing to stop yet. A late refusal says nothing about orders that were sent since.
     if (isRefused && stop.newest === this.newest) this.haltUnseen(kind, stop.isForFormer);
     const isAtRest = await isRefusedAtRest(ext, error, this.requests.askState);
     if (isAtRest || (isRefused && tasks.isBetweenSteps)) {
@@ -85,20 +85,20 @@ export abstract class MachineStops extends MachinePauses {
       if (mayGoOn) stop.missed = this.nextStepOf(kind, taskId);
       return;
     }
-    // It may have begun, or gone on, only behind the stop that it has refused.
+    // The machine may have begun, or gone on, only after it had refused the stop.
     const isMeant = wasAtRest ? this.isMeantByNow(stop) : isRefused && (await this.isStillAtIt(stop));
     if (!isRefused || !isMeant) throw error;
     await this.ask('stop', kind);
   }
 
-  /** What the machine is at by now is what the stop was for. */
+  /** Whether the stop is also meant for what the machine does now. */
   private isMeantByNow({ kind, newest, nextStep }: RunningStop): boolean {
     const { tasks } = this;
     const isNextStep = nextStep !== undefined && (kind === 'job' || tasks.isFraming);
     return newest === this.newest && (isNextStep || (!this.isJobWanted && tasks.isOwn));
   }
 
-  /** The machine has gone on behind a rest that was too short to be heard of. */
+  /** Whether the machine still works on the same job. It may have gone on after a rest that was too short to be noticed. */
   private async isStillAtIt({ kind, newest, taskId }: RunningStop): Promise<boolean> {
     const { ext, requests, tasks } = this;
     if (kind !== 'job' || !taskId || !(await isStateTold(ext, requests.askState))) return false;
@@ -106,19 +106,22 @@ export abstract class MachineStops extends MachinePauses {
     return isAtIt && newest === this.newest;
   }
 
-  /** A cancel ends frames, too. At rest the machine may name no task. */
+  /** What would follow if the machine rests. A cancel also ends frames. At rest the machine may name no task. */
   protected nextStepOf(kind: OrderKind, taskId = this.requests.taskAtWork()): Work {
     const { frames, jobs } = this.tasks;
     return { kind: frames.isBetweenRounds ? 'frame' : kind, taskId: taskId || jobs.lastTask };
   }
 
-  /** Whether the machine was only between two steps. Else it is stopped as soon as the next one is heard of. */
+  /**
+   * Whether the machine was only between two steps. If it doesn't go on now, it is stopped as soon as its next step is
+   * noticed.
+   */
   private async worksAgain(work: Work): Promise<boolean> {
     const { ext, requests, tasks } = this;
     // A cancel may have joined the stop of a frame.
     if (work.kind === 'frame' && this.stopping.has('job')) tasks.haltNextStep({ ...work, kind: 'job' });
     await this.haltNextStep(work);
-    // The stop of a step that has begun meanwhile may be lost with the link.
+    // If the next step has begun meanwhile, its stop may be lost with the link.
     if (!ext.connected) throw new Error('the link is lost');
     if (work.kind === 'frame' && tasks.isFraming) return true;
     const isForJob = work.kind === 'job' || this.stopping.has('job');
@@ -130,31 +133,31 @@ export abstract class MachineStops extends MachinePauses {
     if (!requests.isStopped) return this.noteStop();
     const hasStopped = async () => {
       if (await requests.isStopped!()) return true;
-      // Another phone may have begun the next job already, unless this is only the name of the same one.
+      // Another phone may already have begun the next job, unless this is only a new name of the same one.
       const taskId = requests.taskAtWork();
       return taskBefore !== undefined && taskId !== taskBefore && tasks.isOthers(taskId);
     };
     this.isStopConfirmed = false;
     try {
       if (!(await hasStopped())) {
-        // One that is about to end may refuse it.
+        // A machine that is about to end may refuse the stop.
         await this.ask('stop', kind).catch((error) => {
           if (!isRefusal(error)) throw error;
         });
         if (!(await hasStopped())) throw new Error('the machine keeps its job');
       }
     } catch (error) {
-      // Another tap's stop may have been answered meanwhile, and that is no more certain.
+      // The stop of another tap may have been confirmed meanwhile, but that is no more certain.
       this.isStopConfirmed = false;
       throw error;
     }
     this.isStopConfirmed = true;
-    // Its answer alone was not enough: it may go on behind that, or the cloud has answered in its place.
+    // The answer to the stop was not enough: the machine may still go on, or the cloud has answered in its place.
     this.noteStop();
     this.haltUnseen(kind);
   }
 
-  /** One that only rests may still go on with what was cancelled before. */
+  /** A machine that only rests may still go on with what was cancelled before. */
   private noteStop(): void {
     const { tasks } = this;
     tasks.noteStop(tasks.isBetweenSteps ? [] : undefined);
@@ -162,8 +165,8 @@ export abstract class MachineStops extends MachinePauses {
   }
 
   /**
-   * The machine may take up later still what it was sent. Who ends his frame as his job is on its way wants that, and so does
-   * he whose old job is ended because the machine has begun it late: his next frame or job stands.
+   * Ends work that was sent but not reported yet, as the machine may still take it up. A job on its way stays when the user
+   * only ends his frame. And his next frame or job stays when the stop is for an old job that the machine has begun late.
    */
   private haltUnseen(kind: OrderKind, isForFormer = false): void {
     const { tasks, newest } = this;
@@ -174,15 +177,15 @@ export abstract class MachineStops extends MachinePauses {
     if (!isForOld || !isFrameWanted) tasks.haltUnseen('frame');
   }
 
-  /** A job whose cancel got no answer is stopped as soon as the machine is heard of again. */
+  /** A job whose cancel got no answer is stopped as soon as the machine is connected again. */
   protected stopWhenSeen(taskId: string, withdrawn: readonly OpenOrder[] = []): void {
     const { stopping, tasks } = this;
     if (stopping.size === 0) return;
     const work: Work[] = tasks.mayBeAtWork ? [...stopping].map((kind) => ({ kind, taskId })) : [];
     if (tasks.frames.mayRun) work.push({ kind: 'frame' });
-    // The machine may not have named it yet.
+    // The machine may not have named the job yet.
     if (stopping.has('job') && tasks.jobs.mayBeThere) work.push({ kind: 'job', taskId: tasks.jobs.taskId });
-    // The machine may have got more of them than the phone knows.
+    // The machine may have got more of these orders than the phone knows.
     work.push(...withdrawn.map(({ work }) => work));
     if (stopping.has('job')) tasks.haltReplaced();
     for (const each of work) tasks.haltWhenSeen(each, { isAtWork: true });

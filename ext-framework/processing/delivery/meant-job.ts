@@ -7,16 +7,16 @@ import { currentProcessingState } from '../../core/job/processing-state';
 import { readMachineTask } from './machine-task';
 import type { TaskWatch } from './task-watch';
 
-/** How long a start waits to hear of the task. */
+/** How long a start waits for the machine to name its task. */
 const TASK_MS = 2000;
 export const otherJob = { code: CommonError.BUSY.code, msg: 'the machine has another job by now' };
 const notSent = { code: CommonError.OPERATION_FAIL.code, msg: 'the job has not been sent to the machine' };
 
-/** The job that a tap on "start" is for, which another phone may have replaced on the machine. */
+/** The job that a tap on "start" is meant for. Another phone may have replaced it on the machine. */
 export class MeantJob {
-  /** This app's last job, whichever page has sent it, and what the machine had named until then. */
+  /** This app's last job, whichever page has sent it, and the tasks that the machine had named before. */
   private sent?: { taskId: string; namedBefore: ReadonlySet<string> };
-  /** The machine has nothing of the last upload, and maybe an older job. */
+  /** The machine has nothing of the last upload, but may have an older job. */
   isUnsent = false;
   private readonly logger: Logger;
 
@@ -28,7 +28,7 @@ export class MeantJob {
     this.logger = ext.createLogger('[meantJob]');
   }
 
-  /** The result is for one that the machine has refused. */
+  /** Call the result if the machine refuses the job. */
   noteSent(taskId: string): () => void {
     const { sent: before } = this;
     const { taskId: known = '' } = this.ext.deviceInfo;
@@ -43,14 +43,16 @@ export class MeantJob {
     this.sent = undefined;
   }
 
-  /** What the machine has told since may be another phone's job, which no tap on this phone has meant. */
+  /**
+   * The task that the user is shown. What the machine has reported since may be another phone's job, which he has not meant.
+   */
   get shownTask(): string | undefined {
     const { shownTask, endedTask } = this.tasks.jobs;
     const taskId = shownTask || this.ext.job?.state.taskId;
     return taskId === endedTask ? undefined : taskId;
   }
 
-  /** Asks the machine, ahead of the checks. */
+  /** Fails when the machine has another job than the task. Asks the machine, before the checks. */
   async assertAtWork(taskId?: string): Promise<void> {
     if (!taskId) return;
     const { ext, sent, isUnsent } = this;
@@ -63,15 +65,18 @@ export class MeantJob {
     if (named && named !== sent?.taskId) raiseCommonError(otherJob);
   }
 
-  /** Goes by what the machine has told during the checks. */
+  /** Fails when the machine has got another job during the checks, by what it has reported. */
   assertStillAt(taskBefore: string, meantTask = this.shownTask): void {
     const taskAtWork = this.taskAtWork();
-    // The one that is meant may be told only now.
+    // The machine may name the job that is meant only now.
     const isMeant = [taskBefore, meantTask, this.sent?.taskId].includes(taskAtWork);
     if (taskBefore && !isMeant && this.isNews(taskAtWork)) raiseCommonError(otherJob);
   }
 
-  /** Not every machine names its job, and some name an old one until the next begins. */
+  /**
+   * Whether the machine has named this task only since the last job was sent. Some machines name an old one until the next
+   * begins, and others name none.
+   */
   private isNews(taskId = ''): boolean {
     return taskId !== '' && !this.sent?.namedBefore.has(taskId);
   }

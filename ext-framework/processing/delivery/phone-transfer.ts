@@ -2,17 +2,20 @@ import { sleep, startLimit } from '@/common/timing';
 import { NotOrderedError } from '../../core/errors/order-failures';
 import type { UploadAttempt } from './upload-attempt';
 
-/** How long the phone may take to end what it was told to. */
+/** How long the phone may take to break a transfer off. */
 const BREAK_OFF_MS = 3000;
-/** So long the answer to a whole job counts that nobody wants any more. If the phone has lost it, no other job would begin. */
+/**
+ * For this long the answer to a complete job is waited for, even if nobody wants the job any more. If the phone has lost the
+ * answer, no other job could begin.
+ */
 const ANSWER_MS = 12_000;
 
 const LEFT = 'left';
 
-/** Has a phone end what it sends, also when all of it has left. */
+/** Has the phone end its transfer, even if all of it has been sent. */
 export const leaveAnswer = (signal: AbortSignal): boolean => signal.dispatchEvent(new Event(LEFT));
 
-/** Nobody waits any more for what becomes of a transfer, cancelled or not: even its last bytes are not wanted. */
+/** Nobody waits for the transfer any more, whether it was cancelled or not: not even its last bytes are wanted. */
 export function leaveTransfer(upload: UploadAttempt, cause: unknown): void {
   leaveAnswer(upload.signal);
   upload.cancel(new Error('nobody waits for the transfer', { cause }));

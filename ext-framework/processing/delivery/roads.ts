@@ -6,13 +6,13 @@ import type { DeviceExtBase } from '../../core/base/device-ext-base';
 import { CommonError, raiseCommonError } from '../../core/checks/common-error';
 import { isRefusal, mayBeRefusal } from '../../core/errors/order-failures';
 
-/** After so long without an answer from the LAN the cloud is asked as well. */
+/** When the LAN has not answered for this long, the cloud is asked as well. */
 const LAN_SILENCE_MS = 1000;
-/** Between two looks whether the cloud is there again. */
+/** The time between two looks whether the cloud is connected again. */
 const LOOK_MS = 200;
-/** For so long somebody waits for a machine that nobody hears of: mostly his phone has no internet then. */
+/** How long a request waits for a machine that the cloud no longer hears. Mostly the phone has no internet then. */
 const UNHEARD_MS = 5000;
-/** For so long a stop that may still come holds the next order. */
+/** How long a stop that may still arrive holds back the next order. */
 const COPY_MS = 5000;
 
 export type Road = 'own' | 'cloud';
@@ -24,7 +24,7 @@ interface Reply<T> {
   answer: T;
 }
 
-/** By machine: settles when none of its stops and pauses is on its way any more, by whichever road. */
+/** For each machine: settles when none of its stops and pauses is on its way any more, neither by LAN nor by cloud. */
 const copies = new WeakMap<object, Promise<void>>();
 
 function noteCopy(ext: object, copied: () => Promise<unknown>): void {
@@ -35,9 +35,9 @@ function noteCopy(ext: object, copied: () => Promise<unknown>): void {
 }
 
 /**
- * Belongs ahead of what is ordered next. One road may have confirmed a stop long before its copy comes by the other: that
- * would end the new work, and so would one that leaves only then. A lost connection may hold one back for much longer: only
- * `isPatient` waits for that, who makes sure behind it that his order is still wanted.
+ * To be called before the next order. A stop may go by LAN and by cloud: when one has confirmed it, the copy on the other
+ * may arrive late, and would end the new work. A lost connection may hold a copy back for much longer. Only callers with
+ * `isPatient` wait for that, and check afterwards whether the order is still wanted.
  */
 export async function settleCopies(
   ext: Pick<DeviceExtBase, 'connector'>,
@@ -45,19 +45,19 @@ export async function settleCopies(
 ): Promise<void> {
   const copied = copies.get(ext);
   await copied;
-  // Somebody may have stopped the machine again meanwhile.
+  // The machine may have been stopped again meanwhile.
   if (copies.get(ext) === copied) copies.delete(ext);
   const start = Date.now();
   while (ext.connector?.isStopDue) {
     await sleep(LOOK_MS);
-    // Its own stop may have come first, and is not repeated for ever.
+    // A stop on a lost connection may never arrive.
     if (!isPatient && hasPassed(COPY_MS, start)) raiseCommonError(CommonError.BUSY);
   }
 }
 
 /**
- * Sends the named stop or pause on the machine's own line and, when that keeps silent, through the cloud too. Answers by
- * which of them the machine has confirmed it; a refusal counts as its answer.
+ * Sends a stop or pause over the machine's own connection and, when that doesn't answer, through the cloud too. Answers
+ * which of the two the machine has confirmed; a refusal counts as an answer.
  */
 export async function askByEveryRoad(
   ext: AskedExt & Pick<DeviceExtBase, 'emit'>,
@@ -66,7 +66,7 @@ export async function askByEveryRoad(
 ): Promise<Road> {
   const roads: Promise<unknown>[] = [];
   const copied = async () => {
-    // It may only be due when the machine's report, or the answer to another tap, lets the next order begin.
+    // Until the reply is there, a copy through the cloud may still be sent.
     await reply.catch(() => undefined);
     await Promise.allSettled(roads);
   };
@@ -77,7 +77,7 @@ export async function askByEveryRoad(
   return road;
 }
 
-/** The same for a question: gives what the machine has told. */
+/** As `askByEveryRoad`, for a question: answers what the machine has told. */
 export async function answerByEveryRoad<T>(ext: AskedExt, name: string, request?: DeviceRequest): Promise<T> {
   return (await replyByEveryRoad<T>(ext, name, request)).answer;
 }
@@ -91,14 +91,14 @@ async function replyByEveryRoad<T>(
   const { connector } = ext;
   const road = connector?.isLocalConnected ? 'cloud' : 'own';
   const askCloud = async (): Promise<Reply<T>> => {
-    // A stop that leaves only now would end the work that has been ordered since.
+    // By now other work may have been ordered, which a late stop would end.
     if (onAsk && !copies.has(ext)) raiseCommonError(CommonError.BUSY);
     try {
       const answer = connector!.requestByCloud!<T>(cloudEntry(ext, name), request);
       onAsk?.(answer);
       return { road, answer: await answer };
     } catch (error) {
-      // It may be the cloud that refuses, not the machine.
+      // The refusal may come from the cloud, not from the machine.
       throw new Error(failureText(error), { cause: error });
     }
   };
@@ -110,11 +110,14 @@ async function replyByEveryRoad<T>(
   return byEveryRoad(ext, askMachine, askCloud, { isStop: onAsk !== undefined });
 }
 
-/** Whoever wants to stop a machine need not hear of it. What a lost one answers to a question would pass for live. */
+/**
+ * A stop is sent through the cloud even if that no longer hears the machine. A question is not, unless the LAN is connected:
+ * an old answer would pass for live.
+ */
 const isCloudOpen = ({ isCloudConnected, isLocalConnected, isBrokerLost }: ExtConnector, isStop: boolean) =>
   isCloudConnected || (isBrokerLost && (isLocalConnected || isStop));
 
-/** Asks on the machine's own line and, when that keeps silent, through the cloud as well. */
+/** Asks over the machine's own connection and, when that doesn't answer, through the cloud as well. */
 export async function byEveryRoad<T>(
   { connector }: Pick<DeviceExtBase, 'connector'>,
   askMachine: () => Promise<T>,
@@ -128,7 +131,7 @@ export async function byEveryRoad<T>(
   }
   const own = askMachine();
   const isAnswered = own.then(() => true, isRefusal);
-  // An answer that has waited while the phone slept comes first: by now the machine may have another job.
+  // After a sleep of the phone, an answer that has waited is read first: the machine may have another job by now.
   if (await withTimeout(isAnswered, LAN_SILENCE_MS).catch(() => false)) return own;
   const cloud = untilCloud(isOpen, own).then(askCloud);
   return Promise.any([own, cloud]).catch(({ errors }: AggregateError) => {
@@ -137,8 +140,8 @@ export async function byEveryRoad<T>(
 }
 
 /**
- * Where the phone has slept or changed its network, the cloud is there again long before a dead LAN is given up. Fails when
- * the machine's own line has come to its end first.
+ * Waits until the cloud is connected. After a sleep or a change of network that comes long before the phone gives up a dead
+ * LAN. Fails when the request over the machine's own connection ends first.
  */
 async function untilCloud(isOpen: () => boolean | undefined, own: Promise<unknown>): Promise<void> {
   const isOver = () => raiseCommonError(CommonError.DISCONNECTED);

@@ -10,27 +10,29 @@ type Reporting = AskedExt & Pick<DeviceExtBase, 'config'>;
 
 interface Halted {
   isAtIt(ext: Reporting): boolean;
-  /** For so long it may go on, in ms. */
+  /** How long the machine may go on, in ms. */
   limit: number;
-  /** When it is asked, as its report may be lost. By default at the limit. */
+  /** When the machine is asked, as its report may get lost. By default at the limit. */
   asksAt?: readonly number[];
-  /** What was known ahead of its answer is not enough. */
+  /** What was known before the machine's answer doesn't count. */
   needsNews?: boolean;
 }
 
-/** A machine that has stopped says so in less. A job that it keeps waiting begins at the touch of its button. */
+/**
+ * A machine that has stopped reports it in less time. A job that still waits there would begin when its button is pressed.
+ */
 const stopped: Halted = {
   isAtIt: (ext) => isFramingState(ext) || jobStages.includes(currentProcessingState(ext) ?? ''),
   limit: 2000,
 };
-/** Before it pauses, it may burn its line to the end. Then somebody may reach into it. */
+/** Before it pauses, the machine may burn its line to the end. After that somebody may reach into it. */
 const paused: Halted = {
   isAtIt: (ext) => unpausedStages.includes(currentProcessingState(ext) ?? ''),
   limit: 10_000,
   asksAt: [0, 2000, 5000],
 };
 
-/** False when the machine is still at it, also by its own answer. Fails when nobody can tell. */
+/** False when the machine still goes on, also by its own answer. Fails when nobody can tell. */
 function isSeenToLeave(
   ext: Reporting,
   { isAtIt, limit, asksAt = [], needsNews = false }: Halted,
@@ -39,7 +41,7 @@ function isSeenToLeave(
   const wait = new ReportWait<boolean>({
     limit,
     async atLimit() {
-      // A question that is refused is no refusal to stop.
+      // A machine that refuses the question has not refused to stop.
       await askState(ext, ask).catch((error) => Promise.reject(new UnansweredError(error)));
       look(true);
       return false;
@@ -47,9 +49,9 @@ function isSeenToLeave(
     question: { at: asksAt, ask: () => askState(ext, ask).then(() => look(true)) },
   });
   function look(isNew: boolean): undefined {
-    // What was heard last of a lost machine says nothing about now.
+    // The last report of a disconnected machine says nothing about now.
     if (!ext.connected) wait.fail(new UnansweredError('the link is lost'));
-    // Nor does a machine that is back and has told nothing yet.
+    // Nor does a machine that was just connected again and has not reported anything yet.
     else if (isNew && currentProcessingState(ext) !== 'DISCONNECT' && !isAtIt(ext)) wait.end(true);
   }
   const follow = (_info: object, news?: { currentStatus?: string }) =>
@@ -60,7 +62,7 @@ function isSeenToLeave(
   return wait.outcome;
 }
 
-/** Nobody hears its reports then. What it answers is not kept: it would pass for live afterwards. */
+/** For a machine whose reports no longer arrive. Its answers are not stored, as they would pass for live afterwards. */
 async function isReadToEnd(ext: Reporting): Promise<boolean> {
   const isAtRest = async () => {
     const stage = await readStageByCloud(ext);
@@ -75,7 +77,7 @@ async function isReadToEnd(ext: Reporting): Promise<boolean> {
   }
 }
 
-/** For a machine that has answered a stop: false when it goes on all the same. */
+/** For a machine that has confirmed a stop: false when it goes on all the same. */
 export const isSeenToEnd = (ext: Reporting, ask?: AskState): Promise<boolean> =>
   isUnheard(ext) ? isReadToEnd(ext) : isSeenToLeave(ext, stopped, ask);
 

@@ -17,29 +17,29 @@ import { JobRest } from './job-rest';
 import { JobWatch } from './job-watch';
 import { haltOf, isAtWork, isMeant, noteAnswer, type UnwantedWork, UnwantedWorks } from './unwanted-work';
 
-/** Between two attempts to end unwanted work. */
+/** The pause between two attempts to end unwanted work. */
 const RETRY_MS = 3000;
-/** So long after its state the task of a new job may be told. */
+/** The task of a new job may be reported this long after its state. */
 const NAME_MS = 1000;
 
 /**
- * Compares what the machine reports to be at work with what this app has sent and taken back, and ends the latter when it
- * begins all the same.
+ * Compares what the machine reports with what this app has sent and withdrawn. Withdrawn work is ended if the machine begins
+ * it all the same.
  */
 export class TaskWatch {
-  /** Whether a cancelled job may go on is asked here. */
+  /** Tells whether a cancelled job may go on. */
   readonly unwanted = new UnwantedWorks();
-  /** The machine is being halted at what was taken back. */
+  /** The machine has begun withdrawn work, which is being ended. */
   isEnding = false;
-  /** What the machine has told last, also behind the loss of its link. */
+  /** The last state that the machine has reported, which outlasts a lost link. */
   lastState = '';
-  /** It has told to be at work since it was sent the last order. */
+  /** The machine has reported work since it was sent the last order. */
   hasWorked = false;
   /** The jobs of this app. */
   readonly jobs: JobWatch;
   /** The frames of this app. */
   readonly frames: FrameWatch;
-  /** The user has gone. */
+  /** The user has signed out. */
   private isForgotten = false;
   private readonly rest: JobRest;
 
@@ -55,7 +55,7 @@ export class TaskWatch {
     ext.on('connected', this.remember, this);
   }
 
-  /** Nothing that was taken back is ended for the next user, whose machine it may not even be. */
+  /** After a sign-out no withdrawn work is ended any more: the next user may not even own the machine. */
   forget(): void {
     this.isForgotten = true;
     this.unwanted.forget();
@@ -66,39 +66,42 @@ export class TaskWatch {
   private remember(): void {
     this.isForgotten = false;
     this.unwanted.noteFound();
-    // It may have ended while nobody was connected.
+    // The frame may have ended while nobody was connected.
     this.frames.hold(false);
   }
 
-  /** False when the machine was at rest as it was heard of last: what begins since is another's. */
+  /** False when the machine was at rest at its last report: what begins after that is somebody else's. */
   get mayBeAtWork(): boolean {
     return this.requests.taskAtWork() !== '' || this.jobs.mayBeThere || !endStages.includes(this.lastState);
   }
 
-  /** Neither this app's last job nor one that it has taken back. */
+  /** Whether the task is neither this app's last job nor one that it has withdrawn. */
   isOthers(taskId: string): boolean {
     return taskId !== '' && taskId !== this.jobs.taskId && !this.unwanted.hasJob(taskId);
   }
 
-  /** The machine is at a frame or a named job of this app. */
+  /** The machine works on a frame or a named job of this app. */
   get isOwn(): boolean {
     const taskId = this.requests.taskAtWork();
     return this.frames.isAtWork || (taskId !== '' && !this.isOthers(taskId));
   }
 
-  /** A job is on its way. The result is for its answer. */
+  /** A job is on its way. Call the result with the machine's answer. */
   noteUpload(taskId: string): (isTaken?: boolean) => void {
     const noteSeen = this.jobs.note(taskId, this.unwanted.all);
     const noteReplaced = this.unwanted.noteJob(taskId);
     return (isTaken = true) => {
       noteSeen(isTaken);
       noteReplaced(isTaken);
-      // It was refused for what the machine has told of meanwhile.
+      // The job may have been refused for something that the machine has reported meanwhile.
       if (!isTaken) this.follow();
     };
   }
 
-  /** A frame is on its way. Where it is told as a job without a task, it would pass for one that was taken back. */
+  /**
+   * A frame is on its way. Where frames are reported like jobs without a task, it would pass for a withdrawn job. Call the
+   * result if the machine refuses the frame.
+   */
   noteFrame(): () => void {
     const takeBack = this.frames.note();
     const noteRefusal = this.requests.isFraming ? this.unwanted.noteNamelessFrame() : undefined;
@@ -108,14 +111,14 @@ export class TaskWatch {
     };
   }
 
-  /** The machine still has a job that this app has sent before its new start. */
+  /** The machine still has a job that this app sent before its last start. */
   takeUp(taskId: string): void {
     this.jobs.takeUp(taskId, this.unwanted.all);
   }
 
   /**
-   * From now on the machine is halted as soon as it reports the work. Answers whether it is halted at once: its last report
-   * may be too old for that.
+   * From now on the work is ended as soon as the machine reports it. Answers whether that happens at once. With `isStale`
+   * the last report is too old for that.
    */
   haltWhenSeen(work: Work, { isAwaited = false, isAtWork = false, isStale = false } = {}): boolean {
     if (this.isForgotten) return false;
@@ -124,7 +127,7 @@ export class TaskWatch {
     return this.isEnding;
   }
 
-  /** The same for work that may only rest between two steps. What begins later is another's. */
+  /** The same for work that may only rest between two steps. What begins after the longest rest is somebody else's. */
   haltNextStep(work: Work): void {
     this.haltWhenSeen(work, { isAtWork: true });
     const added = this.unwanted.get(work);
@@ -136,27 +139,27 @@ export class TaskWatch {
     });
   }
 
-  /** The machine is told to begin. */
+  /** The machine is told to begin something. */
   noteOrder(order: Work): void {
     const { unwanted } = this;
     unwanted.noteOrder(order);
-    // Idle it may be told to go on, as behind a loss of power: with which job shows only then.
+    // An idle machine may be told to go on, as after a power loss. Only then it shows with which job.
     if (order.undo && this.lastState === 'IDLE') unwanted.noteFound();
   }
 
-  /** The machine has refused that, or not. */
+  /** The machine has refused or accepted the order. */
   settleOrder(order: Work, isRefused: boolean): void {
     this.unwanted.settleOrder(order, isRefused);
-    // It may have gone on with the old one meanwhile.
+    // The machine may have gone on with the old job meanwhile.
     if (isRefused) this.follow();
   }
 
-  /** The same for a job that was never seen at work. Answers whether there may be one. */
+  /** For a job that was never seen at work. Answers whether there may be one. */
   haltFoundJob(): boolean {
     return ['', 'IDLE', ...measuringStages].includes(this.lastState) && this.unwanted.cancelFound();
   }
 
-  /** What was sent last was stopped before the machine has told of it. */
+  /** The last work that was sent was stopped before the machine reported it, and may still begin. */
   haltUnseen(...kinds: OrderKind[]): void {
     const { taskId, isUnseen } = this.jobs;
     if (kinds.includes('job')) this.haltReplaced();
@@ -164,18 +167,18 @@ export class TaskWatch {
     if (kinds.includes('frame') && this.frames.isDue) this.haltWhenSeen({ kind: 'frame' });
   }
 
-  /** The same for the job before it. */
+  /** The same for the job that was replaced by it. */
   haltReplaced(): void {
     this.unwanted.addNamed(this.jobs.replaced);
   }
 
-  /** What the machine has no name for is left alone. */
+  /** Ends the job if the machine reports its task. Work without a task is left alone. */
   haltNamed(taskId?: string): void {
     this.unwanted.addNamed(taskId);
     this.follow();
   }
 
-  /** What is at work from now on was not meant by the stops before. */
+  /** What the machine does from now on was not meant by the stops before. */
   noteStop(works?: readonly UnwantedWork[]): void {
     this.frames.noteRest();
     this.unwanted.noteStop(works);
@@ -187,22 +190,22 @@ export class TaskWatch {
     if (state !== 'DISCONNECT') this.lastState = state;
     this.hasWorked ||= workingStages.includes(state);
     if (news?.currentStatus) this.followRest(state);
-    // Its task may be told behind its state.
+    // The task may be reported after the state.
     const isNews = news?.currentStatus !== undefined || news?.taskId !== undefined;
     if (isNews && taskId !== '' && begunStages.includes(state)) this.rest.noteJob();
     this.jobs.follow(state, taskId);
     this.unwanted.follow(state, taskId);
     const isTakenBack = taskId !== '' && this.unwanted.hasJob(taskId);
     this.frames.follow(state, isTakenBack && dueStages.includes(state));
-    // That one only waits may be told late, in the middle of a frame.
+    // Not for a job that only waits, as that may be reported late, in the middle of a frame.
     if (taskId !== '' && begunStages.includes(state)) this.frames.noteJob();
     const work = this.isEnding ? undefined : this.findUnwanted(state, taskId);
     if (work) void this.endWork(work, this.haltOf(work, state)!);
   }
 
-  /** A machine that has ended its work has nothing left of what a lost stop was for. */
+  /** When the machine has reported the end of its work, a lost stop has nothing left to end. */
   private followRest(state: string): void {
-    // What a stop has missed since may have begun unheard.
+    // Read now: what is withdrawn during the rest may still begin unnoticed.
     const { all } = this.unwanted;
     const since = Date.now();
     this.rest.follow(state, this.isFraming, () => void this.noteLongRest(all, since));
@@ -210,12 +213,15 @@ export class TaskWatch {
     if (state === 'PAUSE_PROCESS') this.unwanted.notePause();
   }
 
-  /** What was cancelled has mostly ended untold. A phone that has slept meanwhile may only have missed the next step. */
+  /**
+   * After a long rest, cancelled work has usually ended without a report. But if the phone has slept meanwhile, it may only
+   * have missed the next step.
+   */
   private async noteLongRest(works: readonly UnwantedWork[], since: number): Promise<void> {
     const hasSlept = hasPassed(LONGEST_REST_MS + HEARD_MS, since);
     const open = hasSlept ? works.filter(isAtWork) : [];
     this.noteStop(open.length > 0 ? [] : works);
-    // What the machine has no name for may be somebody else's by now.
+    // Work without a task may be somebody else's by now.
     for (const work of open) work.isReplaced = true;
     if (open.length > 0 && (await isStateTold(this.ext, this.requests.askState)) && this.lastState === 'IDLE')
       this.noteStop(open);
@@ -225,17 +231,17 @@ export class TaskWatch {
     return this.rest.isBetweenSteps;
   }
 
-  /** The next step of a named job may follow, and nobody has cancelled that. */
+  /** The next step of a named job may still follow, and the user has not cancelled that job. */
   get isJobAtRest(): boolean {
     return this.rest.isBehindJob && !this.unwanted.isCancelled(this.jobs.lastTask);
   }
 
-  /** He has, and may have the machine do something else at once. */
+  /** The user has cancelled the job, and may have the machine do something else at once. */
   leaveJob(): void {
     this.rest.leaveJob();
   }
 
-  /** What was cancelled may follow as the next step, or is being ended. */
+  /** Cancelled work may go on with its next step, or is being ended. */
   get mayGoOn(): boolean {
     return this.isEnding || this.unwanted.mayFollow(this.isBetweenSteps);
   }
@@ -244,7 +250,7 @@ export class TaskWatch {
     return this.requests.isFraming?.() ?? isFramingState(this.ext);
   }
 
-  /** What it tells may be the new job, which is wanted. */
+  /** What the machine reports may be the new job, which is wanted. */
   private get unwantedBefore(): ReadonlySet<UnwantedWork> | undefined {
     const { taskId = '', unwantedBefore } = this.jobs;
     return this.unwanted.hasJob(taskId) ? undefined : unwantedBefore;
@@ -256,7 +262,7 @@ export class TaskWatch {
 
   private findUnwanted(state: string, taskId: string): UnwantedWork | undefined {
     const { ext, unwanted, unwantedBefore } = this;
-    // That is for the next job, which is still on its way.
+    // The machine heats up for the next job, which is still on its way.
     if (ext.orders.isOpen && warmsWithoutJob(ext)) return undefined;
     return unwanted.all.find((work) => {
       if (work.kind === 'job' && unwantedBefore?.has(work)) return false;
@@ -266,10 +272,10 @@ export class TaskWatch {
 
   private async endWork(work: UnwantedWork, undo: Halt): Promise<void> {
     this.isEnding = true;
-    // Where a frame is told as a job without a task, the new job would pass for it.
+    // Where frames are reported like jobs without a task, the new job could pass for the frame. Its task may follow.
     if (work.kind === 'frame' && this.requests.isFraming && this.unwantedBefore) {
       await pause(NAME_MS);
-      // The machine may have taken the job meanwhile, which made room for it.
+      // The machine may have begun the job meanwhile, which has replaced the frame.
       if (!this.isFraming || !this.unwanted.get(work)) {
         this.isEnding = false;
         return this.follow();
@@ -277,12 +283,12 @@ export class TaskWatch {
     }
     noteAnswer(work);
     const hasEnded = await succeeds(this.end({ ...work, undo }));
-    // Behind a sleep the machine first tells what it is at by now.
+    // After a sleep of the phone, the machine's reports are read first.
     if (!hasEnded) await pause(RETRY_MS);
     this.isEnding = false;
     const latest = this.unwanted.get(work);
     const isCancelled = latest?.undo === 'stop';
-    // Whoever has a paused job go on later wants that.
+    // If somebody continues a paused job later, he wants it.
     const isPaused = !isCancelled && (hasEnded || this.lastState === 'PAUSE_PROCESS');
     const isForNextStep = this.isBetweenSteps && latest?.state === 'atWork';
     if (!(undo === 'stop' ? hasEnded : isPaused)) this.follow();

@@ -3,13 +3,15 @@ import { FoundRest } from './found-rest';
 import { TAKEN_UP_MS } from './frame-watch';
 import type { Halt, Undo, Work } from './job-requests';
 
-// Of all these limits a sleep of the phone takes nothing away.
+// For all these limits, the time in which the phone sleeps doesn't count.
 
-/** For so long the machine's work may be what was taken back: when it names no task, and when it names the same. */
+/** For this long the machine's work may be the withdrawn one: when it names no task, and when it names the same task. */
 const NAMELESS_MS = 60_000;
 const NAMED_MS = 600_000;
 
-/** What the machine is told when it reports one of these of a job that was taken back. Of the others it is left at that. */
+/**
+ * What the machine is sent when it reports one of these states for a withdrawn job. In all other states it is left alone.
+ */
 const halts: Readonly<Record<Undo, Readonly<Record<string, Halt>>>> = {
   stop: {
     BEFORE_START: 'stop',
@@ -24,52 +26,52 @@ const halts: Readonly<Record<Undo, Readonly<Record<string, Halt>>>> = {
 /** A stop wins over all others, whichever comes first. */
 const byStrength: readonly Undo[] = ['pause', 'revoke', 'stop'];
 
-/** Why the machine may be at it all the same. */
+/** Why the machine may still do the withdrawn work. */
 export type UnwantedState =
-  /** Its order got no answer. While it may still be taken up, no stop is certain. */
+  /** The order got no answer. While the machine may still take it up, no stop is certain. */
   | 'unanswered'
-  /** The machine has it, or may have it, and had not told of it: a slow one begins it later. */
+  /** The machine has the work, or may have it, but had not reported it: a slow machine begins it later. */
   | 'late'
-  /** The machine was at it, and has not heard the stop or rests between two steps. */
+  /** The machine was working on it, and has not received the stop, or rests between two steps. */
   | 'atWork';
 
 export interface UnwantedWork extends Work {
   undo: Undo;
   age: AwakeTime;
   state: UnwantedState;
-  /** Something else has taken its place: what the machine has no name for is not it. */
+  /** Something else has replaced the work, so a report without a task is not about it. */
   isReplaced: boolean;
-  /** By this the user wants it again. Until the machine has answered that, the record only waits. */
+  /** The order by which the user wants the work again. Until the machine has answered that, the record only waits. */
   orderedBy?: Work;
 }
 
 /**
- * What was taken back: by a cancel, by a pause, or because its order has failed. The machine is halted as soon as it tells to be
- * at it. That ends the record, unless the machine only rests; so does the user who orders it again, unless that is refused.
- * Else:
+ * Work that was withdrawn: by a cancel, by a pause, or because its order has failed. If the machine reports it all the same,
+ * it is stopped or paused. That ends the record, unless the machine only rests between two steps. The record also ends when
+ * the user orders the work again and the machine accepts that. Otherwise:
  *
- * | what happens                              | unanswered | late     | atWork                               |
- * | ----------------------------------------- | ---------- | -------- | ------------------------------------ |
- * | a later stop is confirmed, or an end told |            |          | over, unless the machine only rests  |
- * | the machine has rested for too long       |            |          | over, behind a sleep if it says so   |
- * | it has paused, or is told to go on        |            |          | over, if it was only to be paused    |
- * | it is being halted, or was without power  | late       |          |                                      |
- * | the next job is sent                      |            |          | replaced, unless that one is refused |
- * | a frame is sent that may pass for a job   |            | replaced | replaced                             |
+ * | what happens                                      | unanswered | late     | atWork                                |
+ * | ------------------------------------------------- | ---------- | -------- | ------------------------------------- |
+ * | a later stop is confirmed, or an end is reported  |            |          | over, unless the machine only rests   |
+ * | the machine has rested for too long               |            |          | over; after a sleep it is asked first |
+ * | the machine has paused, or is told to go on       |            |          | over, if it was only to be paused     |
+ * | the work is being ended, or the power was off     | late       |          |                                       |
+ * | the next job is sent                              |            |          | replaced, unless that is refused      |
+ * | a frame is sent that may pass for a job           |            | replaced | replaced                              |
  *
- * The record of a frame also ends when the machine has taken the next job, unless the frame is unanswered.
+ * The record of a frame also ends when the machine has accepted the next job, unless the frame is unanswered.
  */
 export class UnwantedWorks {
   /** By task; frames have none. */
   private readonly works = new Map<string, UnwantedWork>();
-  /** A cancelled job of which nothing was known gets its record only as the machine goes on with it. */
+  /** For a cancelled job of which the app knew nothing: it gets a record only when the machine goes on with it. */
   private readonly found = new FoundRest();
 
   get all(): readonly UnwantedWork[] {
     return this.known.filter(({ orderedBy }) => !orderedBy);
   }
 
-  /** Also what waits for an answer. */
+  /** Also those that wait for an answer. */
   private get known(): readonly UnwantedWork[] {
     return [...this.works.values()];
   }
@@ -91,30 +93,30 @@ export class UnwantedWorks {
     this.works.set(keyOf(work), work);
   }
 
-  /** What the machine has no name for is left alone. */
+  /** For a job that the machine can name. Work without a task is left alone. */
   addNamed(taskId?: string): void {
-    // One without an answer is taken back already.
+    // A job without an answer has already been taken back.
     if (taskId && !this.hasJob(taskId)) this.add({ kind: 'job', taskId }, 'late', true);
   }
 
-  /** It has come and gone, or the user wants it again. */
+  /** The work has come and gone, or the user wants it again. */
   remove(work: Work): void {
     this.works.get(keyOf(work))?.age.end();
     this.works.delete(keyOf(work));
   }
 
-  /** Whatever is at work from now on is the next user's. */
+  /** After a sign-out, whatever the machine does is the next user's. */
   forget(): void {
     for (const work of this.known) this.remove(work);
     this.found.end();
   }
 
-  /** The machine is found, or told to go on with whatever it has: if it is idle, it may only rest. */
+  /** The machine was connected, or told to go on with whatever it has. If it is idle, it may only rest. */
   noteFound(): void {
     this.found.begin();
   }
 
-  /** The user cancels as it is idle. Answers whether there may be a job. */
+  /** The user cancels while the machine is idle. Answers whether there may be a job. */
   cancelFound(): boolean {
     return this.found.cancel();
   }
@@ -123,15 +125,15 @@ export class UnwantedWorks {
     if (this.found.follow(state)) this.add({ kind: 'job', taskId }, 'atWork');
   }
 
-  /** The user has cancelled, or the machine has stopped: no job that was only to be paused goes on later. */
+  /** After a cancel, or when the machine has stopped: a job that was only to be paused must not go on later either. */
   stopInsteadOfPause(): void {
     for (const work of this.known) work.undo = 'stop';
   }
 
-  /** The machine is told to begin something: that is wanted again. */
+  /** The machine is told to begin something, so that is wanted again. */
   noteOrder(order: Work): void {
     const before = this.works.get(keyOf(order));
-    // Whoever has a held job go on means that one, also if the machine does so by itself.
+    // A user who continues a paused job means that one, even if the machine continues it by itself.
     if (order.undo && before?.undo !== 'stop') this.remove(order);
     else if (before) before.orderedBy = order;
     // At rest the machine may have named no task.
@@ -139,7 +141,7 @@ export class UnwantedWorks {
     this.found.noteOrder(order);
   }
 
-  /** A refused order takes no cancel back: the machine may still go on with the old one. */
+  /** A refused order doesn't revoke a cancel: the machine may still go on with the old work. */
   settleOrder(order: Work, isRefused: boolean): void {
     this.found.settleOrder(order, isRefused);
     const before = this.works.get(keyOf(order));
@@ -148,25 +150,28 @@ export class UnwantedWorks {
     else this.remove(order);
   }
 
-  /** The next job is on its way: what goes on without a name behind a rest is that one. The result is for its answer. */
+  /**
+   * The next job is on its way: work without a task that goes on after a rest is that job. Call the result with the
+   * machine's answer.
+   */
   noteJob(taskId: string): (isTaken: boolean) => void {
     const replaced = this.all.filter((work) => work.kind === 'job' && isAtWork(work) && !work.isReplaced);
     for (const work of replaced) work.isReplaced = true;
     return (isTaken) => {
       if (isTaken) return this.allowFrame();
       for (const work of replaced) work.isReplaced = false;
-      // The machine may have kept the name of the refused one for what it goes on with.
+      // The machine may go on with the old job under the task of the refused one.
       if (replaced.some(({ undo }) => undo === 'stop')) this.addNamed(taskId);
     };
   }
 
-  /** It has made room for the job, which a late report of it must not end. */
+  /** The frame has made room for the job. A late report of the frame must not end that. */
   private allowFrame(): void {
     const frame = { kind: 'frame' } as const;
     if (this.get(frame)?.state !== 'unanswered') this.remove(frame);
   }
 
-  /** A frame is on its way that is told as a job without a task. The result is for one that was refused. */
+  /** A frame is on its way that is reported like a job without a task. Call the result if the machine refuses it. */
   noteNamelessFrame(): () => void {
     const replaced = this.all.filter(
       ({ kind, state, isReplaced }) => kind === 'job' && state !== 'unanswered' && !isReplaced,
@@ -177,40 +182,40 @@ export class UnwantedWorks {
     };
   }
 
-  /** What is at work from now on was not meant by the stops before. */
+  /** What the machine does from now on was not meant by the stops before. */
   noteStop(works = this.known): void {
     for (const work of works) if (isAtWork(work) && this.works.get(keyOf(work)) === work) this.remove(work);
   }
 
-  /** It was held, or is to go on: what begins behind that is wanted. */
+  /** The work was paused, or is to go on: what begins after that is wanted. */
   notePause(): void {
     for (const work of this.all) if (isAtWork(work) && work.undo === 'pause') this.remove(work);
   }
 
-  /** None of its orders is still on its way. */
+  /** After a restart no order is on its way to the machine any more. */
   noteRestart(): void {
     for (const work of this.known) noteAnswer(work);
   }
 
-  /** The machine may still begin what it was ordered to. */
+  /** The machine may still begin something that it was ordered to do. */
   get isAwaiting(): boolean {
     return this.all.some(({ state, age }) => state === 'unanswered' && age.elapsed < TAKEN_UP_MS);
   }
 
-  /** A job was cancelled before the machine had named it: only without a name it is found again. */
+  /** A job was cancelled before the machine had named it, so it can only be found without a task. */
   get hasNamelessCancel(): boolean {
     const cancelled = this.get({ kind: 'job', taskId: '' });
     return cancelled !== undefined && isMeant(cancelled, '');
   }
 
-  /** The next step of the job is not wanted. What was cancelled before it may still be known. */
+  /** Whether the job was cancelled, so that its next step is not wanted. There may also be records of earlier jobs. */
   isCancelled(taskId: string): boolean {
     return this.all.some(
       (work) => work.kind === 'job' && isAtWork(work) && work.undo === 'stop' && isMeant(work, taskId),
     );
   }
 
-  /** What was cancelled may follow as the next step of a machine that rests. */
+  /** Whether cancelled work may still follow as the next step of a machine that rests. */
   mayFollow(isBetweenSteps: boolean): boolean {
     return (isBetweenSteps && this.known.some(isAtWork)) || this.found.isCancelled;
   }
@@ -218,23 +223,23 @@ export class UnwantedWorks {
 
 export const isAtWork = ({ state }: UnwantedWork): boolean => state === 'atWork';
 
-/** The order is on its way no more. */
+/** The order is no longer on its way. */
 export function noteAnswer(work: UnwantedWork): void {
   if (work.state === 'unanswered') work.state = 'late';
 }
 
-/** What the machine is to be told at the job of which it reports the state, or at the frame that it runs. */
+/** What to send for the job whose state the machine reports, or for the frame that it runs. */
 export function haltOf({ kind, undo }: UnwantedWork, state: string, isFraming: boolean): Halt | undefined {
   if (kind === 'frame') return isFraming ? 'stop' : undefined;
   return halts[undo][state];
 }
 
-/** Without a name whatever the machine is at may be meant, for a while. */
+/** Whether the record is about what the machine does. For a while it may be about any work without a task. */
 export function isMeant({ kind, taskId, isReplaced, age }: UnwantedWork, taskAtWork: string): boolean {
   const isNamed = kind === 'job' && taskAtWork !== '';
   if (isNamed) return taskId === taskAtWork && age.elapsed < NAMED_MS;
   return !isReplaced && age.elapsed < NAMELESS_MS;
 }
 
-/** The machine may still name the job before its frame. */
+/** Frames have no task in the key, as the machine may still name the job before them. */
 const keyOf = ({ kind, taskId = '' }: Work) => (kind === 'frame' ? kind : `${kind} ${taskId}`);

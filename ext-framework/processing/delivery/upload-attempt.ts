@@ -1,9 +1,9 @@
 /**
- * One upload of a job that the checks have let through. Whoever works on it asks before each step: the user may
- * have withdrawn it, or a newer one taken its place.
+ * One upload of a job that has passed the checks. To be asked before each step: the user may have withdrawn the upload, or a
+ * newer one replaced it.
  */
 export class UploadAttempt {
-  /** On the page's own clock: the phone's may be set meanwhile. */
+  /** On the page's own clock, as the phone's may be set meanwhile. */
   readonly begunAt = performance.now();
   private readonly abort = new AbortController();
   private isReplaced = false;
@@ -14,7 +14,7 @@ export class UploadAttempt {
       previous.cancel(new Error('replaced by a newer upload'));
     }
     if (ordered.aborted) this.cancel(ordered.reason);
-    // The order may outlive many uploads.
+    // Removed with the upload, as the order may outlive many of them.
     const { signal } = this;
     ordered.addEventListener('abort', () => this.cancel(ordered.reason), { once: true, signal });
   }
@@ -45,9 +45,9 @@ export class UploadAttempt {
 export class UploadAttempts {
   private newest?: UploadAttempt;
 
-  /** Belongs behind the checks, with the signal of the order that began ahead of them. */
+  /** To be called after the checks, with the signal of the order that began before them. */
   begin(ordered: AbortSignal): UploadAttempt {
-    // By the time its checks are over, a newer one may have begun.
+    // A newer upload may have begun during the checks.
     ordered.throwIfAborted();
     this.newest = new UploadAttempt(ordered, this.newest);
     return this.newest;

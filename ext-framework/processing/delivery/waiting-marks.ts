@@ -2,8 +2,9 @@ import { borrowed } from '../../core/runs/borrowed';
 import type { JobDelivery } from './job-delivery';
 
 /**
- * Marks of a calibration that wait for the machine's button. Whoever presses it behind a new start of the app means another
- * job. `isWaiting` asks the machine whether it waits with a job of no task, as they are.
+ * Marks of a calibration that wait for the machine's button. After a new start of the app, whoever presses the button means
+ * another job, so they are cancelled. `isWaiting` asks the machine whether a job without a task waits there, as the marks
+ * do.
  */
 export const waitingMarks = (
   ext: { readonly delivery: Pick<JobDelivery, 'cancel' | 'taskAtWork'> },
@@ -14,6 +15,6 @@ export const waitingMarks = (
     isNeeded: () => false,
     former: () => false,
     current: async () => (await isWaiting()) && !ext.delivery.taskAtWork,
-    // Their program brings them.
+    // The program of the marks switches them on.
     write: async (isOn) => isOn || ext.delivery.cancel(),
   });

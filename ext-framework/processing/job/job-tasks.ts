@@ -21,15 +21,15 @@ type TaskExt = Pick<
 >;
 
 export interface TaskRequest {
-  /** The task that is run once more, in place of the job that was prepared last. */
+  /** The task to run again, instead of the job that was prepared last. */
   repeated?: string;
   /** The names of the job's files, the program first. */
   names?: readonly string[];
 }
 
-/** What a task was let through with, in files of its folder: they also tell of one that is older than this start of the app. */
+/** The values with which a task has passed its checks, in files of its folder: a new start of the app still finds them. */
 export const TaskNote = {
-  /** With another head it would be burnt with another power. */
+  /** With another head mounted, the job would be burnt with another power. */
   parts: 'mountedHead.txt',
   thickness: 'thickness.txt',
   processingTypes: 'processingTypes.txt',
@@ -59,7 +59,7 @@ export class JobTasks {
       if (isLayered) await segmentedProcess.beforeGenTaskId(current, next);
       await this.copy([...(isLayered ? names.slice(1) : names), DESIGN], source.folder, folder);
       if (!isLayered) await this.requireFile(folder + names[0]);
-      // A repeated job is sent as it was.
+      // A repeated job keeps its package and its notes.
       if (repeated) await this.copy([JobFile.package, ...Object.values(TaskNote)], source.folder, folder);
       await this.copy(['currentTaskPreview.png'], folderOf(repeated), folder);
       await this.copy(['head.txt', 'tail.txt'], folderOf(current.id), folder);
@@ -69,13 +69,13 @@ export class JobTasks {
     });
   }
 
-  /** Of the last task. */
+  /** Writes a note of the last task. */
   async note(name: TaskNote, value: string | number): Promise<void> {
     const { appDataPath, fileHelper, programs } = this.ext;
     await fileHelper.writeData(`${appDataPath}/${programs.sent!.folder}${name}`, String(value));
   }
 
-  /** The empty text for a task of another phone. */
+  /** Empty for a task of another phone. */
   async readNote(name: TaskNote, taskId: string): Promise<string> {
     return taskId && isSafePathPart(taskId) ? this.ext.programs.read(folderOf(taskId) + name) : '';
   }
@@ -87,7 +87,10 @@ export class JobTasks {
     return programs.sent?.folder === folder ? programs.sent : programs.open(folder);
   }
 
-  /** After a new start of the app, what the machine's job consists of. Nobody here knows it of another phone's. */
+  /**
+   * After a new start of the app, finds the job that belongs to the machine's task. Nothing is known here of another
+   * phone's.
+   */
   async recall(taskId: string): Promise<void> {
     const { programs } = this.ext;
     if (programs.sent || !taskId || !isSafePathPart(taskId)) return;
@@ -97,7 +100,7 @@ export class JobTasks {
 
   private async requireFile(path: string): Promise<void> {
     const file = await this.ext.fileHelper.statFile(path);
-    // A machine would end an empty one at once, as if it had burnt something.
+    // The machine would finish an empty program at once, as if it had burnt something.
     if (!file || file.size === 0) throw new Error(NO_PROGRAM);
   }
 
@@ -106,7 +109,7 @@ export class JobTasks {
     return copyFilesIfPresent(fileHelper, names, `${appDataPath}/${source}`, `${appDataPath}/${target}`);
   }
 
-  /** The device has one job at a time. Its last one stays, which can be run again. */
+  /** The device has one job at a time. The files of its last one stay, as it can be run again. */
   private async removeEnded(next: string, used: string[]): Promise<void> {
     const { appDataPath, fileHelper, deviceInfo } = this.ext;
     const kept = [next, deviceInfo.taskId, ...used];
@@ -116,7 +119,7 @@ export class JobTasks {
     await removeOldFiles(fileHelper, `${appDataPath}/task`, isOld);
   }
 
-  /** Seconds, -1 when there is no estimate. By default that of the job which is sent next. */
+  /** Seconds, or -1 without an estimate. By default for the job that is sent next. */
   async estimateProcessingTime({
     gcodePath,
     ...options

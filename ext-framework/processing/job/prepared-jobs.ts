@@ -32,27 +32,27 @@ interface Machine {
 
 interface HeldJob {
   names?: readonly string[];
-  /** What the native side has told of it. */
+  /** What the native side has told about the job. */
   told?: ToldOfJob<unknown>;
 }
 
 /**
- * The jobs and frames that are made for one machine. The kit writes those of all machines to the same place. So each
- * preparation clears it first, and gives what it has made a folder of its own before the next one begins.
+ * The jobs and frames made for one machine. The phone's kit writes the files of all machines to the same place. So each
+ * preparation first clears that place, and copies its result to a folder of its own before the next one begins.
  */
 export class PreparedJobs {
   /** The job that the machine is sent next. */
   prepared?: PreparedJob;
-  /** That of its last task. */
+  /** The job of the machine's last task. */
   sent?: PreparedJob;
   private judged?: PreparedJob;
   private framed?: PreparedJob;
-  /** One of the native side, which may have written a newer one since. */
+  /** A job written by the native side, which may have written a newer one since. */
   private outdated?: PreparedJob;
-  /** A new job was begun since the start of the page: when it could not be made, the one before it is not sent either. */
+  /** A new job was begun since the page was loaded. If that fails, the job before it is not sent in its place. */
   private hasBegunNew = false;
   private count = 0;
-  /** By the names of their programs. */
+  /** The programs that orders are holding while their checks run: see `hold`. */
   private readonly holds = new Set<{ program: string }>();
   private readonly fixed: FixedFiles;
 
@@ -61,15 +61,15 @@ export class PreparedJobs {
   }
 
   /**
-   * The design of the job that the machine is at, else of the one that is sent next. A frame that was made since
-   * has another. Absent for programs that were made elsewhere.
+   * The design of the job that the machine works on, else of the one that is sent next. Not that of a frame made since then.
+   * Absent for programs that were made elsewhere.
    */
   get design(): JobDesign | undefined {
     const isSent = isProcessingState(this.ext) || this.ext.againProcess;
     return (this.judged ?? ((isSent && this.sent) || this.prepared))?.design;
   }
 
-  /** Runs checks of the last task's job, whatever is prepared meanwhile. */
+  /** Runs checks for the job of the last task, even if another one is prepared meanwhile. */
   async judgeSent(check: () => Promise<unknown>): Promise<void> {
     const { sent } = this;
     this.judged = sent;
@@ -82,7 +82,7 @@ export class PreparedJobs {
 
   // What is made.
 
-  /** Makes the machine's next job. When that fails it has none, not even the one before. */
+  /** Makes the machine's next job. If that fails there is no next job: the one before is not sent instead. */
   prepare<T>(make: () => Promise<T>): Promise<T> {
     return prepareJob(async () => {
       await this.clear(JOB_FILES);
@@ -92,16 +92,16 @@ export class PreparedJobs {
     });
   }
 
-  /** Runs a generator that queues itself, and keeps what it makes of a project: the job with its frame, or a frame. */
+  /** Runs a generator that queues itself, and keeps its result: a job with its frame, or a frame alone. */
   async generate(isFrameOnly: boolean, make: () => Promise<GenerateResult>): Promise<GenerateResult> {
     const names = isFrameOnly ? [frame] : JOB_FILES;
-    // The queue runs the three one behind the other: no other machine's preparation comes between.
+    // The three steps follow each other in the queue of preparations, so nothing of another machine comes between them.
     const clearing = prepareExclusively(() => this.clear(names));
     const making = make().then((result) => {
       this.ext.dataParser = result.dataParser;
       return result;
     });
-    /** Beside files of the job before, what was made could be either. */
+    /** If the files of the job before could not be cleared, nobody could tell them from the new ones. */
     const isMade = () => Promise.all([making, clearing]).then(([result]) => result);
     const keeping = prepareExclusively(async () => {
       const made = await this.keep(names, isMade());
@@ -113,14 +113,14 @@ export class PreparedJobs {
     return { ...result, border: job.folder + frame };
   }
 
-  /** A frame that was made by itself: it belongs to no job. */
+  /** Notes a frame that was made separately and belongs to no job. */
   async noteFrame(): Promise<void> {
     await this.fixed.note([frame]);
   }
 
   /**
-   * An earlier job becomes the next one again, by what copies its files to "task/". The checks go by its own design, and
-   * without its files nothing is sent in its place.
+   * Makes an earlier job the next one again; `copy` brings its files to "task/". The checks use that job's own design. If
+   * its files are missing, nothing is sent in its place.
    */
   bringBack(folder: string, copy: () => Promise<void>, others: readonly string[] = []): Promise<void> {
     const names = [...JOB_FILES, ...others];
@@ -132,11 +132,11 @@ export class PreparedJobs {
     });
   }
 
-  /** The user has gone: the next one gets nothing of his. */
+  /** The user has signed out: the next user must not send his job. */
   forget(): void {
-    // Not in turn: another machine's job may still be made for minutes.
+    // Not queued, as the preparation of another machine's job may take minutes.
     this.ext.processing.setIsRepeatProcess(false);
-    // What the phone does not remove is not sent either.
+    // Files that the phone fails to remove are not sent either.
     prepareExclusively(() => this.clear(JOB_FILES, [])).catch(() => undefined);
   }
 
@@ -151,11 +151,14 @@ export class PreparedJobs {
       this.ext.processing.setIsRepeatProcess(false);
     }
     const isKept = await this.fixed.clear(names, making);
-    // The next start of the app would send the job before this one.
+    // Otherwise the next start of the app would send the job before this one.
     if (!isKept && names.includes(program)) await this.makeRoom();
   }
 
-  /** What could not be made or kept whole is removed: it would pass for a program of the native side. */
+  /**
+   * Copies what was made to a folder of its own. If it was not made or copied completely, its files are removed, as they
+   * would pass for a program of the native side.
+   */
   private async keep<T>(names: readonly string[], making: Promise<T>, findDesign = () => this.parsedDesign) {
     let design: JobDesign | undefined;
     try {
@@ -163,7 +166,7 @@ export class PreparedJobs {
       design = findDesign();
       const job = await this.store(names, await this.makeRoom(), design);
       if (await this.isReplaced(job.folder, design)) throw new Error(NO_PROGRAM);
-      // Until then a new start of the app knows of no job.
+      // Before this note, a new start of the app finds no job.
       await this.fixed.note(names, { job: job.folder, making: [] });
       return { result, job };
     } catch (error) {
@@ -173,14 +176,17 @@ export class PreparedJobs {
     }
   }
 
-  /** The user has turned to another machine, whose program the native side has written in the same place since. */
+  /**
+   * Whether the user has turned to another machine, and the native side has written a program for that one in the same
+   * place.
+   */
   private async isReplaced(folder: string, design?: JobDesign): Promise<boolean> {
     if (!areJobsLeft() || design?.programSize === undefined) return false;
     const file = await askAgainIfEmpty(() => this.ext.fileHelper.statFile(folder + program));
     return file !== undefined && file.size !== design.programSize;
   }
 
-  /** The folder of another job. Those of earlier ones go: whoever sends a job has copied it into its task. */
+  /** Names a folder for a new job and removes the old ones: each job that was sent has been copied to its task. */
   private async makeRoom(): Promise<string> {
     const { fileHelper, appDataPath } = this.ext;
     const { root } = this;
@@ -192,7 +198,7 @@ export class PreparedJobs {
 
   private async store(names: readonly string[], folder: string, design?: JobDesign): Promise<PreparedJob> {
     const { fileHelper, appDataPath } = this.ext;
-    // Writing makes the folder, which copying may not.
+    // Writing a file creates the folder, copying may not.
     await fileHelper.writeData(`${appDataPath}/${folder}${DESIGN}`, JSON.stringify(design ?? null));
     await copyFilesIfPresent(fileHelper, names, this.fixed.path(''), `${appDataPath}/${folder}`);
     return { folder, design };
@@ -201,8 +207,8 @@ export class PreparedJobs {
   // What is sent.
 
   /**
-   * Belongs ahead of an order's checks: while they ask the machine, the native side may write the program of another one
-   * in the same place, and tell of it. To be released when the order has its task, or is over.
+   * To be called before an order's checks: while they ask the machine, the native side may write the program of another job
+   * in the same place. This keeps the ordered one. Call the result when the order has its task, or is over.
    */
   async hold(ordered: AbortSignal, { names = JOB_FILES, told }: HeldJob = {}): Promise<() => void> {
     const hold = { program: names[0]! };
@@ -211,7 +217,7 @@ export class PreparedJobs {
       this.holds.delete(hold);
       releaseTold?.();
     };
-    // A job that is run once more has its own files.
+    // A job that is run again has files of its own.
     if (this.ext.againProcess) return release;
     try {
       const written = await this.fixed.stampOf(hold.program);
@@ -228,8 +234,8 @@ export class PreparedJobs {
   }
 
   /**
-   * The job that the machine is asked to send, by the names of its files: its own, or what the native side has
-   * written since. To be asked within the queue of preparations.
+   * The job to send to the machine: the one made here, or what the native side has written since. To be called within the
+   * queue of preparations. `names` are those of the job's files, the program first.
    */
   async take(names = JOB_FILES): Promise<PreparedJob> {
     const [program] = names;
@@ -241,11 +247,11 @@ export class PreparedJobs {
     return job;
   }
 
-  /** Fails when something else lies there by now than at the time of the stamp. */
+  /** Takes over what the native side has written. Fails when the program has changed since `written`, its stamp, was read. */
   private async takeNative(names: readonly string[], written: string): Promise<void> {
     const native = await this.fixed.findNative(names, this.root, await this.own());
     if (native.length === 0) return;
-    // The job before takes up room, and must not go in place of one that a full phone could not copy.
+    // The job before takes up room. And if the phone is too full to copy the new one, the old one must not be sent instead.
     this.leaveBefore();
     const job = await this.store(native, await this.makeRoom());
     if ((await this.fixed.stampOf(native[0]!)) !== written) throw new Error(NO_PROGRAM);
@@ -256,7 +262,7 @@ export class PreparedJobs {
     return [...this.holds].some((hold) => hold.program === program);
   }
 
-  /** The native side tells of a new job: where it has written that itself, the design of the one before no longer counts. */
+  /** The native side has announced a new job. If it has also written the program itself, the job before no longer counts. */
   noteNative(): Promise<void> {
     return prepareExclusively(async () => {
       const [written] = await this.findNative(JOB_FILES);
@@ -265,8 +271,9 @@ export class PreparedJobs {
   }
 
   /**
-   * The machine becomes the current one. While the job of another one is still being made, what the native side writes for
-   * this one can get lost: the job before must not go in its place. That may still run, and is not forgotten.
+   * The user has turned to this machine. While a job for another machine is still being made, the program that the native
+   * side writes for this one can get lost. Then the job before must not be sent instead. It is not deleted, as the machine
+   * may still be running it.
    */
   noteTurn(): void {
     if (!leaveJobs()) return;
@@ -280,15 +287,15 @@ export class PreparedJobs {
   }
 
   /**
-   * Where the file lies that the path means for this machine, if there is one: in "task/" that of another machine may
-   * lie by now.
+   * Where this machine's own version of the file lies, if there is one. The file in "task/" may be that of another machine
+   * by now.
    */
   async find(path: string = GcodeFileLayout.gcodePath): Promise<string | undefined> {
     const name = this.fixed.nameOf(path);
     if (!name) return path;
     return prepareExclusively(async () => {
       const [native] = await this.findNative([name]);
-      // Another machine's job may take its place before it is sent: the one before must not go instead.
+      // Another machine's job may overwrite the new program before it is sent. Then the job before must not be sent instead.
       if (native === program && (await this.fixed.isNativeNew(this.root))) this.leaveBefore();
       if (native) return path;
       const job = await this.own();
@@ -312,7 +319,7 @@ export class PreparedJobs {
     return this.ext.fileHelper.exists(`${this.ext.appDataPath}/${folder}${name}`);
   }
 
-  /** After a new start of the page, the job that was prepared last before it. */
+  /** The next job. After a reload of the page it is the one that was prepared last before that. */
   private async own(): Promise<PreparedJob | undefined> {
     if (this.prepared || this.hasBegunNew) return this.prepared;
     const { folder, size } = await this.fixed.lastJob();

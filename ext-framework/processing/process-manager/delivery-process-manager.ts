@@ -18,12 +18,12 @@ import { tellUnseenEnd } from './unseen-end';
 /** The jobs of a machine that has one at a time, and gets it by its `delivery`. */
 export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcessManager<E> {
   protected readonly ownPause = new OwnPause(this.ext);
-  /** Its user has ended the job since the machine was last at work. */
+  /** The user has cancelled the job since the machine last worked. */
   private isCancelled = false;
-  /** Of a design that was prepared while a job was at work. */
+  /** The estimate of a design that was prepared while another job was running. */
   private nextEstimate?: { design?: JobDesign; seconds: number };
 
-  /** Fails when the machine has the job already and does not give it up; the page then goes on showing it. */
+  /** Fails when the machine already has the job and doesn't give it up. The page then still shows the job. */
   override async cancelUpload(): Promise<void> {
     await super.cancelUpload();
     this.setIsLocalTask(false, 'cancelUploadGCode');
@@ -39,7 +39,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   }
   override async doCancelUpload(): Promise<void> {
     const { delivery, deviceInfo } = this.ext;
-    // A machine that still gets its program has no job of before.
+    // While the machine is still getting its program, it has no earlier job of this app.
     if (!delivery.jobs.mayBeThere && !this.uploadInFlight) {
       if (!this.ownJobFound && !this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       await this.ownJobFound;
@@ -52,12 +52,12 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
     this.isCancelled = true;
   }
 
-  /** While a job is at work its user may prepare the next one, whose time is not that of the job. */
+  /** While a job is running the user may prepare the next one, whose estimate is not that of the running job. */
   override async getEstimatedTime(gcodePath?: string): Promise<number> {
     const { programs } = this.ext;
     const { prepared } = programs;
     const seconds = await this.doEstimatedTime(gcodePath);
-    // After a new start of the app it is only looked up for the estimate.
+    // After a new start of the app, `prepared` is only looked up by the estimate.
     const { design } = prepared ?? programs.prepared ?? {};
     const { isProcessing, estimatedTimeSec } = this.state;
     const hasTimedJob =
@@ -71,7 +71,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override resetLifecycleState(): void {
     super.resetLifecycleState();
     const { nextEstimate } = this;
-    // The last job may be repeated in its place.
+    // The user may have repeated the last job instead of sending the prepared one.
     const isSent = nextEstimate?.design === this.ext.programs.sent?.design;
     if (nextEstimate && isSent) this.known.estimatedTimeSec = nextEstimate.seconds;
   }
@@ -113,17 +113,21 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
   override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
     const wasAtOwnJob = this.isLocalTask && begunStages.includes(this.state.stage);
     super.applyProcessingStatus(stage, report);
-    // It may have been held or gone on at any time of the phone's sleep. Of one that has ended the machine tells no time.
+    // The job may have been paused or continued at any time while the phone slept, so the machine is asked for its time. It
+    // tells none for a job that has ended.
     void hearWhatWaits()?.then(() => {
       if (begunStages.includes(this.state.stage)) void this.takeMachineTime();
     });
-    // One that only rested may go on unheard.
+    // The cancelled job may go on after all, unseen if the machine is disconnected.
     if (workingStages.includes(stage) || stage === 'DISCONNECT') this.isCancelled = false;
     if (wasAtOwnJob && stage === 'IDLE')
       this.checkUnreportedEnd().catch((error) => this.logger.error('checkUnreportedEnd', error));
   }
 
-  /** The cloud may lose the report, and keeps the link to a machine that was without power for a moment. */
+  /**
+   * Called when a working machine is suddenly idle. The cloud may have lost the report of the end, or kept the link while
+   * the machine was without power for a moment.
+   */
   private async checkUnreportedEnd(): Promise<void> {
     const { activeTaskId = '' } = this;
     const job = await changeTasks(() => BaseProcessManager.getTaskStore().get(activeTaskId));
@@ -138,7 +142,7 @@ export class DeliveryProcessManager<E extends DeliveringExt> extends BaseProcess
       isAtOthers: () => !this.isLocalTask && jobStages.includes(this.state.stage),
     }).catch((error) => this.logger.error('tellUnseenEnd', error));
   }
-  /** The machine keeps the job that it does not work on, and the user is asked what becomes of it. */
+  /** Whether the machine keeps an interrupted job, and the user is asked what becomes of it. */
   protected canJobGoOn(): boolean {
     return false;
   }

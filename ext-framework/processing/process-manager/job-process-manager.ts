@@ -7,7 +7,7 @@ import { DeliveryProcessManager } from './delivery-process-manager';
 
 export interface JobUploadOptions {
   onProgress?(progress: number): void;
-  /** The task that is run once more, by default the last one. */
+  /** The task to run again, by default the last one. */
   repeated?: string;
 }
 
@@ -33,8 +33,8 @@ export interface JobGuard<E> {
 }
 
 /**
- * A job as the native screens upload, start, pause and cancel it. A model brings its checks and what sends a job. A
- * command that a check refuses fails; a cancel and a pause have none.
+ * A job as the native screens upload, start, pause and cancel it. A model brings its checks and sends the job. A command
+ * fails when a check refuses it; a cancel and a pause have no checks.
  */
 export abstract class JobProcessManager<
   E extends DeliveringExt,
@@ -61,7 +61,7 @@ export abstract class JobProcessManager<
   }
 
   /**
-   * With the two callbacks of a soft check, or with the options alone: then a refusal fails the call. The upload
+   * Takes the two callbacks of a soft check, or the options alone: then the call fails when a check refuses it. The upload
    * itself answers false when a newer one has taken its place.
    */
   uploadGCode(options?: O): Promise<boolean>;
@@ -69,7 +69,7 @@ export abstract class JobProcessManager<
   async uploadGCode(first?: OnPass | O, onFail?: OnFail, options?: O): Promise<unknown> {
     const { ext, uploadChecks } = this;
     const ordered = ext.orders.begin('job');
-    // Whoever prepares the next job while the checks run takes the mark of a repetition away.
+    // Read first: if the next job is prepared while the checks run, the mark of a repetition is removed.
     const { againProcess } = ext;
     const release = await ext.programs.hold(ordered, { names: this.jobFiles, told: this.toldOfJob });
     const { design } = ext.programs;
@@ -94,7 +94,7 @@ export abstract class JobProcessManager<
         release();
         const { ext, uploadChecks } = this;
         const design = ext.programs.sent?.design;
-        // Another job may have been prepared since the checks, and goes in its place.
+        // Another job may have been prepared since the checks. It is sent instead, so it is checked as well.
         if (design && design !== checked)
           await ext.programs.judgeSent(() =>
             uploadChecks.run(ext, async () => upload.throwIfCancelled(), options),
@@ -122,11 +122,11 @@ export abstract class JobProcessManager<
     });
   }
 
-  /** A repeated job has its program in its last task. */
+  /** A repeated job takes its program from its last task. */
   private async beginTask(upload: UploadAttempt, source?: string): Promise<void> {
     const { ext, logger } = this;
     await ext.genTaskIdApp(source);
-    // It may have waited for the preparation of another machine's job.
+    // This may have waited for the preparation of another machine's job.
     upload.throwIfCancelled();
     const taskId = this.ownTaskId();
     const { snCode = '', connected, taskId: reported } = ext.deviceInfo;

@@ -5,14 +5,14 @@ import { changeTasksQuietly } from '../../contract/task-writes';
 import { isRefusal } from '../../core/errors/order-failures';
 import type { DeliveringExt } from '../delivery/delivering-ext';
 
-/** Somebody who opens the app later than that has come for something else. */
+/** After this time a kept cancel is not repeated: somebody who opens the app that late has come for something else. */
 const WISH_MS = 600_000;
 /** Machines tell whole seconds, and the report of a start takes its time. */
 const SAME_MS = 3000;
 
 /**
- * Outlasts the app: whoever presses cancel and closes it expects the machine to stop. The record tells how long the job
- * had run also when the link is lost by now.
+ * Keeps a cancel in the task's record until the machine has answered: somebody who cancels a job and closes the app expects
+ * the machine to stop. The record also tells how long the job had run, in case the link is lost.
  */
 export async function keepCancel<T>(
   store: ProcessingTaskStore,
@@ -29,7 +29,7 @@ export async function keepCancel<T>(
   try {
     return await cancel();
   } catch (error) {
-    // Of a refused one the user knows that the job goes on.
+    // When the machine refuses the cancel, the user is told that the job goes on.
     isAnswered = isRefusal(error);
     throw error;
   } finally {
@@ -37,7 +37,10 @@ export async function keepCancel<T>(
   }
 }
 
-/** The same task may be started again. Until then a machine that only rests may go on, also unheard behind a lost link. */
+/**
+ * Removes the cancel from the record, as the same task may be started again. But first waits while the machine only rests
+ * and may go on. If the link is lost by then, the cancel stays.
+ */
 async function forgetCancel(
   store: ProcessingTaskStore,
   taskId: string,
@@ -60,8 +63,8 @@ function writeCancel(
 }
 
 /**
- * Whether the machine is still at the run that was cancelled. Somebody who has held it or started it anew since then
- * wants it.
+ * Whether the machine still works on the run that was cancelled. If somebody has paused or restarted the job since, it is
+ * wanted.
  */
 export async function isStillCancelled(
   { cancel, stage }: ProcessingTaskRecord,

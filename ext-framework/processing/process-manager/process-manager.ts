@@ -31,9 +31,12 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   private resyncArmed = false;
   private resyncFailedAt = 0;
   private readonly silence: MachineSilence;
-  /** Settles when it is known whether the machine is at a job that this app has started earlier. None before it is asked. */
+  /**
+   * Settles when it is known whether the machine works on a job that this app has started earlier. Undefined before the
+   * machine is asked.
+   */
   protected ownJobFound?: Promise<unknown>;
-  /** The machine has not answered at which task it is, or the phone not which ones are its own. */
+  /** The machine has not told which task it works on, or the phone not which tasks are this app's. */
   protected isTaskUntold = false;
 
   constructor(ext: E, tag = '[加工状态机]') {
@@ -67,11 +70,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   async doCancelUpload(): Promise<unknown> {
     return this.refuse('doCancelUpload');
   }
-  /** What a cancel withdraws. With a queue, another task may be on its way than the one that is cancelled. */
+  /** The orders that a cancel withdraws. With a queue, the task that is being sent may be another one than the cancelled. */
   protected ordersOf(_taskId?: string): OrderKind[] {
     return ['job', 'frame'];
   }
-  /** A command that nobody carries out must not pass for done. */
+  /** A command that the model doesn't have must fail, not report success. */
   private refuse(command: string): never {
     throw new Error(`${command}: the machine brings no such command`);
   }
@@ -79,11 +82,11 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   async doEstimatedTime(_gcodePath?: string): Promise<number> {
     return this.state.estimatedTimeSec ?? 0;
   }
-  /** The last job of this app may have ended while the machine was not connected. */
+  /** Called when the last job of this app may have ended while the machine was not connected. */
   protected checkUnseenEnd(_job: ProcessingTaskRecord): void {}
-  /** The machine has a job that this app has sent, perhaps before its new start. */
+  /** Called when the machine has a job that this app has sent, perhaps before its last start. */
   protected takeUpJob(_job: ProcessingTaskRecord): void {}
-  /** Brings the machine's state up to date by its own word, or fails: the cloud's record of it may be old. */
+  /** Asks the machine itself for its state, or fails: the cloud's record of it may be old. */
   protected askState(): Promise<unknown> {
     return askState(this.ext);
   }
@@ -110,7 +113,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     }
     const isStage = isValueOf(MachineState, told);
     if (isStage && this.shouldApplyDeviceStatus(info)) this.applyProcessingStatus(told, report);
-    // It is back, and at the job of another phone.
+    // The machine is connected again, and works on the job of another phone.
     else if (isStage && connected && stage === 'DISCONNECT') this.applyProcessingStatus('IDLE', report);
     else this.updateState(report);
   }
@@ -146,12 +149,12 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
         break;
       case 'IDLE':
         patch.uploadProgress = 0;
-        // Ahead of its state it was taken to be still at the job of this app.
+        // Until the machine told its state after it was connected again, it was assumed to work on this app's job.
         if (this.state.stage === 'DISCONNECT' && !this.uploadInFlight) this.setIsLocalTask(false, stage);
         break;
     }
     this.updateState(patch);
-    // When the machine connected, it may not have told its state yet.
+    // Looks for the job here because the machine may not have told its state yet when it connected.
     if (isNewWork && !this.uploadInFlight && (!this.isLocalTask || this.isAtAnotherTask)) this.findOwnJob();
   }
 
@@ -160,7 +163,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.resyncFailedAt = 0;
   }
 
-  /** The device is back, but has not told its state. */
+  /** For a machine that is connected again but has not told its state. */
   private readonly resyncStateAfterReconnect = singleFlight(async () => {
     const reason = 'connected but stage stuck at DISCONNECT';
     this.logger.log('resyncStateAfterReconnect', { reason });
@@ -175,13 +178,13 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
 
   // A job that this app has started earlier.
 
-  /** A machine that does not answer is still at what it has last reported. */
+  /** The task that the machine works on. If it doesn't answer, that is the last one that it has reported. */
   async fetchDeviceTaskId(): Promise<string> {
     const { activeTaskId, ext } = this;
     const told = await readMachineTask(ext, this.logger);
     this.isTaskUntold = told === undefined;
     const taskId = told ?? this.reportedTaskId;
-    // An upload that has begun since made a task that the machine did not know when it answered.
+    // If an upload has begun meanwhile, the answer is older than the new task.
     if (taskId && !this.uploadInFlight && this.activeTaskId === activeTaskId) this.known.taskId = taskId;
     return taskId;
   }
@@ -190,7 +193,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return String(this.ext.deviceInfo.taskId ?? '');
   }
 
-  /** Only a connected machine can tell whether it still works on it. */
+  /** Looks for a job of this app on the machine, which has to be connected to tell whether it still works on it. */
   private findOwnJob(): void {
     const { snCode } = this.ext.deviceInfo;
     if (!snCode) return;
@@ -212,7 +215,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
       own.find(({ taskId }) => taskId === deviceTaskId) ??
       own.sort((one, other) => other.createdAt - one.createdAt)[0];
     this.logger.log('resumeLocalTask', { snCode, deviceTaskId, latest });
-    // The machine does not know the job yet that is on its way, and the records may be older than it.
+    // The machine doesn't know a job yet that is still being sent, and the records may be older than that job.
     if (this.uploadInFlight || this.activeTaskId !== activeTaskId) return this.getProcessingState();
     if (this.state.stage === 'DISCONNECT') await this.resyncStateAfterReconnect();
 
@@ -235,7 +238,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     this.activeTaskId = taskId;
     this.takeUpJob(latest);
     this.isJobOver = false;
-    // A machine that worked then and works now has done so while nobody watched.
+    // If the machine worked at the time of the record and works now, it has also worked in between.
     this.clock.takeUp(elapsedTimeMs, workingStages.includes(latest.stage) ? updatedAt : undefined);
     this.updateState({ taskId, elapsedTimeMs: this.clock.elapsedMs, estimatedTimeSec });
     return this.getProcessingState();
@@ -245,7 +248,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
     return this.silence.isSilent;
   }
 
-  // Commands. Each withdraws what stands against it before anything else happens: nobody outside has to think of it.
+  // Commands. Each first withdraws the orders that it contradicts, so that callers need not do it.
 
   /** Starts the task that waits, or goes on with a paused one. */
   start(taskId?: string): Promise<unknown> {
@@ -278,7 +281,7 @@ export class BaseProcessManager<E extends DeviceExtBase = DeviceExtBase>
   }
   continueProcess(): Promise<unknown> {
     return this.runCommand('continueProcess', () => {
-      // The machine may tell that it goes on ahead of its answer.
+      // Cleared before the command, as the machine may report that it goes on before it answers.
       this.updateState({ lastError: null });
       return this.doContinueProcess();
     });

@@ -11,14 +11,14 @@ import { writeTaskState } from './task-journal';
 import { WorkClock } from './work-clock';
 
 const TIME_WRITE_INTERVAL_MS = 5000;
-/** Machines tell whole seconds, so less than this is no difference. */
+/** Machines tell whole seconds, so a smaller difference doesn't count. */
 const MACHINE_TIME_STEP_MS = 1000;
 
-/** What is known of the job of one machine: told to whoever follows it, and kept beyond the page. */
+/** What is known of the job of one machine. Listeners are told each change, and a record of it outlasts the page. */
 export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
   private static taskStore = new ProcessingTaskStore();
 
-  /** As the last change left it. */
+  /** The state after the last change. */
   protected known = jobStateOf('IDLE', { rawStatus: '' });
   /** The task that this app is handling. */
   activeTaskId?: string;
@@ -31,7 +31,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   protected readonly clock = new WorkClock();
   private readonly timeWrites = new IntervalTimer(TIME_WRITE_INTERVAL_MS, () => this.writeElapsedTime());
-  /** The next run of the machine is another job. */
+  /** The job has ended: the machine's next run is another job. */
   protected isJobOver = false;
   protected uploadInFlight = false;
   protected isLocalTask = false;
@@ -63,12 +63,12 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     this.uploadListeners.clear();
   }
 
-  /** Jobs wait on the machine beside the one that it is at. */
+  /** Whether further jobs can wait on the machine while it works. */
   protected get hasQueue(): boolean {
     return false;
   }
 
-  /** Another phone has put its job in the place of this app's, or ahead of it. */
+  /** Whether the machine works on another phone's job, in place of this app's or before it. */
   protected get isAtAnotherTask(): boolean {
     return false;
   }
@@ -141,16 +141,17 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     const taskId = this.getCurrentTaskId();
     const isCancelled = snapshot.stage === 'CANCEL_PROCESS';
     const isDuringUpload = this.uploadInFlight;
-    // Without a queue it is the job before that was cancelled then.
+    // Without a queue, this reports that the job before was cancelled, not the one that is being sent.
     if (!taskId || (isCancelled && isDuringUpload && !this.hasQueue)) return;
     const minimized = this.ext.minimizedProcessManager?.getMinimizedState();
-    // With the job of another phone, that of this app has not finished: it has ended unseen before.
+    // If the machine reports the end of another phone's job, this app's job has ended unseen before that.
     const isOthersEnd =
       !this.hasQueue &&
       endStages.includes(snapshot.stage) &&
       snapshot.taskId !== '' &&
       snapshot.taskId !== taskId;
-    // Else the job of this app, which has not begun, would be told as ended later.
+    // While the machine works on another phone's job, this app's job has not begun: its record must not change, or its end
+    // would be reported later.
     const isOthersRun = begunStages.includes(snapshot.stage) && this.isLocalTask && this.isAtAnotherTask;
     if (!isOthersEnd && !isOthersRun) writeTaskState(ProcessState.taskStore, taskId, snapshot, minimized);
     if (isCancelled && !isDuringUpload) this.activeTaskId = undefined;
@@ -173,12 +174,12 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     this.writeElapsedTime();
   }
 
-  /** By the machine's own word. NaN when it does not tell. */
+  /** Asks the machine how long it has worked on the job. NaN when it doesn't tell. */
   protected async readWorkedMs(): Promise<number> {
     return Number.NaN;
   }
 
-  /** The job may have begun or been paused while nobody watched, or be another app's. */
+  /** Takes the machine's own time: the job may have begun or been paused unseen, or belong to another phone. */
   protected async takeMachineTime(): Promise<void> {
     const { activeTaskId } = this;
     if (this.uploadInFlight) return;
@@ -212,7 +213,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
 
   // An upload of this app. The managers call these around their own.
 
-  /** A subclass calls it before each upload, or the time of the job before runs on. */
+  /** To be called before each upload, or the time of the job before would run on. */
   resetLifecycleState(): void {
     this.logger.log('resetLifecycleState start');
     this.stopElapsedTimer();
@@ -228,7 +229,7 @@ export class ProcessState<E extends DeviceExtBase = DeviceExtBase> {
     ...task
   }: Omit<UploadingTask, 'isMinimized' | 'minimizedAt'> & { initialUploadProgress?: number }): Promise<void> {
     const { taskId, estimatedTimeSec } = task;
-    // That the user has minimised the job before says nothing of this one.
+    // The user has minimised the page of the job before, not that of this one.
     this.ext.minimizedProcessManager?.restore();
     this.activeTaskId = taskId;
     this.uploadInFlight = true;
