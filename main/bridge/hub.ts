@@ -45,7 +45,7 @@ interface Call {
   params?: unknown;
   /** Milliseconds, 0 included; without it the call waits until the answer comes. */
   timeout?: number;
-  /** The native side is through with it, maybe long after the call has failed. */
+  /** Called when the native side has answered, maybe long after the call has failed. */
   onAnswer?(): void;
 }
 
@@ -55,12 +55,12 @@ interface PendingCall {
   stopLimit?(): void;
 }
 
-/** With this a call fails whose time is up. The native side may still be at it. */
+/** The failure of a call whose time is up. The native side may still be working on it. */
 export const NO_ANSWER = '原生处理超时';
 
 /** Numbers the page's calls to the native side, keeps them until they are answered, and routes its events. */
 export class MiddleCenter {
-  /** Without one, calls are never sent and end by their time-out. */
+  /** Without a delegate, calls are never sent and fail when their time is up. */
   delegate?: BridgeDelegate;
   readonly gLinkMapRequest = new Map<number, PendingCall>();
   private readonly onAnswers = new Map<number | undefined, () => void>();
@@ -148,7 +148,7 @@ export class DMService implements ServiceClient {
     this.request(method, params, timeout).catch(() => undefined);
   };
 
-  /** Events are for the clients that expect some. */
+  /** A client whose service sends events has to override this. */
   processEvent(_event: BridgeEvent): void {
     throw new Error('Method not implemented.');
   }

@@ -31,7 +31,7 @@ declare global {
 
 const logger = createLogger('[DeviceModule]');
 
-/** The phone may have ended the last page in the middle of anything, and goes on with some of it. */
+/** Ends what the phone still does for the last page, which may have been closed in the middle of anything. */
 async function settleLastPage(): Promise<void> {
   QoApi.fileHelper.endLeftOrder();
   void endLeftPreparation(() => QoApi.wasmKit.killGcodeGenerate());

@@ -48,11 +48,11 @@ export function findBySn(sn: string): Ext | undefined {
   return extsGetter?.().find((ext) => serialOf(ext).toLowerCase() === wanted);
 }
 
-/** The active machine where it is meant, else another one. */
+/** The active machine if it matches, else another one that does. */
 export const findMeant = (isMeant: (ext: Ext) => unknown): Ext | undefined =>
   [extGetter?.(), ...(extsGetter?.() ?? [])].find((ext) => ext && isMeant(ext));
 
-/** The machine whose task is named: several may be at work, and the active one may be another. */
+/** The machine that has the task. Several may be at work, and the active one may be another. */
 const findByTask = (taskId?: string): Ext | undefined =>
   taskId ? findMeant(({ job }) => job?.state.taskId === taskId || job?.hasTask?.(taskId)) : undefined;
 
@@ -66,8 +66,8 @@ function findOfModel(extIds: readonly string[], isMeant: (ext: Ext) => boolean):
 }
 
 /**
- * Whoever answers a flame means the machine of the model that has reported it last, whichever is the active one: also when
- * its link is lost, or the page has had an answer already.
+ * The machine of the model for which an answer to a flame is meant: the one that has reported its flame last. It need not be
+ * the active one. It may also be disconnected, or already have got an answer on the page.
  */
 export function requireExtOnFire(extId: string): Ext {
   const flamed = (extsGetter?.() ?? [])
@@ -77,7 +77,7 @@ export function requireExtOnFire(extId: string): Ext {
   return flamed.find(isBurning) ?? flamed[0] ?? requireExtToStop(extId);
 }
 
-/** The stop of one model's own screens: whoever has turned to another model must neither end its job nor fail. */
+/** For a stop on one model's own screens: it still reaches that model when the user has turned to another one. */
 export function requireExtToStop(...extIds: string[]): Ext {
   const active = extGetter?.();
   const isMeant = (ext: Ext) =>
@@ -88,7 +88,7 @@ export function requireExtToStop(...extIds: string[]): Ext {
   throw new BusinessError('COMMON_DISCONNECTED', `no ${extIds.join(' or ')} is connected`);
 }
 
-/** The loaded extension of that device, and no other; only without a serial number the active one. */
+/** The loaded extension of exactly that device. Only without a serial number it is the active one. */
 export function requireExtBySnStrict(sn?: string): Ext {
   if (!sn) return requireExt();
   const ext = findBySn(sn);
@@ -109,15 +109,15 @@ export function managerOf({ processManager }: Ext): ProcessManager {
 
 export const requirePm = (): ProcessManager => managerOf(requireExt());
 
-/** Of the machine that a command is for. */
+/** The process manager of the machine that a command names. */
 export const requirePmBySn = (sn?: string): ProcessManager => managerOf(requireExtBySnStrict(sn));
 
 /** This app names the tasks of lasers by model, serial number and time. */
 const serialInTask = (taskId = '') => /_([^_]+)_\d{13}$/.exec(taskId)?.[1];
 
 /**
- * The same for what ends or holds a job, which a machine without a process manager can have, too. A current machine that
- * has not told its serial number yet may be the one that is named, and must be stoppable.
+ * As `requirePmBySn`, for commands that pause or cancel a job: also takes machines without a process manager. If the active
+ * machine has not told its serial number yet, it may be the one that is named, and must be stoppable.
  */
 export function requirePmToStop(
   sn?: string,
@@ -149,21 +149,24 @@ export function findMethod(target: unknown, path: string): ((...args: unknown[])
 }
 
 /**
- * Fails while the machine is at work: once it has left the account, nobody could stop it from here. What a lost one was at
- * keeps nobody from removing it.
+ * Fails while the machine is at work: once it has left the account, this app could no longer stop it. A disconnected machine
+ * can always be removed.
  */
 export async function assertRemovable(ext: Ext | undefined): Promise<void> {
   if (ext?.connected === false) return;
-  // The cloud may have lost its last report.
+  // Asks the machine itself, as the cloud may have lost its last report.
   await findMethod(ext, 'delivery.hearState')?.();
   const ensureIdle = findMethod(ext, 'ensureIdle');
   if (ensureIdle) await ensureIdle();
   else if (ext?.isInPVProcessing ?? ext?.isInProcessing) failAsBusy();
-  // Between two steps of its job it tells to be idle.
+  // Between two steps of its job the machine reports that it is idle.
   if (ext?.isHeadAtJob) failAsBusy();
 }
 
-/** Who removes it meanwhile would hear of a failure at last, and not that it must stay switched on. */
+/**
+ * Fails during a firmware update: if the machine was removed now, the user would be told of a failure, not that he must
+ * leave it switched on.
+ */
 export function assertNotUpdating(ext: Ext | undefined): void {
   if (ext?.connected !== false && findMethod(ext, 'turns.isAt')?.('update')) failAsBusy();
 }

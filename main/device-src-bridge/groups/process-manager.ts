@@ -80,7 +80,7 @@ const queryEndpoints: BridgeEndpoint[] = [
       if (isNoPmFallbackExt(ext)) return resumeLocalTaskFallback(ext, snCode);
       const manager = managerOf(ext);
       const known = serialOf(ext);
-      // Asked for another device's job, it would take its own for that of another phone.
+      // Asked for the job of another device, the manager would take its own job for that of another phone.
       if (known && !named) return null;
       return (await manager.resumeLocalTask(known || snCode)) ?? null;
     },

@@ -5,18 +5,18 @@ import { jobStateOf, type ProcessingStateSnapshot } from '@/ext-framework/contra
 import type { CurrentDeviceHolder } from '../../device/manager/current-device';
 import { tellNative } from './native-side';
 
-/** The native side counts on from the time that it was told last. Less than this is no difference. */
+/** The native side counts on from the time that it was told last, so a smaller difference doesn't matter. */
 const TIME_STEP_MS = 3000;
 
 /** Tells the native side of the current device's job, while it wants to know. */
 export class ProcessingStateBridge {
   private processingStateBridgeEnabled = false;
   private processingStateUnsub: (() => void) | undefined;
-  /** The stage, and whether the machine is connected: one that is found again tells its stage first. */
+  /** The stage and the connection that were told last. */
   private lastState = '';
-  /** The task, and whether it is this app's. */
+  /** The task that was told last, and whether it is this app's. */
   private lastJob = '';
-  /** When the job would have begun without its pauses; of one that doesn't run, how long it has run. */
+  /** For a running job, when it would have begun without its pauses; for all others, how long it has run. */
   private lastTime = 0;
   private told?: ProcessingStateSnapshot;
 
@@ -35,7 +35,7 @@ export class ProcessingStateBridge {
     this.processingStateUnsub = undefined;
     this.lastState = '';
     if (!this.processingStateBridgeEnabled) return;
-    // The machine that was left may stay connected for its last orders, and nobody follows it any more.
+    // The user has left the machine. It may stay connected for its last orders, but nobody follows it any more.
     if (!ext && this.told?.isConnected) {
       const { taskId, snCode, instanceId } = this.told;
       this.push(jobStateOf('DISCONNECT', { taskId, snCode, instanceId }), 'Failed to push processing state');
@@ -45,7 +45,7 @@ export class ProcessingStateBridge {
       : this.followStatus();
   }
 
-  /** For models without a process manager the status word has to do. */
+  /** For models without a process manager: follows the status that the machine reports. */
   private followStatus(): () => void {
     return watch(
       this.device.currentStatus,
@@ -60,12 +60,12 @@ export class ProcessingStateBridge {
     const { stage, isConnected, taskId, isLocalTask, isProcessing, uploadProgress, elapsedTimeMs } = state;
     const told = `${stage} ${isConnected}`;
     const job = `${taskId} ${isLocalTask}`;
-    // The stage may still be that of the job before.
+    // While a job is being sent, the stage may still be that of the job before.
     const isSending = uploadProgress > 0 && uploadProgress < 100;
-    // Of a machine that is found again it is known only behind its stage whose job it has.
+    // When a machine is connected again, its stage is known before it is known whose job it has.
     const isOtherJob = isProcessing && !isSending && job !== this.lastJob;
     const time = workingStages.includes(stage) ? Date.now() - elapsedTimeMs : elapsedTimeMs;
-    // It may have been held behind a lost link, which its machine tells later.
+    // The job may have been paused while the link was lost, which the machine tells only later.
     const isOtherTime =
       begunStages.includes(stage) && !isSending && Math.abs(time - this.lastTime) > TIME_STEP_MS;
     if (told === this.lastState && !isOtherJob && !isOtherTime) return;

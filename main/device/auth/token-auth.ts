@@ -12,7 +12,7 @@ import { mockAnswer, mockScenario } from './token-auth-mock';
 
 const logger = createLogger('[TokenAuth]');
 
-/** The machine's own window for the button. */
+/** For how long a machine waits for its button. */
 const BUTTON_SECONDS = 15;
 /** Longer than the button's window, so that the machine's own answer comes first. */
 const AUTH_STATUS_TIMEOUT = 18_000;
@@ -22,18 +22,21 @@ const ADDRESS_TIMEOUT = 3000;
 export interface TokenAuthOptions {
   /** The signed-in user's id; asks the account service where the app does not know it yet. */
   getUserId(): Promise<string | undefined>;
-  /** Who had the last login, as long as the account service doesn't tell whose the new one is: it is mostly the same user. */
+  /**
+   * The user of the last login, for as long as the account service doesn't tell whose the new one is. Mostly it is the same
+   * user.
+   */
   getLastUserId(): string | undefined;
   /** The key by which machines know the user. */
   signIn(userId: string): Promise<string | undefined>;
-  /** The last such key, without a word to the cloud. */
+  /** The user's last key, without asking the cloud. */
   findKeptKey(userId: string): Promise<string | undefined>;
   tokenStore: Pick<DeviceTokenStore, 'getLocal' | 'save'>;
   cloudTokenApi: Pick<CloudTokens, 'query' | 'upload'>;
   resolveDeviceIdentity?: (address: string) => DeviceIdentity;
-  /** Whether the device still has the address; nothing while nobody can tell. */
+  /** Whether the device still has the address; undefined when nobody can tell. */
   isStillAt(deviceId: string, address: string): Promise<boolean | undefined>;
-  /** Of the machine that answers at the address in the phone's network. */
+  /** The serial number of the machine that answers at the address in the phone's network. */
   readSerialNumber(address: string): Promise<string | undefined>;
 }
 
@@ -47,7 +50,10 @@ interface Grant {
 interface Attempt extends DeviceIdentity {
   context: ConnectorContext;
   userId: string;
-  /** The login is surely his. With any other the cloud may give the next user's keys, which would be kept as his. */
+  /**
+   * The account service has confirmed whose login it is. Without that, the cloud might give the keys of another user, which
+   * would be stored as this one's.
+   */
   isOwnLogin: boolean;
   /** The permanent token that was sent, or the empty text. */
   sentToken: string;
@@ -61,7 +67,7 @@ const cloudRechecks = new Map<string, number>();
  * else by its button.
  */
 export class TokenAuth implements Authenticator {
-  /** Where another machine than the one that was meant has refused the app. */
+  /** Addresses where another machine than the expected one has refused the app. */
   private readonly strangers = new Set<string>();
 
   constructor(private readonly options: TokenAuthOptions) {}
@@ -99,7 +105,10 @@ export class TokenAuth implements Authenticator {
     void this.savePermanentToken(attempt, grant.token);
   }
 
-  /** Whether a machine that has refused the app in place of the meant one is still there: its owner is to be left alone. */
+  /**
+   * Whether a machine that has refused the app, and is not the expected one, still has the address. It is not asked again,
+   * as that would disturb its owner.
+   */
   async isKnownStranger(address: string, sn: string): Promise<boolean> {
     return this.strangers.has(address) && this.isStranger(address, sn);
   }
@@ -131,7 +140,7 @@ export class TokenAuth implements Authenticator {
       if (await this.mayBeAnother(attempt)) {
         throw new Error(`another machine may answer at ${context.ip} (code ${code})`);
       }
-      // A machine at work has no other word for an old token, and nobody could stop it from here.
+      // A machine at work refuses an old token with the same code. Without the newer token nobody could stop it from here.
       if (code !== 406 && (await this.hasNewerToken(attempt))) throw staleTokenError(context.ip);
     }
     switch (code) {
@@ -157,9 +166,9 @@ export class TokenAuth implements Authenticator {
   }
 
   /**
-   * A router that restarts may give the address to another machine, which knows nobody, and another network may have
-   * a stranger's there. Its refusal must not end the connection to the one that is meant, nor cut that off from the
-   * cloud, and that one's user must not press its button.
+   * Whether the refusal may come from another machine than the expected one: a restarted router may have given it the
+   * address, or the phone is in another network. Such a refusal must neither end the connection to the expected machine nor
+   * cut it off from the cloud, and the user must not have to press the other machine's button.
    */
   private async mayBeAnother({ context, deviceId, sn }: Attempt): Promise<boolean> {
     if (!deviceId) return false;
@@ -167,7 +176,7 @@ export class TokenAuth implements Authenticator {
       withTimeout(this.options.isStillAt(deviceId, context.ip), ADDRESS_TIMEOUT).catch(() => undefined),
       this.isStranger(context.ip, sn),
     ]);
-    // Who waits for the connection can't wait for the cloud as well.
+    // A user who waits for the connection can't wait for the cloud as well.
     return isStranger || !(isStillThere ?? context.interactiveAuth);
   }
 
@@ -178,7 +187,7 @@ export class TokenAuth implements Authenticator {
     return isStranger;
   }
 
-  /** Whether another token than the refused one is at hand; the next connect will send it. */
+  /** Whether there is another token than the refused one. The next attempt will send it. */
   private async hasNewerToken({ userId, isOwnLogin, deviceId, sn, sentToken }: Attempt): Promise<boolean> {
     const { tokenStore, cloudTokenApi } = this.options;
     if (!deviceId) return false;
@@ -258,16 +267,16 @@ export class TokenAuth implements Authenticator {
       return;
     }
     const { snCode } = (await context.getInfo()) ?? {};
-    // It would take the place of the key to the machine that is meant, on all phones of the user.
+    // The token of another machine would replace that of the expected one, on all phones of the user.
     if (isOtherMachine(sn, snCode)) return logger.warn(`another machine answers at ${context.ip}`);
     const { tokenStore, cloudTokenApi, getUserId } = this.options;
     await tokenStore.save(userId, deviceId, token);
-    // While the machine waited for its button, somebody else may have signed in, whom the upload would give the key.
+    // While the machine waited for its button, another user may have signed in. The upload would give him the token.
     if ((await getUserId()) !== userId) return logger.log('登录已变更，放弃上传');
     void cloudTokenApi.upload({ sn, deviceId, permanentToken: token });
   }
 
-  /** Only who waits for the connection sees a prompt. */
+  /** Only a user who waits for the connection sees a prompt. */
   private report(context: ConnectorContext, state: AuthStateEvent['state'], timeoutSec?: number): void {
     if (context.interactiveAuth) emitAuthState({ ip: context.ip, state, ...(timeoutSec && { timeoutSec }) });
   }

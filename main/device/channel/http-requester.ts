@@ -4,10 +4,10 @@ import type { ConnectorContext, RequestEntry, Requester, RequestRecord } from '.
 import { DEFAULT_TIMEOUT } from '../wire/request-error';
 import { sendWithProgress } from './http-progress';
 
-/** So many connections a browser keeps to one port of a machine; a request beyond them waits. */
+/** A browser keeps at most this many connections to one port of a machine. Further requests wait. */
 const MAX_CONNECTIONS = 6;
 
-/** What begins at once. The firmware that a machine takes in goes on without its connection. */
+/** What makes the machine act at once, and so must not arrive after the connection has ended. A firmware package may. */
 const WORK: readonly (Ordered | undefined)[] = ['make', 'move', 'feed', 'care', 'heat'];
 
 interface Running {
@@ -15,7 +15,7 @@ interface Running {
   endsWithLink: boolean;
   isUrgent: boolean;
   isQuestion: boolean;
-  /** A stop has taken its connection. */
+  /** The request was aborted to give its connection to a stop. */
   isDisplaced?: boolean;
   end: AbortController;
 }
@@ -37,7 +37,7 @@ export class HttpRequester implements Requester {
     const activity = activityOf(entry, record);
     const isWork = WORK.includes(activity);
     const isQuestion = !hasBody && !isUrgent && !activity;
-    // A machine may keep silent over a long answer, such as its log or a photo.
+    // The machine may take long to begin a long answer, such as its log or a photo.
     const isLong = timeout === 0 || timeout > DEFAULT_TIMEOUT;
     const endsWithLink = isWork || (isQuestion && !isLong);
     const port = portOf({ baseURL, url });
@@ -51,7 +51,7 @@ export class HttpRequester implements Requester {
       const request: HttpRequest = { baseURL, url, method, params, headers, timeout, responseType };
       request.signal = end.signal;
       if (hasBody) request.data = data;
-      // With a cache, a stop that is told again would wait for the answer to the one that was lost.
+      // With a cache, the browser would let a repeated stop wait for the answer to the lost one.
       else request.cache = 'no-store';
       const isFollowed = record.onUploadProgress ?? record.onDownloadProgress;
       if (!isFollowed) return (await this.http.send(request)).data;
@@ -59,7 +59,8 @@ export class HttpRequester implements Requester {
       if (status >= 400) throw new Error(`Request failed with status code ${status}`);
       return reply;
     } catch (error) {
-      // Stops while the machine connects, as of what an ended app has left, must not fail that for want of an answer.
+      // A question that had to give way to a stop is asked again. Otherwise a stop during the connect, as for work that an
+      // earlier start of the app has left, would make the connect fail.
       const isAskedAgain = running.isDisplaced && isQuestion && !isLong && !signal?.aborted && !this.isClosed;
       if (isAskedAgain) return this.sendRequest(context, entry, record);
       throw error;
@@ -70,8 +71,8 @@ export class HttpRequester implements Requester {
   }
 
   /**
-   * The browser tries for minutes to reach a machine without power, which would begin when it is back. And what is asked
-   * would keep the next connection's requests waiting.
+   * Aborts requests that must not outlive the connection. The browser tries for minutes to reach a machine without power,
+   * which would then begin to act when it is back. And open questions would hold up the requests of the next connection.
    */
   close(): void {
     this.isClosed = true;
@@ -79,8 +80,8 @@ export class HttpRequester implements Requester {
   }
 
   /**
-   * Questions go first, then whatever has waited longest; an older stop makes room for the new one last. What is beyond the
-   * connections waits in the browser, ahead of the stop: so it has to go, too.
+   * Frees a connection for a stop: questions go first, then other requests, then older stops, always the oldest of them.
+   * Requests beyond the limit wait in the browser, ahead of the stop, so they are aborted as well.
    */
   private makeRoom(port: string): void {
     const taken = [...this.running].filter((running) => running.port === port);

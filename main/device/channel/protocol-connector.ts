@@ -43,9 +43,9 @@ export type ConnectorEvent = ValueOf<typeof ConnectorEvent>;
 
 const INFO_TIMEOUT = 10_000;
 const SESSION_REJECTED = 403;
-/** Between two looks at what a lost connection may still bring. */
+/** The pause between two looks whether a lost connection may still deliver something. */
 const LOOK_MS = 100;
-/** Between two attempts to bring a live picture back. */
+/** The pause before a lost live picture is opened again. */
 const PICTURE_MS = 1000;
 
 export interface ConnectorConfig {
@@ -69,7 +69,7 @@ export interface ConnectorParts {
   infoFetcher: InfoFetcher;
   isNewProtocol: boolean;
   enableFileTransfer?: boolean;
-  /** Somebody else opens and closes the channel, and tells by `notifyConnectionChanged`. */
+  /** The channel is opened and closed from outside, which is told by `notifyConnectionChanged`. */
   passive?: boolean;
   disconnectEventType?: ConnectorEvent;
   fileStreamUrl?: string;
@@ -173,7 +173,8 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
       );
     }
     const close = closeRecordOf(reason);
-    // The picture outlives a lost connection for the next connector, but not the wish to end it.
+    // When the connection is lost, the next connector takes the live picture over. When the app ends it, the picture ends,
+    // too.
     if (close.code === APP_CLOSE_CODE) this.closeMediaStream();
     else this.mediaWsManager?.disconnect();
     if (this.hasClosed) return;
@@ -186,7 +187,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     else this.handleClose(close);
   }
 
-  /** The machine is heard by another way. */
+  /** The machine was heard on another channel, so this one may be dead. */
   doubt(): void {
     this.parts.heartbeat.doubt?.();
   }
@@ -225,7 +226,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
       try {
         this.takeMessage(message);
       } catch (error) {
-        // The next one may tell of the end of a job.
+        // Not passed on, as the next message may report the end of a job.
         this.logger.error('消息处理失败', failureRecord(error));
       }
     }
@@ -258,7 +259,7 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     this.checkSessionTokenRejection(reply);
     const isTurnedAway = sessionToken && isRecord(reply) && reply.code === SESSION_REJECTED;
     if (!isTurnedAway || activityOf(entry, record)) return reply;
-    // As a reply it would pass for the machine's refusal of a stop, which nobody would tell it again.
+    // Thrown, because as a reply it would pass for the machine's own refusal, and a stop would not be repeated.
     throw Object.assign(new Error(failureText(reply)), { code: SESSION_REJECTED });
   }
 
@@ -322,13 +323,13 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
     }
   }
 
-  /** It may end alone, as that of an earlier connection does: the last picture would stand still, and pass for live. */
+  /** The live picture may be lost alone. Its last image would stand still and pass for live, so it is opened again. */
   private followMediaStream(manager: MediaWSManager): MediaWSManager {
     this.mediaWsManager = manager;
     let stopLimit = () => {};
     const reopen = () => {
       stopLimit = startLimit(PICTURE_MS, () => {
-        // Its user may have asked for it anew meanwhile.
+        // The user may have opened the picture again meanwhile.
         if (!this.isConnected || manager.isConnected) return;
         // The machine may know its address no more.
         this.closeMediaStream();
@@ -358,11 +359,11 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   /** Goes on with the stream of the connector before this one, so that the picture outlives a reconnect. */
   adoptMediaStream(manager: MediaWSManager | undefined): void {
     if (!manager) return;
-    // One to the machine's former address may seem open for minutes.
+    // A stream to the machine's former address may seem open for minutes.
     const isLive = manager.isConnected && new URL(manager.url).hostname === this.ip;
     if (this.mediaWsManager || !isLive) {
       manager.disconnect();
-      // The last picture would stand still, and pass for live.
+      // Opened again, as the last image would stand still and pass for live.
       if (!this.mediaWsManager) void this.openMediaStream(manager.camera);
       return;
     }
@@ -406,10 +407,10 @@ export class ProtocolConnector extends EventEmitter<Record<ConnectorEvent, []>> 
   }
 
   private async transferFile(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
-    // The last connection may also have announced a file of this name, which would take the place of this one.
+    // The lost connection may also still announce a file of the same name, which would replace this one.
     const isWaiting = () => isStopDue(this.ip) && !this.hasClosed && !record.signal?.aborted;
     while (entry.upload && isWaiting()) await sleep(LOOK_MS);
-    // Nobody would close its stream.
+    // Nobody would close the stream of a transfer that begins now.
     if (this.hasClosed) throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
     const socket = this.fileManager!.fileWsManager;
     this.logger.log(entry.upload ? '[文件传输] 开始上传' : '[文件传输] 开始下载');

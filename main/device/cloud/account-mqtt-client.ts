@@ -16,11 +16,11 @@ import type { HostType } from './host-type';
 import { ANSWER_MS, SignsOfLife } from './signs-of-life';
 
 const LIFECYCLE_LISTENER_KEY = '@orvel/device/mqttClient';
-/** The list of machines is on its way for no longer than this. */
+/** A list of machines takes no longer than this to arrive. */
 const LIST_MS = 10_000;
 const WENT_OFFLINE: CloseRecord = { code: DROP_CLOSE_CODE, reason: 'cloud offline' };
 
-/** Their declarations bring the validation library with them, which the first page does without. */
+/** Loaded late, as they need the validation library, which the first page does without. */
 const loadNotices = () => import('./device-notices');
 
 /** Brings a request to its machine and gives the cloud's reply. */
@@ -40,7 +40,7 @@ export interface DeviceLayer {
   getAllMqttConnections(): ProtocolConnector[];
   /** The machines of the account, or nothing when the cloud does not tell. */
   getUserBindDevices(): Promise<readonly DeviceItem[] | undefined>;
-  /** The machine works on a job of this phone, which can stop it over the LAN alone once it has left the account. */
+  /** The machine works on a job of this phone. Once it has left the account, it can be stopped over the LAN alone. */
   isAtOwnJob(deviceId: string): boolean;
   /** Machines of the account that are connected though its last list lacks them. */
   findStrays(): { id: string; isAtWork: boolean }[];
@@ -50,14 +50,14 @@ export interface DeviceLayer {
   leaveDevice(deviceId: string): void;
 }
 
-/** The signed-in user's line to the cloud: who of the machines is online there, and what they say. */
+/** The signed-in user's line to the cloud: which machines are online there, and what they report. */
 export class AccountMqttClient extends BrokerConnection {
   private readonly deviceOnlineMap = new Map<string, boolean>();
-  /** Who was online when the broker was lost, until the next list. */
+  /** Machines that were online when the broker was lost, until the next list arrives. */
   private readonly lostWithBroker = new Set<string>();
-  /** What the cloud has told by itself, and when. */
+  /** What the cloud has last told by itself of each machine, and when. */
   private readonly notices = new Map<string, { isOnline: boolean; time: number }>();
-  /** Machines that speak though they pass for lost. */
+  /** Machines that send reports though they count as offline. */
   private readonly doubted = new Set<string>();
   private readonly firmwareBlockedDeviceIds = new Set<string>();
   private readonly signsOfLife = new SignsOfLife((deviceId, question) =>
@@ -69,7 +69,7 @@ export class AccountMqttClient extends BrokerConnection {
   private readonly parityCloudBlockedDeviceIds = new Set<string>();
   /** The design app reaches machines over the LAN alone. */
   private cloudChannelBlocked = false;
-  /** A router without power takes all its machines along. */
+  /** Shared, because a router without power takes all its machines offline at once. */
   private readonly askDevices = singleFlight(() => this.options.devices.getUserBindDevices());
 
   constructor(private readonly options: AccountMqttOptions) {
@@ -85,18 +85,21 @@ export class AccountMqttClient extends BrokerConnection {
     }
     this.logger.log('[MQTT] 启动连接');
     LifecycleListeners.add(LIFECYCLE_LISTENER_KEY, () => void this.revalidate());
-    // Until a dead line is found out by its silence, what machines told last would pass for live.
+    // Otherwise a dead line is only noticed by its silence, and until then old reports would pass for live.
     globalThis.addEventListener?.('offline', this.revalidate);
     await this.attemptConnect();
   }
 
-  /** Without the broker nothing of a machine arrives, whatever the cloud says of it. */
+  /** Without the broker no report of a machine arrives, even if the cloud calls it online. */
   getDeviceOnline(deviceId: string): boolean {
     if (!this.mqttConnected || this.parityCloudBlockedDeviceIds.has(deviceId)) return false;
     return this.deviceOnlineMap.get(deviceId) === true;
   }
 
-  /** The machine was online until then, or is by a list since: the cloud may still pass requests on to it. */
+  /**
+   * The broker is lost, but the machine was online before, or is in a newer list: the cloud may still pass requests on to
+   * it.
+   */
   isBrokerLost(deviceId: string): boolean {
     if (this.mqttConnected || this.parityCloudBlockedDeviceIds.has(deviceId)) return false;
     return this.lostWithBroker.has(deviceId) || this.deviceOnlineMap.get(deviceId) === true;
@@ -127,19 +130,19 @@ export class AccountMqttClient extends BrokerConnection {
         this.deviceOnlineMap.set(id, this.findLateNotice(id) ?? Boolean(isOnline));
       }
     }
-    // Listeners look at the table, so they are told when it is whole.
+    // Only now, as the listeners read the whole table.
     for (const { id } of devices) this.emit('deviceOnlineChanged', id, this.getDeviceOnline(id), true);
     this.updateAllConnectorOnline();
     for (const { id } of this.options.devices.findStrays()) void this.letStrayGo(id);
   }
 
-  /** A list comes on another road than the notices, and may be older than the last ones. */
+  /** A list comes by another way than the notices and may be older, so a notice of the last seconds counts more. */
   private findLateNotice(deviceId: string): boolean | undefined {
     const { isOnline, time = Number.NEGATIVE_INFINITY } = this.notices.get(deviceId) ?? {};
     return Math.abs(Date.now() - time) < LIST_MS ? isOnline : undefined;
   }
 
-  /** Tells whether the cloud gave its list. */
+  /** Answers whether the cloud has given its list. */
   async queryDeviceOnline(): Promise<boolean> {
     const { userChanges } = this;
     const devices = await this.options.devices.getUserBindDevices();
@@ -157,7 +160,7 @@ export class AccountMqttClient extends BrokerConnection {
     return this.cloudChannelBlocked;
   }
 
-  /** True also while it cannot be known. */
+  /** Also true while nobody can tell. */
   isDeviceBound(deviceId: string): boolean {
     if (this.cloudChannelBlocked || !this.mqttConnected || this.isFirmwareBlocked(deviceId)) return true;
     return this.deviceOnlineMap.has(deviceId);
@@ -169,7 +172,7 @@ export class AccountMqttClient extends BrokerConnection {
     this.updateConnectorOnline(deviceId, false, close);
   }
 
-  /** The block has hidden whether the machine is online, so the cloud is asked anew. */
+  /** While it was blocked, nobody could see whether the machine is online. So the cloud is asked again. */
   async clearCloudBlockedByParity(deviceId: string): Promise<void> {
     if (this.parityCloudBlockedDeviceIds.delete(deviceId)) await this.queryDeviceOnline();
   }
@@ -185,7 +188,7 @@ export class AccountMqttClient extends BrokerConnection {
     return (isMQTTForGetAllDeviceInfo ? requestAllDeviceInfo : requestDevice)(envelope, request.timeout);
   }
 
-  /** The user has gone. Until the line follows him, it carries his last orders to these machines alone. */
+  /** The user has signed out. Until the line belongs to the next user, it only carries last orders to these machines. */
   keepOnly(deviceIds: readonly string[]): void {
     for (const id of [...this.deviceOnlineMap.keys()])
       if (!deviceIds.includes(id)) this.updateConnectorOnline(id, false);
@@ -230,12 +233,12 @@ export class AccountMqttClient extends BrokerConnection {
     this.options.devices.getMqttConnection(deviceId)?.handleMessage(message);
     this.signsOfLife.take(deviceId, message);
     const { userChanges } = this;
-    // Behind a new connection to the broker the list may only be on its way, and with it whose firmware is too old.
+    // After a new connection to the broker, the list may still be on its way. It also tells whose firmware is too old.
     const isLost = () =>
       userChanges === this.userChanges &&
       !this.isBlocked(deviceId) &&
       this.deviceOnlineMap.get(deviceId) !== true;
-    // A late reply may be that to the question below, which would be asked again and again.
+    // Only reports count: a late reply may belong to the question below, which would then be asked again and again.
     if (message.type !== 'request' || this.doubted.has(deviceId) || !isLost()) return;
     this.doubted.add(deviceId);
     startLimit(LIST_MS, () => {
@@ -259,7 +262,7 @@ export class AccountMqttClient extends BrokerConnection {
     if (!isOnline) startLimit(LIST_MS, () => void this.findAgain(deviceId, isLast));
   }
 
-  /** The result tells whether nothing newer is known. */
+  /** Returns a function that tells whether nothing newer is known. */
   private noteOnline(deviceId: string, isOnline: boolean): () => boolean {
     const notice = { isOnline, time: Date.now() };
     this.notices.set(deviceId, notice);
@@ -267,14 +270,14 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   /**
-   * The cloud notices late that a line is dead: by then the machine may be back on a new one. Its list may be as wrong, so
-   * the machine itself is asked, and its word counts for as long as it answers.
+   * The cloud notices late that a machine's line is dead: by then the machine may be back on a new one. The cloud's list may
+   * be just as wrong. So the machine itself is asked, and counts as online for as long as it answers.
    */
   private async findAgain(deviceId: string, isLast: () => boolean): Promise<void> {
     if (!isLast()) return;
     const askLater = (ms: number, isLastStill = isLast) =>
       startLimit(ms, () => void this.findAgain(deviceId, isLastStill));
-    // Behind the next connection to the broker the list may still be wrong.
+    // After the next connection to the broker the list may still be wrong, so it is looked at later.
     if (!this.mqttConnected) return void askLater(LIST_MS);
     const devices = await this.askDevices();
     const device = devices?.find(({ id }) => id === deviceId);
@@ -282,7 +285,7 @@ export class AccountMqttClient extends BrokerConnection {
     const isBack = device?.isOnline || (!hasLeft && (await this.signsOfLife.isAnswering(deviceId)));
     if (!isLast() || !this.mqttConnected) return this.findAgain(deviceId, isLast);
     const isOnline = this.deviceOnlineMap.get(deviceId);
-    // A single answer may be lost.
+    // A single answer may have got lost, so the machine is asked once more later.
     if (!isBack) return isOnline ? this.handleOnlineNotice(deviceId, false) : undefined;
     if (!isOnline) this.updateConnectorOnline(deviceId, true);
     if (device?.isOnline) return;
@@ -298,14 +301,14 @@ export class AccountMqttClient extends BrokerConnection {
     void publishUnbindSuppressionLifted({ deviceId });
   }
 
-  /** A machine has left the account. One that is at a job of this phone is only let go behind that. */
+  /** A machine has left the account. If it works on a job of this phone, it is let go only after that. */
   handleDeviceUnbind(deviceId: string, wasAtJob = false): void {
     if (!deviceId) {
       this.logger.warn('[MQTT] 解绑事件缺少 deviceId，忽略');
       return;
     }
     const isAtJob = this.options.devices.isAtOwnJob(deviceId);
-    // A machine that is just back from a gap has not told yet whose job it is at.
+    // A machine that was just connected again has not told yet whose job it works on.
     if (isAtJob || wasAtJob) {
       this.unbindLater(deviceId, isAtJob);
       return;
@@ -320,8 +323,8 @@ export class AccountMqttClient extends BrokerConnection {
   }
 
   /**
-   * Who sleeps while a machine leaves the account, as when somebody else binds it, never hears of it, and would go on
-   * using it over the LAN. A single list may be wrong, and nobody may lose a machine at work.
+   * Lets a machine go that has left the account while the phone slept, as when somebody else has bound it: the app would go
+   * on using it over the LAN. As a single list may be wrong, it is checked twice, and a machine at work stays.
    */
   private readonly letStrayGo = singleFlightByKey(async (deviceId): Promise<void> => {
     const { userChanges } = this;
@@ -331,7 +334,7 @@ export class AccountMqttClient extends BrokerConnection {
         : undefined;
     const isIdle = () => find()?.isAtWork === false;
     while (find()) {
-      // One that is just back from a gap has not told yet what it is at.
+      // A machine that was just connected again has not told yet whether it is at work.
       const wasIdle = isIdle();
       await pause(LIST_MS);
       if (wasIdle && isIdle() && (await this.queryDeviceOnline()) && isIdle())
@@ -339,11 +342,12 @@ export class AccountMqttClient extends BrokerConnection {
     }
   });
 
-  /** Without its connection the user could not stop the job any more. */
+  /** Looks again later, as the user could not stop the job without the connection. */
   private unbindLater(deviceId: string, isAtJob: boolean): void {
     const { userChanges } = this;
     this.leaving.add(deviceId);
-    // The cloud passes nothing on any more: if it counted as a road, nobody would look for the machine behind a gap.
+    // The cloud passes no more requests to this machine. If it still counted as online there, nobody would look for it in
+    // the LAN after a gap.
     if (this.deviceOnlineMap.get(deviceId)) this.updateConnectorOnline(deviceId, false);
     startLimit(ANSWER_MS, () => {
       if (this.leaving.delete(deviceId) && userChanges === this.userChanges)

@@ -13,7 +13,7 @@ import { isStopDue } from '../wire/late-stops';
 import { RequestPipeline } from '../wire/request-pipeline';
 import { onlyMqttDeviceCodes } from './mqtt-only-models';
 
-/** The two channels to one machine as one: whoever sends a request need not know which of them is up. */
+/** The two channels to one machine as one: callers need not know which of them is up. */
 export class DeviceChannels
   extends EventEmitter<Record<typeof ConnectorEvent.CONNECTED, []>>
   implements ExtConnector
@@ -113,7 +113,7 @@ export class DeviceChannels
 
   async sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown> {
     const { upload, download, port } = entry;
-    // The cloud carries no files, and what it answers would pass for the machine's word.
+    // The cloud carries no files, and its answer to such a request would pass for the machine's.
     const requiresLocal = Boolean(entry.requiresLocal || upload || download);
     const { isLocalConnected, isCloudConnected, activeConnector } = this;
     if (requiresLocal && this.isMqttConnected) {
@@ -123,10 +123,10 @@ export class DeviceChannels
       this.logger.warn('[云连接限制] requiresLocal 接口被拦截', facts);
       throw new BusinessError(code, 'cloud only connection not supported');
     }
-    // An empty answer would pass for a success.
+    // Fails here, as an empty answer would pass for a success.
     if (!activeConnector || (requiresLocal && !isLocalConnected))
       throw new BusinessError(CheckKey.COMMON_DISCONNECTED, 'device disconnected');
-    // An operation may have been made for another channel, or for the address that the machine had then.
+    // The operation may have been made for the other channel, or for an earlier address of the machine.
     const baseURL = activeConnector.buildRequestBaseUrl(activeConnector.ip, port);
     return activeConnector.sendRequest(entry, { ...record, baseURL });
   }

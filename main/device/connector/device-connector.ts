@@ -16,10 +16,13 @@ import { LocalRecoveryWatch, type RecoveringConnection } from './local-recovery-
 import { MissedReports } from './missed-reports';
 import { reportedAddresses } from './reported-address';
 
-/** After so long without a word from the LAN the cloud has to do. */
+/** When the LAN has not answered for this long, a tap goes on with the cloud alone. */
 const LAN_SILENCE_MS = 5000;
 
-/** Another phone waits for the machine's button, or the machine is busy: that says nothing of this one, and passes. */
+/**
+ * Another phone waits for the machine's button, or the machine is busy. Such a refusal is not meant for this phone, and is
+ * forgotten after a while.
+ */
 const PASSING_REFUSALS: readonly AuthBlockedCode[] = [409, 503];
 const REFUSAL_MS = 20_000;
 
@@ -28,10 +31,13 @@ export interface ChannelSource {
   /** Gives the connected one for the address, or connects one. */
   getOrCreateConnection(address: string, options: { interactiveAuth: boolean }): Promise<ProtocolConnector>;
   getConnectedConnection(address: string): ProtocolConnector | undefined;
-  /** Whether something has taken the connection that is being made there. It may wait for the machine's button. */
+  /**
+   * Whether something at the address has accepted the connection that is being made. It may be waiting for the machine's
+   * button.
+   */
   isAnswering(address: string): boolean;
   getOrCreateMqttConnection(device: DeviceItem): ProtocolConnector;
-  /** Native screens connect a copy of the machine's row, and both have to know its new address. */
+  /** Notes the machine's new address, also in the list: native screens connect a copy of its row. */
   moveDevice(device: DeviceItem, newIp: string): void;
 }
 
@@ -47,13 +53,13 @@ export interface DeviceConnectorOptions {
 }
 
 /**
- * The one connection to a machine. The LAN carries it while it can, the cloud otherwise; whoever uses it
- * need not know which.
+ * The one connection to a machine. It goes through the LAN while it can, else through the cloud; callers need not know
+ * which.
  */
 export class DeviceConnector extends DeviceChannels implements RecoveringConnection {
   /** Hears the machine's reports on the LAN. */
   messageHandler?: (message: ChannelMessage) => void;
-  /** Hears those of the cloud, while the LAN does not bring the same. */
+  /** Gets the machine's reports through the cloud, except those that the LAN brings as well. */
   mqttMessageHandler?: (message: ChannelMessage) => void;
   connectStatusChangeHandler?: (localConnected: boolean, cloudConnected: boolean) => void;
   /** The LAN channel is lost. */
@@ -66,19 +72,19 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   readonly stateHost: ConnectStateHost;
   private readonly recoveryWatch = new LocalRecoveryWatch(this);
   private readonly missedReports = new MissedReports();
-  /** The owner knows that the machine is gone. */
+  /** `disconnectHandler` has already been told that the machine is gone. */
   private hasClosed = false;
-  /** How often the user has asked for the machine. */
+  /** How often the user has tapped to connect the machine. */
   private userConnects = 0;
-  /** He waits for it, and has had no connection before. */
+  /** The user waits for the connection, and had none before. */
   private isAwaited = false;
-  /** By the machine in this network: only the user's next tap may ask again. */
+  /** The machine has refused the app on the LAN. Only the user's next tap may ask it again. */
   isRefused = false;
-  /** A refusal that passes must not take a later one along that doesn't. */
+  /** Stops the timer that forgets a passing refusal, so that it doesn't remove a later one that lasts. */
   private keepRefusal = () => {};
   /** The machine was asked for its address and has not answered. */
   private owesAddress = false;
-  /** The machine has told a new address, and the LAN channel does not lead there yet. */
+  /** The machine has told a new address, but the LAN channel still leads to the old one. */
   private staleLocalWsAfterIpChange = false;
 
   constructor(
@@ -99,7 +105,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     return this.stateHost.connected;
   }
 
-  /** A machine that goes online in the cloud after its disconnect is connected by nobody. */
+  /** After the user has disconnected a machine, it may come online in the cloud again. That doesn't connect it. */
   override get isCloudConnected(): boolean {
     return this.stateHost.isCloudUp && super.isCloudConnected;
   }
@@ -160,11 +166,11 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     else if (this.isOnlyMqttDevice) throw new Error('当前设备 mqtt 离线，无法连接');
 
     const isLocalOnline = await this.checkLocalOnline();
-    // Nobody can press the button of a machine that is far away, but it may have to be stopped.
+    // Away from the machine, the user can't press its button, but he may have to stop it through the cloud.
     if (userInitiated && !isLocalOnline) await account.clearCloudBlockedByParity(this.config.deviceItem.id);
     this.isRefused &&= isLocalOnline;
     if (isLocalOnline && !this.isOnlyMqttDevice && !this.isRefused) {
-      // The cloud channel of a machine that he has left is still there.
+      // The user may have left the machine before, though its cloud channel is still there.
       if (userInitiated) this.isAwaited = !(wasConnected && wasWanted);
       const lan = this.setupLocalChannel();
       await (userInitiated ? this.waitWhileNeeded(lan) : lan);
@@ -175,7 +181,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (this.isConnected !== wasConnected) this.handleConnect();
     this.notifyStatus();
     this.recoveryWatch.ensure();
-    // By an old address he would get the machine through the cloud alone, which carries no jobs.
+    // With an old address the user would get the machine through the cloud alone, which carries no jobs.
     if (userInitiated) void this.askAddress();
   }
 
@@ -189,12 +195,15 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (this.wsConnector && this.isOwnerOf(this.wsConnector)) this.wsConnector.disconnect(reason);
   }
 
-  /** The machine may come online in the cloud of the next user, who has not connected it. */
+  /** Stops following the cloud, where the machine may come online for the next user, who has not connected it. */
   leaveCloud(): void {
     this.options.account.off('deviceOnlineChanged', this.onCloudOnlineChanged);
   }
 
-  /** Of each machine the cloud tells one connector alone: who works on the last one hears of it by this one. */
+  /**
+   * The cloud's reports of a machine reach one connector alone. So this one passes them on to whoever still uses the last
+   * one.
+   */
   speakFor(last: DeviceConnector): void {
     this.mqttMessageHandler = last.mqttMessageHandler;
     this.disconnectHandler = (close) => {
@@ -219,7 +228,8 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   }
 
   async recoverLocalChannel(): Promise<void> {
-    // Nobody else would find it in the LAN again, but it may be at its old address, too.
+    // The machine has not answered the question for its new address, so it is asked again. It may also still be at its old
+    // one.
     if (this.owesAddress) void this.askAddress();
     const { deviceItem } = this.config;
     if (!deviceItem.ip) return;
@@ -237,7 +247,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     return this.connectIntent === 'want';
   }
 
-  /** An open channel proves more than an answer, and a USB link may not answer at all. */
+  /** An open channel proves more than a ping, and a machine on the USB cable may not answer pings at all. */
   private async isReachable(address: string): Promise<boolean> {
     if (!address) return false;
     const { channels, isReachable } = this.options;
@@ -245,12 +255,12 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   }
 
   /**
-   * Behind a VPN, or where another host has the machine's address, pings alone may be answered. Whoever wants to stop the
-   * machine gets it through the cloud then.
+   * Behind a VPN, or when another host has the machine's address, pings may be answered though no connection comes up. After
+   * a while the user gets the machine through the cloud then, as he may have to stop it.
    */
   private async waitWhileNeeded(lan: Promise<void>): Promise<void> {
     const { channels } = this.options;
-    // Whoever is told of a refusal may fail at it, and each round would end at once.
+    // A handler of the refusal may throw. With a rejected `end`, each round of the loop would be over at once.
     const end = lan.catch((error) => this.logger.error('消息处理失败', failureRecord(error)));
     while (!(await succeeds(withTimeout(end, LAN_SILENCE_MS)))) {
       if (!this.isCloudConnected || channels.isAnswering(this.config.deviceItem.ip)) continue;
@@ -281,10 +291,10 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       void account.clearCloudBlockedByParity(id);
     } catch (error) {
       this.logger.error('当前设备 ws 连接失败', failureRecord(error));
-      // What was refused to the app in the background, the user may get by the machine's button.
+      // If the user has tapped since, a refusal of the earlier attempt doesn't count: the machine's button may admit him.
       if (!isAuthBlockedError(error) || userConnects !== this.userConnects) return;
       this.keepRefusal();
-      // Whoever follows a job through the cloud must not lose it by coming home.
+      // A user who follows a job through the cloud must not lose it when he comes home and the LAN refuses him.
       this.isRefused = !this.isAwaited && Boolean(id);
       if (this.isRefused) {
         if (PASSING_REFUSALS.includes(error.code))
@@ -309,14 +319,14 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     throw new Error(`another machine answers at ${connector.ip}`);
   }
 
-  /** How its reports are read goes by its model, which not every machine tells. */
+  /** The model decides how reports are read. Not every machine tells it, so the list's entry stands in. */
   private nameModel(connector: ProtocolConnector): void {
     const { deviceInfo } = connector;
     if (!deviceInfo || deviceInfo.extId) return;
     connector.deviceInfo = { ...deviceInfo, extId: this.config.deviceItem.deviceCode };
   }
 
-  /** Through the cloud every machine speaks the new one. */
+  /** Refuses old firmware of models that only know the new protocol. Through the cloud every machine speaks that. */
   private assertKnownProtocol(connector: ProtocolConnector): void {
     const { firmware } = modelOf(connector.deviceInfo?.extId) ?? {};
     if (connector.isNewProtocol || !firmware?.hasNewProtocolOnly) return;
@@ -340,7 +350,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     previous.disconnect(DisconnectReason.TransportError);
   }
 
-  /** A machine that was bound anew has another connector, which takes over the channel at its address. */
+  /** When a machine is bound again it gets another connector, which takes over the channel at its address. */
   private isOwnerOf(connector: ProtocolConnector): boolean {
     return connector.disconnectHandler === this.handleLocalDisconnect;
   }
@@ -361,7 +371,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
 
   private readonly onCloudOnlineChanged = (id: string, isOnline: boolean, isListed = false): void => {
     if (id !== this.config.deviceItem.id) return;
-    // The cloud may not have noticed that it was away.
+    // The machine may have been away without the cloud noticing it.
     const wasAway = isOnline && !(isListed && this.stateHost.isCloudUp);
     if (!isOnline) {
       this.dispatch({ type: 'CLOUD_DOWN' });
@@ -373,7 +383,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (wasAway) void this.askAddress();
   };
 
-  /** The router may have given the machine a new one. */
+  /** Asks the machine through the cloud for its address, as the router may have given it a new one. */
   private async askAddress(): Promise<void> {
     if (!this.shouldProbeLocalRecovery()) return;
     this.owesAddress = false;
@@ -385,7 +395,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (!this.isLocalConnected) this.followAddress({ data: ip ? { ip } : data });
   }
 
-  /** The Wi-Fi and the Ethernet of a machine may be different networks, and the phone in one of them. */
+  /** A machine may be in one network by Wi-Fi and in another by Ethernet, and the phone in only one of them. */
   private async findReachable(told: readonly (string | undefined)[]): Promise<string | undefined> {
     const last = told.filter((address) => address === this.config.deviceItem.ip);
     for (const address of new Set([...last, ...told]))
@@ -411,7 +421,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     return this.wsConnector?.heardAt ?? 0;
   }
 
-  /** While the lost LAN channel still passed for alive, a flame may have been reported through the cloud alone. */
+  /** Passes on what only the cloud has reported while the LAN was already dead but still seemed alive, such as a flame. */
   private handOverMissedReports(): void {
     const missed = this.missedReports.takeSince(this.lastSignOfLan);
     if (!this.isWanted()) return;
@@ -419,7 +429,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
       try {
         this.mqttMessageHandler?.(message);
       } catch (error) {
-        // Nobody would hear that the LAN is lost.
+        // Not thrown, or nobody would hear that the LAN is lost.
         this.logger.error('消息处理失败', failureRecord(error));
       }
     }
@@ -434,7 +444,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
     if (!newIp || isOnCable) return;
     if (newIp !== oldIp) {
       this.options.channels.moveDevice(deviceItem, newIp);
-      // A late list may have put an old one in the place of that where the channel is.
+      // A late device list may have put an old address in place of the one that the channel leads to.
       this.staleLocalWsAfterIpChange = this.ip !== newIp;
     }
     // The device list may have told the address before.
@@ -447,7 +457,7 @@ export class DeviceConnector extends DeviceChannels implements RecoveringConnect
   private readonly handleLocalDisconnect = (close: CloseRecord): void => {
     this.dispatch({ type: 'LOCAL_DOWN' });
     void this.askAddress();
-    // Older than the state that is read from now on.
+    // Passed on first, as they are older than the state that is read from now on.
     this.handOverMissedReports();
     this.notifyStatus();
     this.wsDisconnectHandler?.(close);

@@ -24,7 +24,7 @@ const serialOf = (ext: Ext) => splitInstanceId(ext.instanceId).snCode;
 export class ExtensionManager {
   /** In load order. */
   readonly exts: Ext[] = shallowReactive([]);
-  /** A page that shows machines may be there before it. */
+  /** Observable, as a page that shows machines may be open before the list is loaded. */
   readonly extConfigList: ExtConfig[] = shallowReactive([]);
   private readonly loading = new Map<string, Promise<Ext>>();
 
@@ -34,7 +34,7 @@ export class ExtensionManager {
     if (!this.extConfigList.length) this.extConfigList.push(...this.services.readExtConfigs());
   }
 
-  /** A loaded extension; without a serial number in the key the likeliest one of the model. */
+  /** A loaded extension. If the key has no serial number, it is the likeliest one of the model. */
   ext(instanceId: string): Ext | undefined {
     const { extId, snCode } = splitInstanceId(instanceId);
     if (!extId) return undefined;
@@ -45,7 +45,7 @@ export class ExtensionManager {
     if (!snCode)
       return candidates.find(({ connected }) => connected) ?? candidates.find(serialOf) ?? candidates[0];
     const own = candidates.filter((ext) => serialOf(ext) === snCode);
-    // A connected one belongs to its machine, also while that has not told its serial number.
+    // A connected extension belongs to its machine, even while that has not told its serial number.
     const isFree = (ext: Ext) => !serialOf(ext) && !ext.connected;
     return own.find(({ connected }) => connected) ?? own[0] ?? candidates.find(isFree);
   }
@@ -55,7 +55,7 @@ export class ExtensionManager {
     return matchInstanceId(this.normalize(a), this.normalize(b));
   }
 
-  /** Fails with a text. */
+  /** Rejects with a text, not with an `Error`. */
   async load(id: string, snCode = ''): Promise<Ext> {
     logger.log('[加载] 开始加载', id);
     await this.init().catch((error) => failLoad(id, error));
@@ -136,7 +136,7 @@ function failLoad(extId: string, error: unknown): never {
   throw `load ext '${extId}' error. ${error}`;
 }
 
-/** From its load on an extension belongs to one machine: a second one of the model must not get it as well. */
+/** Gives the extension to one machine as soon as it is loaded: a second machine of the model must get another one. */
 function claimFor(ext: Ext, snCode: string): Ext {
   if (snCode && !serialOf(ext)) ext.deviceInfo = { snCode };
   return ext;

@@ -30,7 +30,7 @@ export class OnlineDeviceManager {
   /** The row that the connection diagnosis is about. */
   curFailDeviceId = '';
 
-  /** That of the native screens, and of whoever else has none of his own. */
+  /** The list of the native screens, and of all callers without one of their own. */
   private readonly commonList: ShownList = this.createList({});
   /** The lists that follow who is reachable. */
   private readonly followed = shallowReactive(new Set<ShownList>());
@@ -66,7 +66,7 @@ export class OnlineDeviceManager {
     return this.commonList.devices.value;
   }
 
-  /** A list beside the others, which don't change what it shows. Without a filter it shows nothing yet. */
+  /** A list of its own: what it shows doesn't change the others. Without a filter it is empty at first. */
   createList(filter?: DeviceFilter): ShownList {
     return new ShownList(() => this.listedDevices.value, filter);
   }
@@ -95,21 +95,21 @@ export class OnlineDeviceManager {
     return this.bound.fetch();
   }
 
-  /** Whether a machine of the account still has the address; nothing while nobody can tell. */
+  /** Whether a machine of the account still has the address; undefined while nobody can tell. */
   async isStillAt(id: string, address: string): Promise<boolean | undefined> {
     const told = await this.getUserBindDevices();
     const listed = told?.find((device) => device.id === id);
-    // Native screens may connect one ahead of any scan.
+    // Native screens may connect a machine before any scan.
     const device = told && (this.findDevice(id) ?? listed);
     if (!device) return undefined;
-    // Its row may be from a time when it was off, or the app without internet.
+    // The row may be from a time when the machine was off, or the app without internet.
     const { isOnline } = listed ?? device;
     return (
       address === this.usbIp || (device.ip === address && !hasLostAddress({ ip: address, isOnline }, told))
     );
   }
 
-  /** Lists the account's machines without a scan, for who needs one of them before the user does. */
+  /** Lists the account's machines without a scan, for callers that need one of them before the user opens a list. */
   listBoundDevices(): Promise<void> {
     return this.bound.refresh(new AbortController().signal);
   }
@@ -118,7 +118,7 @@ export class OnlineDeviceManager {
     this.bound.remove(id);
   }
 
-  /** Somebody else is signed in now. */
+  /** Another user has signed in. */
   clearBoundDevices(): void {
     this.bound.clear();
   }
@@ -172,7 +172,7 @@ export class OnlineDeviceManager {
     this.bound.start();
   }
 
-  /** The scan ends with the last list that follows it. */
+  /** The scan ends when the last list stops following it. */
   stopScanDevice({ resetHysteresis = true } = {}, list = this.commonList): void {
     this.followed.delete(list);
     if (!this.followed.size) this.endScan({ resetHysteresis });
@@ -194,13 +194,13 @@ export class OnlineDeviceManager {
       .catch((error) => logger.warn('[扫描] 停止局域网搜索失败', error));
   }
 
-  /** The row whose place the one of the USB port takes. */
+  /** The account's row of the machine on the USB port, whose USB row is shown instead. */
   private readonly hiddenRow = computed(() => {
     const sn = this.usbDeviceInfo?.sn;
     return sn ? this.wifiDeviceList.find((device) => device.sn === sn) : undefined;
   });
   private readonly findConnectedInfo = (key: string) => this.services.connections.getConnectedInfo(key);
-  /** It may have been connected before its cable was plugged in. */
+  /** The machine may have been connected before its cable was plugged in. */
   private readonly findUsbInfo = (key: string) => {
     const { value: hidden } = this.hiddenRow;
     const info = this.findConnectedInfo(key);
@@ -228,7 +228,7 @@ export class OnlineDeviceManager {
     return createRow(item, this.findUsbInfo);
   });
 
-  /** Each machine once. */
+  /** Each machine only once. */
   private readonly listedDevices = computed(() => {
     const usbRow = this.usbDeviceItem.value;
     return this.allDevices.filter((device) => device === usbRow || !usbRow?.sn || device.sn !== usbRow.sn);

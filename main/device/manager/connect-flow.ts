@@ -27,7 +27,7 @@ export interface KnownDevices {
   readonly usbIp: string;
   readonly usbDeviceInfo: DeviceInfo | undefined;
   checkUSBDevice(): Promise<boolean>;
-  /** Nothing is known of them before. */
+  /** The machines of the account are only known after this. */
   listBoundDevices(): Promise<void>;
 }
 
@@ -78,7 +78,7 @@ export class ConnectFlow {
     const key = registrationKey(device);
     const running = this.connecting.get(key);
     const isCancelled = this.options.connections.getDeviceConnection(device)?.connectIntent === 'notWant';
-    // A background attempt may have been refused what a user's is granted, so it can't stand in for one.
+    // A background attempt may be refused where a tap is admitted, so a tap doesn't share it.
     if (running && (!userInitiated || (running.ticket.reason === 'tap' && !isCancelled))) {
       logger.log('复用进行中的连接', key);
       if (userInitiated) this.claims.renew(running.ticket);
@@ -100,32 +100,32 @@ export class ConnectFlow {
     return attempt.promise;
   }
 
-  /** What is still being connected was for a user who has gone: the next one's tap does not share it. */
+  /** The user has signed out. What is still being connected was for him: the next user's tap must not share it. */
   leaveAccount(): void {
     this.connecting.clear();
   }
 
-  /** Connects the device of a loaded extension anew, without the user and without his prompts. */
+  /** Connects the device of a loaded extension again, without asking or telling the user anything. */
   async reconnectDevice(instanceId: string, reason: 'background' | 'return' = 'background'): Promise<void> {
     const { extensions, connections } = this.options;
     const ext = extensions.ext(instanceId);
     if (!ext) throw new Error(`[重连] 设备 ${instanceId} 扩展不存在`);
     const last = (ext.connector as DeviceConnector | undefined)?.config.deviceItem;
-    // The cloud's list may have lost a machine that is brought back. On the cable another one may answer by now.
+    // The cloud's list may lack a machine that is to be connected again. On the USB cable another one may answer by now.
     const device = this.findDeviceOf(ext) ?? (reason === 'return' && last?.isBind ? last : undefined);
     if (!device) throw new Error(`[重连] ${instanceId} 不存在设备列表`);
     const target = await this.preferUsb(device, ext.deviceInfo.snCode);
-    // The device may come back on another road, where nobody has asked for it yet, or have left the account meanwhile.
+    // At another address nobody may have asked for the device yet. Or it has left the account meanwhile.
     const intent = connections.isWanted(addressOf(ext)) ? 'want' : 'notWant';
     await this.connect(target, this.claims.issue(reason), { expected: instanceId, intent });
   }
 
-  /** Connects a device without the user, who gets to see nothing of it, and leaves it again behind `stay`. */
+  /** Connects a device unseen by the user, runs `stay`, and disconnects it again. */
   async visit(device: DeviceItem, stay: (ext: Ext) => Promise<void>): Promise<void> {
     const { connections } = this.options;
     if (this.isConnecting(device)) return;
     const key = registrationKey(device);
-    // Whoever has left it has ended the wish for its connection.
+    // If the user has left the device, its present connector is not meant to connect any more.
     connections.removeDeviceConnection(device);
     const options = { userInitiated: false, intent: 'want' } as const;
     const connector = await connections.getOrCreateDeviceConnection(device, options);
@@ -137,7 +137,7 @@ export class ConnectFlow {
     }
   }
 
-  /** On whichever road. */
+  /** Whether the device is being connected, by whatever address. */
   private isConnecting({ sn }: DeviceItem): boolean {
     return [...this.connecting.values()].some((attempt) => attempt.sn === sn);
   }
@@ -145,22 +145,22 @@ export class ConnectFlow {
   private endVisit(key: string, connector: DeviceConnector): void {
     const { connections, extensions, registry } = this.options;
     const ext = extensions.ext(connector.instanceId);
-    // Somebody has connected the device meanwhile.
+    // The user has connected the device meanwhile.
     if (ext?.connector === connector && !ext.isVisited) return;
     if (ext?.isVisited) {
       registry.remove(key, ext);
       if (ext.device) endSession(ext);
       Object.assign(ext, { connector: undefined, isVisited: false });
     }
-    // The cloud goes on telling of the device.
+    // The cloud still sends reports of the device.
     connector.mqttMessageHandler = undefined;
     connections.release(connector);
   }
 
-  /** The row of an extension's device. One that is on the USB port as well has a row of its own there. */
+  /** The row of an extension's device in the list. A device that is also on the USB port has a second row for that. */
   findDeviceOf({ deviceInfo }: Ext): DeviceItem | undefined {
     const { snCode: sn, id, connectIdentity: ip } = deviceInfo;
-    // The next one on the cable has the same id and address, and its connection would be broken off.
+    // The next machine on the USB cable has the same id and address. It must not be taken for this one.
     const known = this.options.devices.allDevices.filter((device) => !isOtherMachine(sn, device.sn));
     const bound = known.filter(({ isBind }) => isBind);
     return findDevice(bound, { sn, id, ip }) ?? findDevice(known, { sn, id, ip });
@@ -195,7 +195,7 @@ export class ConnectFlow {
     } catch (error) {
       logger.error('设备连接失败', failureRecord(error));
       if (!connector) throw error;
-      // The one that is there may be at work: who has looked for another machine must not end its connection.
+      // The connected machine may be at work. Somebody who has looked for another one must not end its connection.
       if (isInUse && present.connector === connector && this.isAnother(expected, connector)) throw error;
       connector.disconnect(DisconnectReason.TransportError);
       if (userInitiated) this.giveUp(connector);
@@ -220,7 +220,7 @@ export class ConnectFlow {
     const isWanted = connector.connectIntent === 'want';
     // A connection that comes up starts the current device's extension by itself.
     await settleStart(connector);
-    // The user may have left the device or the app at every wait.
+    // The user may have left the device or the app during each of the waits.
     if (isWanted) assertWanted(connector);
     const served = this.findServedExt(key, connector);
     if (served) {
@@ -246,7 +246,7 @@ export class ConnectFlow {
     if (present !== connector) return ext;
     session.reportStatus(connector.isLocalConnected, connector.isCloudConnected);
     logger.log('连接完成', { connectKey: key, instanceId: ext.instanceId });
-    // It may have been lost and back while its extension started.
+    // The connection may have been lost and restored while the extension started.
     if (ticket.reason === 'visit' || (connector.isFullyConnected && ext.connected)) return ext;
     const { isLocalConnected, isCloudConnected } = connector;
     const cloudChannelBlocked = this.options.isCloudChannelBlocked();
@@ -260,11 +260,11 @@ export class ConnectFlow {
     return Boolean(expected) && !this.options.extensions.isSameInstance(expected!, instanceId);
   }
 
-  /** The extension that drives the device already. What else is registered there is out of date. */
+  /** The extension that already drives the device. Anything else that is registered for it is out of date. */
   private findServedExt(key: string, connector: DeviceConnector): Ext | undefined {
     const { extensions, registry } = this.options;
     const known = registry.find(key);
-    // Its connection may have followed it to this address by itself.
+    // The connection may have followed the device to this address by itself.
     const ext = known?.connector === connector ? known : registry.connectedExts.get(key);
     if (!ext) return undefined;
     const { instanceId } = connector;
@@ -272,7 +272,7 @@ export class ConnectFlow {
       logger.warn('检测到设备已更换，清除旧扩展缓存', { 旧: ext.instanceId, 新: instanceId });
       endSession(ext);
     } else if (ext.isVisited) {
-      // Nobody was asked or told anything so far.
+      // During a visit the user was neither asked nor told anything, so the extension starts anew.
       endSession(ext);
     } else if (ext.connected && ext.connector === connector) {
       return ext;
@@ -294,7 +294,10 @@ export class ConnectFlow {
     }
   }
 
-  /** After a failed attempt only the current device is tried again; another one's connection has no owner. */
+  /**
+   * After a failed attempt only the current device is tried again. The connection to another one is dropped, as nobody uses
+   * it.
+   */
   private giveUp(connector: DeviceConnector): void {
     const { connections, extensions, currentInstanceId, reconnect } = this.options;
     const current = extensions.ext(currentInstanceId());
@@ -312,7 +315,7 @@ export class ConnectFlow {
   }
 }
 
-/** By serial number, else by cloud id, else by address, which the router may have given to another device. */
+/** Looks by serial number, then by cloud id, then by address, which the router may have given to another device. */
 export function findDevice(
   devices: readonly DeviceItem[],
   wanted: { sn?: string; id?: string; ip?: string },

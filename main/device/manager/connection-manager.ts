@@ -13,20 +13,20 @@ import { buildInitialDeviceInfo } from './initial-device-info';
 
 const logger = createLogger('[连接管理]');
 
-/** Between two searches for a machine that nobody has tapped: it may be off for hours. */
+/** The pause between two searches for a machine that the user has not tapped: it may be off for hours. */
 const SEARCH_PAUSE_MS = 10_000;
 
 export interface ConnectionServices extends ChannelServices {
-  /** Where in the phone's network the machine answers now, other than at its last address. */
+  /** Finds the machine's new address in the phone's network, if it has another one than the last. */
   findAddress(serialNumber: string, last: string): Promise<string | undefined>;
-  /** In the device list, by cloud id. */
+  /** The machine's row in the device list, by cloud id. */
   findRow(id: string): DeviceItem | undefined;
   createDeviceConnector(device: DeviceItem, channels: ChannelSource, intent?: ConnectIntent): DeviceConnector;
 }
 
 export interface DeviceConnectOptions {
   userInitiated?: boolean;
-  /** For a new connector; one of the same machine at another address hands on its own. */
+  /** For a new connector. If it replaces one of the same machine at another address, that one's intent counts. */
   intent?: ConnectIntent;
 }
 
@@ -35,25 +35,26 @@ const connectorKey = ({ id, ip }: Pick<DeviceItem, 'id' | 'ip'>) => `${id}-${ip}
 /** The connections of the app: one for each machine, whatever channels it has. */
 export class ConnectionManager extends ChannelPool<ConnectionServices> {
   private readonly deviceConnections = new Map<string, DeviceConnector>();
-  /** The user waits for these, so only their machines may ask for the button. */
+  /** The user waits for these connections, so only their machines may ask him to press their button. */
   private readonly awaited = new Set<DeviceConnector>();
   /** When the network was last searched for a machine, by serial number. */
   private readonly searches = new Map<string, number>();
 
-  /** Never fails: whether the machine is connected is for the caller to see. */
+  /** Never fails: the caller looks whether the machine is connected. */
   async getOrCreateDeviceConnection(
     device: DeviceItem,
     options: DeviceConnectOptions = {},
   ): Promise<DeviceConnector> {
     const present = this.findConnector(device);
-    // Native screens connect a copy of the row, and may go on naming an old address, which would break the connection off.
+    // Native screens connect a copy of the row, which may name an old address. To connect that would end the present
+    // connection.
     const isKnown = [this.services.findRow(device.id)?.ip, device.usbIp].includes(device.ip);
     if (present?.isLocalConnected && !(device.ip && isKnown)) device.ip = present.ip;
     const { ip } = device;
-    // It takes no longer than to be sure that nobody answers.
+    // Runs beside the attempt, which takes as long to find out that nobody answers.
     const search = this.searchLan(device, options);
     const connector = await this.connectDevice(device, options);
-    // When it is lost again, the next search is due at once.
+    // If the connection is lost again, the next search may begin at once.
     if (connector.isConnected) this.searches.delete(device.sn);
     const { isOnlyMqttDevice, isRefused } = connector;
     const isMissed = () => !connector.isConnected && !isOnlyMqttDevice && !isRefused && this.isWanted(device);
@@ -63,7 +64,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     if (!address || !isMissed()) return connector;
     this.moveDevice(device, address);
     const found = await this.connectDevice(device, options);
-    // It may refuse the app, and is there all the same.
+    // A machine that refuses the app has the new address all the same.
     if (!found.isConnected && !device.isLocalOnline) this.moveDevice(device, ip);
     return found;
   }
@@ -75,7 +76,10 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     for (const item of [device, this.services.findRow(id)]) if (item) item.ip = newIp;
   }
 
-  /** Without the cloud nobody else tells that the router has given it another address, or that its cable is out. */
+  /**
+   * Without the cloud, only this search shows that the router has given the machine another address, or that its USB cable
+   * is out.
+   */
   private async searchLan(
     { sn, ip, usbIp, isBind }: DeviceItem,
     { userInitiated = true }: DeviceConnectOptions,
@@ -83,7 +87,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     const isDue = userInitiated || hasPassed(SEARCH_PAUSE_MS, this.searches.get(sn) ?? 0);
     const isOnCable = ip !== '' && ip === usbIp;
     const known = this.getConnectedConnection(ip);
-    // Another one may have its address by now.
+    // Another machine may have the address by now.
     const isThere = known?.isConnected && !isOtherMachine(sn, known.deviceInfo?.snCode);
     if (!sn || !isBind || !isDue || isOnCable || isThere) return undefined;
     this.searches.set(sn, Date.now());
@@ -102,7 +106,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     const connector = known ?? this.createDeviceConnection(device, intent);
     if (userInitiated) this.awaited.add(connector);
     try {
-      // A connector that nobody has asked for anything leaves a background connect undone.
+      // In the background, a connector only connects if the user has asked for its machine before.
       await connector.connect({ userInitiated });
     } catch (error) {
       logger.error('connect 失败，返回原 connector', failureRecord(error));
@@ -140,7 +144,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     }
   }
 
-  /** Nothing that was connected or is on its way survives this, but for those that somebody else closes. */
+  /** Ends all connections, also those that are still being made. Those in `spared` are closed by somebody else. */
   closeAll(spared: readonly (DeviceConnector | undefined)[] = []): void {
     this.closings++;
     for (const [key, connector] of [...this.deviceConnections]) {
@@ -164,8 +168,8 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
   }
 
   /**
-   * Every machine on the cable has the same address. The extension of the last one still holds its connector, whose
-   * orders the next one must not get.
+   * Every machine on the USB cable has the same address. The extension of the last one still holds its connector, so the
+   * next one must not get that: it would receive the other's orders.
    */
   private findConnectorOf(device: DeviceItem): DeviceConnector | undefined {
     const known = this.getDeviceConnection(device) ?? this.takeMoved(device);
@@ -174,7 +178,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     return undefined;
   }
 
-  /** It has followed its machine to this address by itself, and may be bringing it a job. */
+  /** Finds a connector that has followed its machine to this address by itself. It stays, as it may be sending a job. */
   private takeMoved(device: DeviceItem): DeviceConnector | undefined {
     const isThere = ({ isLocalConnected, ip }: DeviceConnector) => isLocalConnected && ip === device.ip;
     const [oldKey, connector] = this.connectorsOf(device.id).find(([, known]) => isThere(known)) ?? [];
@@ -188,7 +192,7 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     const key = connectorKey(device);
     logger.log('创建新的设备连接器, key =', key);
     const stale = this.connectorsOf(device.id);
-    // To be read first: the eviction itself ends the intent.
+    // Read first, as dropping the connector ends its intent.
     const intent = stale[0]?.[1].connectIntent ?? givenIntent;
     for (const [oldKey, connector] of stale) {
       this.drop(oldKey, connector, '设备 ip 变化，清理旧连接器孤儿', { 旧: oldKey, 新: key });
@@ -212,18 +216,18 @@ export class ConnectionManager extends ChannelPool<ConnectionServices> {
     return connector;
   }
 
-  /** Also when the machine was at another address then. */
+  /** Also finds a connector that was made when the machine had another address. */
   private findConnector(device: Pick<DeviceItem, 'id' | 'ip'>): DeviceConnector | undefined {
     return this.getDeviceConnection(device) ?? this.connectorsOf(device.id)[0]?.[1];
   }
 
-  /** Machines that are not in the cloud have no id, and nothing in common. */
+  /** Machines outside the cloud have an empty id, which says nothing. */
   private connectorsOf(deviceId: string): [key: string, connector: DeviceConnector][] {
     if (!deviceId) return [];
     return [...this.deviceConnections].filter(([key]) => key.startsWith(`${deviceId}-`));
   }
 
-  /** Ends the wish for the connections too, also while they are being made: they would otherwise be back at once. */
+  /** Also ends the intent to connect, even of connections that are still being made: otherwise they would be back at once. */
   private disconnectAll(isMeant: (device: DeviceItem) => unknown, reason: DisconnectReason): void {
     for (const connector of this.deviceConnections.values()) {
       if (isMeant(connector.config.deviceItem)) connector.disconnect(reason);

@@ -24,7 +24,7 @@ import type { ConnectStatus } from './session-registry';
 
 const logger = createLogger('[设备管理]');
 
-/** With which attempts the cloud is asked for its list: a machine may be off for hours. */
+/** The failed attempts after which the cloud is asked for its list. Not after each, as a machine may be off for hours. */
 const LIST_ATTEMPTS = { first: 12, every: 4 };
 
 export interface DeviceManagerServices {
@@ -32,13 +32,13 @@ export interface DeviceManagerServices {
   extensions: LoadedExtensions & { readonly exts: readonly Ext[] };
   devices: KnownDevices;
   scanner: Pick<WifiDeviceScanner, 'wifiList' | 'stopWifiList'>;
-  /** The one that extensions have. */
+  /** The same storage that extensions have. */
   storage(): KeyValueStorage;
   account: Pick<
     AccountMqttClient,
     'isDeviceBound' | 'isCloudChannelBlocked' | 'mqttConnected' | 'queryDeviceOnline'
   >;
-  /** The current device is lost, and nobody has asked for it. */
+  /** The current device is lost, though the user has not disconnected it. */
   onCurrentLost(): void;
   bindProjectData(ext: Ext): void;
   /** Finds the files of a running job again. */
@@ -58,7 +58,7 @@ export class DeviceManager extends CurrentDeviceHolder {
   private readonly autoReconnector = new AutoReconnector();
   private readonly alarmVisits: AlarmVisits;
   private readonly lastOrders: LastOrders;
-  /** Counts the users who have gone. */
+  /** How many users have signed out. */
   private departures = 0;
   private readonly askWhoIsOnline = singleFlight(() => this.services.account.queryDeviceOnline());
 
@@ -101,7 +101,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.alarmVisits.begin();
   }
 
-  /** By address, "-" and cloud id of the device. */
+  /** The keys are made of the device's address, "-" and its cloud id. */
   get connectedExts(): ReadonlyMap<string, Ext> {
     return this.sessionRegistry.connectedExts;
   }
@@ -131,18 +131,18 @@ export class DeviceManager extends CurrentDeviceHolder {
     if (userInitiated) {
       this.lastOrders.comeBack(device);
     } else if (this.lastOrders.isLeaving(device)) {
-      // Nobody else takes back that the user has left it.
+      // Only the user himself can take back that he has left the device.
       return Promise.reject(new Error(LEFT));
     }
     return this.connectFlow.connectExt(device, instanceId, userInitiated);
   }
 
-  /** Every tap has a number of its own, also one that shares the attempt of an earlier one. */
+  /** The number of the last tap on a device. A tap that shares an earlier attempt still has a number of its own. */
   get lastTap(): number {
     return this.connectFlow.claims.lastTap;
   }
 
-  /** Its user has been told that the device can't be reached, which takes no other one's place for it any more. */
+  /** The user has been told that the device can't be reached. If it connects later, it doesn't become the current one. */
   giveUpTap(tap: number): void {
     this.connectFlow.claims.giveUp(tap);
   }
@@ -184,7 +184,7 @@ export class DeviceManager extends CurrentDeviceHolder {
     logger.log('[关闭连接]', instanceId);
     const ext = this.getExt(instanceId);
     const connector = connectorOf(ext);
-    // It may still be connected for the first time, and would become the current one.
+    // The device may still be connecting for the first time, and would become the current one.
     if (!connector) this.services.connections.disconnectMachine(splitInstanceId(instanceId));
     if (!ext) return;
     const { departures } = this;
@@ -279,20 +279,20 @@ export class DeviceManager extends CurrentDeviceHolder {
   }
 
   /**
-   * Whether a device works on a job of this phone, or may still do so behind a lost connection. Also one that only the cloud
-   * reaches: its user may come back into the LAN, and has to stop it there.
+   * Whether a device works on a job of this phone, or may still do so while it is disconnected. Also true for a device that
+   * only the cloud reaches: back in the LAN, the user may have to stop it.
    */
   isAtOwnJob(deviceId: string): boolean {
     const lost = [...this.sessionRegistry.lostAtWork].find(({ deviceInfo }) => deviceInfo.id === deviceId);
     if (lost && this.services.connections.isWanted(addressOf(lost))) return true;
     return [...this.connectedExts.values()].some(({ deviceInfo, job, isHeadAtJob }) => {
-      // Between two steps of the job it tells to be idle.
+      // Between two steps of the job the device reports that it is idle.
       const isAtJob = job?.state.isProcessing || isHeadAtJob;
       return deviceInfo.id === deviceId && isAtJob && job?.state.isLocalTask;
     });
   }
 
-  /** Devices of the account that are still in use though its last list lacks them. */
+  /** Devices that are still in use, though the account's last list lacks them. */
   findStrays(): { id: string; isAtWork: boolean }[] {
     const { connectedExts, lostAtWork } = this.sessionRegistry;
     return [...connectedExts.values(), ...lostAtWork]
@@ -310,11 +310,11 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.removeConnectedExtsByDeviceId(deviceId);
   }
 
-  /** Ends every connection, made or on its way: the user has gone. */
+  /** The user has signed out: ends every connection, also those that are still being made. */
   leaveAccount(): void {
     this.sessionRegistry.lostAtWork.clear();
     this.clearDevice();
-    // What a printer does for its user goes on when he turns to another device.
+    // `clearDevice` lets a printer go on with what it does for the user, as when he turns to another device.
     for (const { instanceId } of [...this.connectedExts.values()]) this.closeConnect(instanceId);
     this.departures++;
     this.lastOrders.leaveForGood();
@@ -322,17 +322,17 @@ export class DeviceManager extends CurrentDeviceHolder {
     this.services.connections.closeAll(this.lastOrders.exts.map(connectorOf));
     for (const key of [...this.connectedExts.keys()]) this.delConnectedExt(key);
     for (const ext of this.services.extensions.exts) {
-      // A cancel of his that got no answer would end the next user's job.
+      // An unanswered cancel of this user would end the next user's job.
       this.lastOrders.whenLeft(ext, () => ext.job?.forget());
       ext.deviceErrorManager.forget?.();
       ext.minimizedProcessManager?.restoreAll();
     }
-    // Also those of an earlier start of the app, whose machines were not connected since.
+    // Also for machines that were not connected since the app was started.
     changeTasksQuietly(() => new ProcessingTaskStore().forgetUser());
     this.forgetData();
   }
 
-  /** Devices that the user has left, and whose last orders only the cloud carries. */
+  /** Devices that the user has left, and that get their last orders through the cloud alone. */
   get leftBehindCloud(): Ext[] {
     return this.lastOrders.exts.filter((ext) => !connectorOf(ext)?.isLocalConnected);
   }
@@ -371,14 +371,14 @@ export class DeviceManager extends CurrentDeviceHolder {
     const { connections } = this.services;
     if (!this.isFollowed(ext) || this.isRestored(ext) || this.lastOrders.exts.includes(ext)) return false;
     if (!connections.isWanted(addressOf(ext))) return false;
-    // A list of the cloud that wrongly lacks a machine must not leave it burning out of reach.
+    // The cloud's list may wrongly lack a machine. One that was lost at work must not burn on out of reach.
     if (!this.hasLeftAccount(ext) || this.sessionRegistry.lostAtWork.has(ext)) return true;
     logger.log('[重连] 设备已从绑定列表移除，停止重连', { deviceId: ext.deviceInfo.id });
     return false;
   }
 
   private async runReconnectAttempt(ext: Ext, failCount: number): Promise<void> {
-    // The cloud's last list may wrongly lack it, and nobody else would ask for the next one.
+    // The cloud's last list may wrongly lack the machine, and nobody else would ask for a new one.
     const isDue = failCount < LIST_ATTEMPTS.first || failCount % LIST_ATTEMPTS.every === 0;
     const isHeard = this.services.account.mqttConnected;
     if (isDue && isHeard && this.sessionRegistry.lostAtWork.has(ext)) void this.askWhoIsOnline();
@@ -404,7 +404,7 @@ export class DeviceManager extends CurrentDeviceHolder {
 
   private hasLeftAccount(ext: Ext): boolean {
     const { id, connectIdentity } = ext.deviceInfo;
-    // Machines on the USB port, whose id is their address, and development entries never were in it.
+    // Machines on the USB port, whose id is their address, and development entries were never in the account.
     const wasNever = id === connectIdentity || this.connectFlow.findDeviceOf(ext)?.isBind === false;
     return Boolean(id) && !wasNever && !this.services.account.isDeviceBound(id!);
   }

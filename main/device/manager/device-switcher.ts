@@ -33,7 +33,7 @@ export class DeviceSwitcher {
     try {
       bindProjectData(ext);
     } finally {
-      // On the project's canvas it shows where a rotary attachment lies, and frames and burns by that.
+      // Also after a failure: the device shows on the canvas where a rotary attachment lies, and frames and burns by that.
       ext.onActive();
     }
   }

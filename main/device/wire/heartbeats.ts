@@ -5,15 +5,17 @@ import { DisconnectReason } from './disconnect';
 
 const PING_INTERVAL = 3000;
 const PING_TIMEOUT = 5000;
-/** A file that fills a slow link holds up the answers, and would never arrive if each of its connections were given up. */
+/**
+ * A file that fills a slow link holds up the answers. If the connection was given up each time, the file would never arrive.
+ */
 const LATE_PING_TIMEOUT = 15_000;
 const MAX_FAILED_PINGS = 3;
 /**
- * A machine ends a connection that was silent for a minute. In the background the interval comes no more often than that, but
- * a new timer still comes in time.
+ * A machine ends a connection that was silent for a minute. In the background, browsers run the interval no more often than
+ * that, but a new timer still ends in time.
  */
 const KEEP_ALIVE_MS = 30_000;
-/** Together no shorter than three pings that fail: a busy machine or a short gap of the network ends nothing. */
+/** Together at least as long as three failed pings, so that a busy machine or a short gap of the network ends nothing. */
 const DOUBT_MS = 5000;
 const DOUBT_PING_TIMEOUT = 10_000;
 const SLEPT_MS = DOUBT_MS + DOUBT_PING_TIMEOUT + 5000;
@@ -23,7 +25,7 @@ export class RequestHeartbeat implements Heartbeat {
   private context: ConnectorContext | undefined;
   private failCount = 0;
   private doubtTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Since when the machine has been silent as the timer began. */
+  /** `heardAt` at the time when the doubt began. */
   private doubtedSince: number | undefined;
   private readonly timer = new IntervalTimer(PING_INTERVAL, () => void this.ping());
   private readonly keepAlive = createRestartableTimeout(() => void this.ping(), KEEP_ALIVE_MS);
@@ -47,8 +49,9 @@ export class RequestHeartbeat implements Heartbeat {
   notifyMessage(): void {}
 
   /**
-   * The machine was heard by another way. In the background the heart beats once a minute: a dead channel would hold back its
-   * alarms for minutes. A timer that is new there is hardly late.
+   * The machine was heard on another channel: if it stays silent on this one, the connection is ended. In the background the
+   * regular ping runs only once a minute, so a dead channel would hold back alarms for minutes. A new timer is hardly late
+   * there.
    */
   doubt(): void {
     const { context } = this;
@@ -57,7 +60,7 @@ export class RequestHeartbeat implements Heartbeat {
     this.doubtedSince = heardAt;
     clearTimeout(this.doubtTimer);
     const start = Date.now();
-    // Behind a sleep of the phone the network may still be on its way.
+    // After a sleep of the phone the network may not be back yet, so the silence says nothing.
     const isSilent = () =>
       this.context === context && context.heardAt === heardAt && !hasPassed(SLEPT_MS, start);
     this.doubtTimer = setTimeout(async () => {
@@ -91,18 +94,18 @@ export class RequestHeartbeat implements Heartbeat {
 
 const SEND_INTERVAL = 1000;
 const MAX_SILENCE = 10_000;
-/** Who was asked just now may still answer. */
+/** A machine that was asked less than this ago may still answer. */
 const ANSWER_MS = 500;
 
 /** Old protocol: sends its id and takes anything that arrives as a sign of life. */
 export class SilenceHeartbeat implements Heartbeat {
   private readonly id = randomKey(12);
   private context: ConnectorContext | undefined;
-  /** When the machine was asked first since it was heard. */
+  /** When the machine was first asked since it was last heard. */
   private sentAt: number | undefined;
   private readonly sendTimer = new IntervalTimer(SEND_INTERVAL, () => this.send());
   private readonly silence = createRestartableTimeout(() => {
-    // In the background the interval comes once a minute: the machine is silent because nobody has asked it.
+    // In the background the interval runs once a minute: the machine may be silent only because nobody has asked it.
     if (this.sentAt === undefined || !hasPassed(ANSWER_MS, this.sentAt)) {
       this.silence.start(true);
       return this.send();

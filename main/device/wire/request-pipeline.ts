@@ -11,9 +11,9 @@ const LAST_REQUEST_ID = 60_000;
 export interface PipelineOwner {
   sendRequest(entry: RequestEntry, record: RequestRecord): Promise<unknown>;
   buildRequestBaseUrl(address: string, port?: string | number): string;
-  /** Where the machine is now. */
+  /** The present address of the machine. */
   readonly ip?: string;
-  /** Fails when another machine answers there. */
+  /** Fails when another machine answers at that address. */
   assertAddress?(): Promise<void>;
   readonly logger: Logger;
 }
@@ -66,7 +66,7 @@ export class RequestPipeline {
     const baseURL = this.owner.buildRequestBaseUrl(address, port);
     const operation = async (args: DeviceRequest = {}) => {
       if (args.method === 'info') {
-        // The phone posts a job there by itself, and the router may have given the last address to another machine.
+        // The phone itself will post a job to this address, which the router may have given to another machine.
         await this.owner.assertAddress?.();
         return { ...rest, baseUrl: this.owner.buildRequestBaseUrl(this.owner.ip || address, port) };
       }
@@ -110,7 +110,7 @@ function buildRecord(entry: RequestEntry, args: DeviceRequest): RequestRecord {
 
 function readReply({ transformResult }: RequestEntry, reply: unknown): unknown {
   if (!isRecord(reply)) return reply;
-  // Some firmware says null where it has nothing to say.
+  // Some firmware answers null when it has nothing to tell.
   const data = ('code' in reply ? reply.data : reply) ?? undefined;
   if (transformResult) return transformResult(data);
   return data ?? {};

@@ -19,12 +19,12 @@ const ALL_DRAFTS = 'drafts';
 const draft = (id: unknown) => `draft ${id}`;
 const project = (id: unknown) => `project ${id}`;
 
-/** By which deletions it goes. */
+/** The names under which it can be deleted: a draft also goes with all drafts. */
 const deletionsOf = (what: string) => (what.startsWith(draft('')) ? [what, ALL_DRAFTS] : [what]);
 
 /**
- * A phone that has not answered in time may still be at it. One that never answers must not hold up what comes next for
- * good.
+ * Waits until the phone is through with a change, even if it has not answered in time. But not for ever, or a phone that
+ * never answers would hold up the next change.
  */
 function whenOver(change: Promise<unknown> = Promise.resolve()): Promise<unknown> {
   const over = change.catch((error) => error === NO_ANSWER && new Promise(() => undefined));
@@ -40,19 +40,19 @@ function projectFiles(content: Content, shot: BodyInit, base?: string): Temporar
 }
 
 /**
- * The user's projects: their contents go to temporary files, from which the phone takes them over. Each save waits a while
- * for the one before it: what is larger takes longer, and an older state would replace the newer one.
+ * The user's projects. Their contents go to temporary files, which the phone then takes over. Each save waits a while for
+ * the one before it: a larger, older one may take longer, and would replace the newer state.
  */
 export class ProjectFiles extends FileContents {
   private saves = 0;
-  /** The last save that the phone has got, by what was saved. */
+  /** The number of the last save that the phone has got, for each document. */
   private readonly newest = new Map<string, number>();
   /**
-   * What the phone is still taking over would be there again behind its deletion, a copy that it makes be empty, and what
-   * is saved next be deleted, too.
+   * What the phone still does with each document, such as a save or a copy. A deletion waits for it: otherwise the document
+   * would be there again, a copy be empty, or the next save be deleted, too.
    */
   private readonly takenOver = new Map<string, Promise<unknown>>();
-  /** What the next save waits for: the last deletion, or save, that the phone has got. */
+  /** The last deletion or save that the phone has got. The next save waits for it. */
   private readonly changed = new Map<string, Promise<unknown>>();
   /** The last save of each that is still under way. */
   private readonly saving = new Map<string, Promise<unknown>>();
@@ -111,7 +111,7 @@ export class ProjectFiles extends FileContents {
     this.askAsSaved(project(id), 'updateVYXShot', id, shot);
   override readonly updateTempVyxInfo = (id: unknown, ...info: unknown[]): Promise<unknown> =>
     this.whenSaved(draft(id), () => this.request('updateTempVyxInfo', [id, ...info], 30_000));
-  /** The next automatic save adds to it what has changed since. */
+  /** Waits for a running save, as the next automatic save only adds what has changed since. */
   override readonly readTmpProject = (): Promise<unknown> => this.askAsSaved(OPEN_PROJECT, 'readTmpProject');
 
   async saveMultiCanvasShotImg(projectId: unknown, canvasId: unknown, image: BodyInit): Promise<unknown> {
@@ -126,11 +126,13 @@ export class ProjectFiles extends FileContents {
     return path ? this.delete(path) : true;
   }
 
-  /** A save that is still being written must not bring it back: the next start would offer it as the newest state. */
+  /**
+   * A save that is still being written must not bring the document back: the next start would offer it as the newest state.
+   */
   private deleteSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     this.newest.set(what, ++this.saves);
     const taken = [...this.takenOver].filter(([name]) => deletionsOf(name).includes(what));
-    // Of two deletions the next save knows the last one only.
+    // The next save only waits for the last deletion, so each deletion waits for the one before.
     const before = [this.changed.get(what), ...taken.map(([, answer]) => answer)];
     const over = Promise.all(before.map((change) => whenOver(change)));
     const deletion = over.then(() => this.request(method, params, 5000));
@@ -141,7 +143,7 @@ export class ProjectFiles extends FileContents {
     return deletion;
   }
 
-  /** Who goes on with the state before a save that is still being written would lose what that one brings. */
+  /** Waits for a running save: whoever went on with the state before it would lose what it brings. */
   private askAsSaved(what: string, method: string, ...params: unknown[]): Promise<unknown> {
     return this.whenSaved(what, () => {
       const answer = this.request(method, params, 5000);
@@ -150,7 +152,10 @@ export class ProjectFiles extends FileContents {
     });
   }
 
-  /** A project full of photos takes longer than a turn: it would be opened, or copied, as it was before. */
+  /**
+   * Waits for the save itself, as a project full of photos takes longer than a turn. Otherwise it would be opened or copied
+   * in its old state.
+   */
   private whenSaved<T>(what: string, ask: () => Promise<T>): Promise<T> {
     const saving = this.saving.get(what);
     return inTurn(what, async () => {
@@ -165,7 +170,7 @@ export class ProjectFiles extends FileContents {
     handOver: (paths: string[]) => Promise<unknown>,
   ): Promise<unknown> {
     const save = ++this.saves;
-    // On a full phone what is left of a large project would take the room of a smaller one.
+    // On a full phone, the temporary files of a large project would take the room that a smaller one needs.
     const drop = () =>
       Promise.allSettled(files.map(({ name }) => this.deleteDictory('temporary', `/${name}`)));
     const saving = inTurn(what, async () => {
@@ -174,7 +179,7 @@ export class ProjectFiles extends FileContents {
         for (const file of files) paths.push(await this.writeTemporary(file));
         const names = deletionsOf(what);
         await Promise.all(names.map((name) => whenOver(this.changed.get(name))));
-        // One that took longer than the others wait may be an older state by now than the phone has.
+        // The others don't wait for ever. If this save took longer, the phone may have a newer state by now.
         if (names.some((name) => save < (this.newest.get(name) ?? 0))) throw new Error(SAVE_FAILED);
         this.newest.set(what, save);
         const answer = handOver(paths);
@@ -182,7 +187,7 @@ export class ProjectFiles extends FileContents {
         this.takenOver.set(what, over);
         this.changed.set(what, over);
         const taken = await answer;
-        // Some phones don't fail, they answer that it was not done.
+        // Some phones answer false instead of failing.
         if (taken === false) await drop();
         return taken;
       } catch (error) {
@@ -197,7 +202,7 @@ export class ProjectFiles extends FileContents {
     return saving;
   }
 
-  /** Answers where the file went. One lost piece fails the whole: the phone must not keep half a project. */
+  /** Answers the path of the file. Fails when one piece is lost, as the phone must not keep half a project. */
   private async writeTemporary({ name, content, base }: TemporaryFile): Promise<string> {
     let path = '';
     let isAppend = false;

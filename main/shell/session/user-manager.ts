@@ -23,7 +23,7 @@ export interface UserInfo {
 interface Login {
   token: string;
   user?: UserInfo;
-  /** The account service has said so since the page was opened. */
+  /** The account service has confirmed the user since the page was opened. */
   isConfirmed?: true;
 }
 
@@ -34,9 +34,9 @@ interface UserReply {
 
 const TOKEN_KEY = 'uToken';
 const USER_KEY = 'userInfo';
-/** Whom a renewed login is taken for until its record has come. */
+/** The last user's id: a renewed login counts as his until its record has arrived. */
 const LAST_ID_KEY = 'lastUserId';
-/** The ends of the last tokens that were left: nobody can sign in with them. */
+/** The last characters of tokens that the user has signed out of. Nobody can sign in with them. */
 const LEFT_KEY = 'leftLogins';
 const MOST_LEFT = 5;
 const TOKEN_COOKIE = 'utoken';
@@ -45,7 +45,10 @@ const SECONDS_PER_DAY = 24 * 60 * 60;
 const LOGIN_EXPIRED = 20101;
 const RECORD_RETRY = { base: 2000, cap: 60_000 };
 const RECORD_TIMEOUT = 30_000;
-/** The connection to the cloud waits for the record, and that to a machine, too, which may have to be stopped. */
+/**
+ * A connection to the cloud or to a machine waits this long for the record. Not longer, as the machine may have to be
+ * stopped.
+ */
 const RECORD_PATIENCE = 3000;
 
 function writeCookie(name: string, value: string, days: number): void {
@@ -55,7 +58,7 @@ function writeCookie(name: string, value: string, days: number): void {
 
 const endOf = (token: string) => token.slice(-12);
 
-/** A record that does not say whose it is would do for an answer, and the account service be asked no more. */
+/** A record without an id doesn't count: it would pass for an answer, and the account service would not be asked again. */
 const isUser = (record: unknown): record is UserInfo => isRecord(record) && Boolean(record.uuid);
 
 function readStoredUser(): UserInfo | undefined {
@@ -75,7 +78,7 @@ export class UserManager {
   readonly uTokenKey = TOKEN_KEY;
   readonly uToken = computed(() => this.login.value.token || undefined);
   readonly userInfo = computed(() => this.login.value.user);
-  /** Whose machines may be connected. A new token changes it as soon as its user is known. */
+  /** The user whose machines may be connected. After a new token it changes as soon as that token's user is known. */
   readonly userId = shallowRef<string>();
 
   private readonly login = shallowRef<Login>({ token: '' });
@@ -125,12 +128,12 @@ export class UserManager {
     return this.read().user;
   }
 
-  /** Whether an answer to this token may be used still: nobody else has signed in since, nor has the user left. */
+  /** Whether the answer to a request with this token may still be used: the same user is still signed in. */
   isOwnToken(token: string): boolean {
     return this.token === token || this.ownTokens.has(token);
   }
 
-  /** The native app may go on offering the login that the user has left here. */
+  /** The native app may still offer a login that the user has signed out of here. */
   hasLeft(token: string): boolean {
     return token === this.leftToken;
   }
@@ -152,13 +155,13 @@ export class UserManager {
     const { token, isConfirmed } = this.read();
     if (token && !isConfirmed) {
       const answer = this.askForUser(token);
-      // A late one still counts, and whoever was signed in last does until then.
+      // A late answer still counts. Until it comes, the last user counts as signed in.
       await (this.userId.value ? withTimeout(answer, RECORD_PATIENCE).catch(() => undefined) : answer);
     }
     return this.getUserInfo();
   }
 
-  /** While the account service doesn't tell whose the new login is, his machines are heard who had the last one. */
+  /** While the account service doesn't tell whose the new login is, the last user's machines stay connected. */
   async confirmUserId(): Promise<string | undefined> {
     return (await this.confirmUser())?.uuid ?? this.userId.value;
   }
@@ -177,8 +180,8 @@ export class UserManager {
   }
 
   /**
-   * Belongs to the start, once the notes of a killed app are there again: its web view may have lost that the user has
-   * signed out, and with the old login everybody would have his machines. The native app may have a newer one, and keeps it.
+   * To be called at the start, once the notes of a killed app are restored: its web view may have forgotten that the user
+   * has signed out, and with the old login anybody would have his machines. A newer login of the native app stays.
    */
   dropLeftLogin(): void {
     const { token } = this;
@@ -229,8 +232,8 @@ export class UserManager {
   }
 
   /**
-   * Nothing when the service does not answer, or when the login has changed before it does. Callers share a question: of
-   * many that hang, the browser would hold back what else goes to the cloud.
+   * Undefined when the service doesn't answer, or when the login has changed before it does. Callers share one question: if
+   * many were left unanswered, the browser would hold back all other requests to the cloud.
    */
   private readonly askForUser = singleFlightByKey(async (token): Promise<UserReply | undefined> => {
     const url = `${envConfig.passport_url}/v1/user/basic`;
@@ -241,12 +244,12 @@ export class UserManager {
     return reply.data;
   });
 
-  /** Until the record has come, the last user's machines stay connected: it may be the same user. */
+  /** Until the record has arrived, the last user's machines stay connected: it may be the same user. */
   private async identify(token: string): Promise<void> {
     const isOpen = () => token === this.login.value.token && !this.login.value.user;
     for (let failures = 1; isOpen(); failures++) {
       const body = await this.askForUser(token);
-      // The services that are called with it hear of the expiry too, and look for a newer login.
+      // Services that are called with an expired token hear of it too, and look for a newer login.
       if (body?.code === LOGIN_EXPIRED || !isOpen()) return;
       await sleep(backoff(failures, RECORD_RETRY));
     }
