@@ -22,11 +22,11 @@ interface VyxProject {
 export type VyxOptions = Partial<
   Pick<GenerateContext, 'deviceType' | 'type' | 'canvasData' | 'processingOptions' | 'ordered'>
 > & {
-  /** Whatever else is on the canvas is left out. All displays when empty. */
+  /** Only these displays are processed. When empty, all are. */
   elementIds?: readonly string[];
 };
 
-/** What to generate from a project file; whatever the options leave open comes from the project. */
+/** What to generate from a project file. Options that are not given come from the project. */
 export async function prepareVyxContext(
   platform: GeneratorPlatform,
   vyxPath: string,
@@ -68,7 +68,7 @@ async function convertCanvas(
 ): Promise<CanvasElement[]> {
   const { canvasDataPath: folder, canvasDataFile } = GcodeFileLayout;
   const canvasDataPath = `${appDataPath}/${folder}${canvasDataFile}`;
-  // The kit tells a failure only by writing nothing, and the last project must not be made in place of this one.
+  // If the kit fails, it just writes nothing. Without this, the last project would be made in place of this one.
   await fs.emptyAppDirSync(canvasDataPath, true);
   await zqm.parseVyx2CanvasData({ vyxPath, canvasDataPath, activeCanvasId });
   if (!(await fs.exists(canvasDataPath))) throw new Error(`The project can't be converted: ${vyxPath}`);
@@ -81,7 +81,9 @@ export async function readJsonWithMaps<T>(source: string | Blob, files?: FileRea
   return withMaps(JSON.parse(await readFileContent(source, 'text', files))) as T;
 }
 
-/** Of a large project the parser's own reviver takes several times as long, and no cancel is heard meanwhile. */
+/**
+ * Replaces a reviver in `JSON.parse`, which takes several times as long for a large project, and blocks a cancel meanwhile.
+ */
 function withMaps(value: unknown): unknown {
   if (value === null || typeof value !== 'object') return value;
   const members = value as Record<string, unknown>;

@@ -59,7 +59,7 @@ export interface CanvasServices {
 
 /** Settings that change while the canvas lives. */
 export interface CanvasConfig {
-  /** Every display that enters the canvas takes it. Setting merges. */
+  /** Applied to every display that enters the canvas. A new value is merged into the old one. */
   displayConfig: CanvasDisplayConfig;
   imageProcessConfig: Record<string, unknown> | undefined;
   readonly pointer: Readonly<{
@@ -69,7 +69,7 @@ export interface CanvasConfig {
     lockSelectEnabled: boolean;
     accuratePointSelectEnabled: boolean;
   }>;
-  /** Takes the members that are given. */
+  /** Changes only the settings that are given. */
   setPointer(config: PointerConfig): void;
   /** Settings of the whole project, handed to the plugins. */
   readonly vyxGlobalConf: Map<string, unknown>;
@@ -87,7 +87,9 @@ export interface CanvasSurface extends EventEmitter<{ resize: [size: Size] }> {
   readonly canvas: HTMLCanvasElement | undefined;
   readonly renderer: Renderer | undefined;
   readonly ready: Promise<void>;
-  /** When it can paint again, too: phones take the graphics context away from apps in the background. */
+  /**
+   * Settles when the canvas can paint, also after a phone has taken the graphics context away from an app in the background.
+   */
   whenPaintable(): Promise<void>;
   /** -1 until the renderer is there. */
   readonly maxTextureSize: number;
@@ -102,11 +104,11 @@ export interface CanvasSurface extends EventEmitter<{ resize: [size: Size] }> {
   start(): void;
   stop(): void;
   render(): void;
-  /** Hears of each frame that was drawn, and how many milliseconds after the one before. */
+  /** Called after each frame, with the milliseconds since the one before. */
   onFrame(listener: (ms: number) => void): void;
   resize(size: Size): void;
   followPixelRatio(): void;
-  /** The element whose size the surface has from now on. */
+  /** From now on the surface is as large as this element. */
   followSize(element: HTMLElement): void;
 }
 
@@ -118,7 +120,7 @@ export interface CanvasView extends Container {
   /** The photo of the machine's bed. */
   readonly backgroundSprite: Display | undefined;
   readonly isBackgroundVisible: boolean;
-  /** Its pixels, as large as it is shown. */
+  /** The pixels of that photo, in the size in which it is shown. */
   readonly backgroundImageData: ImageData | null;
   readonly worldWidth: number;
   readonly worldHeight: number;
@@ -127,11 +129,11 @@ export interface CanvasView extends Container {
   readonly screenHeight: number;
   readonly isDragMode: boolean;
   readonly zoom: number;
-  /** The pointer moves the view. */
+  /** From now on a drag moves the view. */
   toDragMode(): void;
   /** What the wheel does: it scrolls, and zooms when it comes from a pinch, unless told otherwise. */
   toWheelMode(scrolls?: boolean, pinches?: boolean, zooms?: boolean, center?: Point): void;
-  /** Nobody has moved the view since it was fitted. */
+  /** Neither the user nor the host has moved the view since it was fitted. */
   readonly isFitted: boolean;
   /** Shows the point of the world in the middle. */
   lookAt(world: Point, zoom: number): void;
@@ -140,7 +142,7 @@ export interface CanvasView extends Container {
   updatePosition(x: number, y: number): void;
   toWorld(screen: Point): Point;
   toScreen(world: Point): Point;
-  /** Keeps the world point under the screen point where it is. The type says in "zoomed" who wanted it. */
+  /** Zooms while the world point under the screen point stays where it is. The "zoomed" event passes `type` on. */
   zoomAt(zoom: number, screen?: Point, type?: string): void;
   panBy(dx: number, dy: number): void;
   align(mode?: ViewportAlignMode): void;
@@ -187,11 +189,11 @@ export interface CanvasScene {
   find(id: string): Display | undefined;
   record(display: Display, options?: { texture?: boolean }): DisplayJSON;
 
-  /** What a display needs before it enters any container of the canvas. */
+  /** Prepares displays that are about to enter any container of the canvas. */
   prepare(displays: Display[], actions?: AddOptions['beforeActions']): void;
-  /** Part of a change: it announces the displays, but records nothing. */
+  /** Part of a change: announces the displays, but doesn't record them. */
   add(displays: Display[], options?: AddOptions): void;
-  /** The rest of an addition, for displays that came into a container in another way. */
+  /** The last steps of an addition, for displays that came into a container in another way. */
   connectToCanvas(display: Display): void;
   announceAdded(displays: Display[], options?: AddOptions): void;
   remove(displays: Display[], options?: { deepDestroy?: boolean }): void;
@@ -216,21 +218,26 @@ export interface CanvasSelection {
   lastKey: string;
   /** Additive selection, switched on by the host. */
   isMulti: boolean;
-  /** The user has put it together with the key for several displays: the last one leads the others. */
+  /**
+   * The user has picked the displays one by one, holding the key for several. Then the others are aligned to the last one.
+   */
   isPickedOneByOne: boolean;
   /** A drag over empty space: whether it draws its rectangle, and whether that selects. */
   readonly area: { isActive: boolean; selects: boolean };
-  /** While the pointer moves, resizes or turns displays. Runs the work while the display is where it would be without that. */
+  /**
+   * Set while the pointer moves, resizes or turns displays. `atRest` runs the work with the display where it would be
+   * without the drag.
+   */
   drag: { atRest<T>(display: Display, work: () => T): T } | undefined;
   select(displays: readonly Display[], groupTags?: readonly string[]): void;
-  /** For sub-edit modes: what they have chosen themselves. */
+  /** For sub-edit modes: shows what they have selected themselves. */
   show(displays: readonly Display[], groupTags?: readonly string[]): void;
   clear(): void;
   /** The displays that may be selected now. */
   targets(options?: DisplayQueryOptions): Display[];
   data(options?: { texture?: boolean }): SelectedData;
   payload(options?: { texture?: boolean }): SelectionPayload;
-  /** Lets go of displays that are no longer there. */
+  /** Drops displays from the selection that no longer exist. */
   dropDestroyed(): void;
   readonly transformer: CanvasTransformer;
 }
@@ -241,7 +248,7 @@ export interface CanvasHover {
   /** Selectable displays under the last press of the right button, for a list to choose from. */
   penetrable: readonly Display[];
   show(displays: readonly Display[]): void;
-  /** The same ones again, after something has redrawn them. */
+  /** Highlights the same displays again after something has redrawn them. */
   highlight(): void;
   clear(): void;
 }
@@ -249,16 +256,19 @@ export interface CanvasHover {
 /** A change of the design, from the first notice to its history record. */
 export interface Change {
   type?: OperationRecordType;
-  /** Asked after the work, when new ones are there and old ones gone. The selection when it is absent. */
+  /**
+   * May be a function, which is called after the work, when new displays exist and old ones are gone. The selection by
+   * default.
+   */
   displays?: readonly Display[] | (() => readonly Display[]);
   /** What the change was about, for the host's panels. */
   attributes?: ChangedAttributes;
   /** Tells the plugins before and after the work, with these displays. */
   operation?: { type: string; addIDs?: string[]; removeIDs?: string[] };
-  /** False keeps it from the host: the plugins hear of it all the same. */
+  /** False when only the plugins are told of the change, not the host. */
   needEmit?: boolean;
   needRecord?: boolean;
-  /** Set when a gesture has moved the displays: the host hears of it when it can already be undone. */
+  /** Set when a gesture has moved the displays. Then the host is told only when the change can be undone. */
   transform?: TransformKind;
   /** For the plugins' notice of changed attributes. */
   options?: { isApply?: boolean; action?: unknown };
@@ -270,14 +280,14 @@ export interface Change {
 }
 
 /**
- * The one road of a change. Commands, tools and modes all take it; nobody else announces or records. A change inside of
- * another one becomes part of it.
+ * The only way to change a design: commands, tools and modes all use it, and nothing else announces or records a change. A
+ * change within another one becomes part of it.
  */
 export interface CanvasChanges {
   run<T>(change: Change, work: (actionTag: string) => T): T;
   /** A step of a drag that is still under way: announced, not recorded. */
   step(attributes: ChangedAttributes, extra?: Record<string, unknown>): void;
-  /** A change that has its record already: the history went back or forth, a picture has arrived. */
+  /** Announces a change that already has its record, as by undo or redo, or when a picture has arrived. */
   announce(attributes: ChangedAttributes, records: () => DisplayJSON[]): void;
 }
 
@@ -286,7 +296,7 @@ export interface HistoryGuest {
   readonly canRedo: boolean;
   undo(): void;
   redo(): void;
-  /** Whether a record is about displays that only help the tool and are no part of the design. */
+  /** Whether a record is only about displays that help the tool and are no part of the design. */
   owns?(displayIds: ReadonlySet<string>): boolean;
 }
 
@@ -298,11 +308,11 @@ export interface CanvasHistory {
   readonly actionTag: string;
   undo(): void;
   redo(): void;
-  /** Takes undo and redo over while it is there: an image tool with steps of its own. */
+  /** An image tool with steps of its own. While it is set, it takes over undo and redo. */
   guest: HistoryGuest | undefined;
   /** For `changes` and for modes with records of their own. */
   record(displays: readonly Display[], props?: RecordProps, options?: RecordOptions): void;
-  /** The same for a record that was made elsewhere. */
+  /** As `record`, for a record that was made elsewhere. */
   recordFinal(props: RecordProps, options?: RecordOptions): void;
   snapshot(displays: readonly Display[], options?: { texture?: boolean }): DisplaysSnapshot;
 }
@@ -316,9 +326,9 @@ export interface CanvasModes {
     readonly curSubEditMode: SubEditModeObject | null;
     readonly curSubEditModeName: SubEditMode | undefined;
   };
-  /** Takes back what a pointer has begun and not ended. */
+  /** Reverts what a pointer has begun and not finished. */
   cancelPress: () => void;
-  /** The display that a tool draws now. */
+  /** The display that is being drawn with a tool. */
   drawn: Display | undefined;
   /** The tool. */
   readonly curMode: ToolMode | undefined;
@@ -339,7 +349,7 @@ export interface SubEditModeObject {
   readonly selectScope: 'displayLayer' | 'tempLayer' | Display[];
   readonly modeConfig: { includeChildren?: boolean; excludeRecurseChildrenTypes?: readonly string[] };
   readonly curPlugin?: CanvasPlugin;
-  /** Whether the tool gets nothing of what the pointer does. */
+  /** Whether the mode takes all pointer input, so that the tool gets none. */
   readonly takesPointer: boolean;
   handlePointer(input: PointerInput): void;
   handleKey(input: KeyInput): void;
@@ -353,9 +363,12 @@ export interface SubEditModeObject {
   onCut(): string;
   onPaste(data: unknown): void;
   selectAll?(): void;
-  /** Records what the mode has kept back, since undo and redo are about to begin. */
+  /** Called before undo and redo: records the changes that the mode has held back. */
   settle?(): void;
-  /** Makes the design what it would be if the mode ended now, unseen and unheard: the answer takes that back at once. */
+  /**
+   * Changes the design, without any notice, to what it would be if the mode ended now. The returned function reverts that at
+   * once.
+   */
   layDown?(): () => void;
   afterUndo?: (stack: HistoryStack, record: OperationRecord) => void;
   afterRedo?: (stack: HistoryStack, record: OperationRecord) => void;
@@ -366,7 +379,7 @@ export interface CanvasPlugins {
   register(plugin: CanvasPlugin): void;
   unregister(plugin: CanvasPlugin): void;
   find(name: string): CanvasPlugin | undefined;
-  /** Whether any plugin has the hook: what it would be told may take long to make. */
+  /** Whether any plugin has the hook. To be asked where the data for it takes long to make. */
   has(hook: PluginHook): boolean;
   /** Calls the hook of every plugin that has it, in the order of their registration. */
   call<H extends PluginHook>(hook: H, ...args: Parameters<PluginHooks[H]>): void;

@@ -53,12 +53,12 @@ export interface PluginHooks {
 export type PluginHook = keyof PluginHooks;
 
 /**
- * Draws and reacts on top of the design without being part of it. Only the name is needed; what also offers `on` and
- * `emit` can send messages.
+ * Draws and reacts on top of the design without being part of it. Only the name is required. A plugin with `on` and `emit`
+ * can send messages.
  */
 export interface CanvasPlugin extends Partial<PluginHooks> {
   readonly name: string;
-  /** "build-in" ones stay when the machine's extension leaves. */
+  /** Plugins of the type "build-in" stay when the machine's extension leaves. */
   readonly type?: string;
   on?(channel: string, listener: (message: ChannelMessage) => void): unknown;
   off?(channel: string, listener: (message: ChannelMessage) => void): unknown;

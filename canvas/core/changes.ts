@@ -71,7 +71,7 @@ export class Changes implements CanvasChanges {
     }
     const log = needRecord ? this.record(change, displays, actionTag) : undefined;
     if (!transform) return;
-    // The host asks at once whether this can be undone.
+    // Told only after the record was made, as the host asks at once whether this can be undone.
     if (isAnnounced) this.commit(attributes, records, change.commit);
     const { plugins, selection } = this.context;
     if (!plugins.has('onTransformerCommit')) return;
@@ -79,7 +79,7 @@ export class Changes implements CanvasChanges {
     plugins.call('onTransformerCommit', selection.transformer, commit);
   }
 
-  /** Records are made only when somebody listens: a drag of many displays has no time for them. */
+  /** Records are made only when somebody listens: they would slow down the drag of many displays. */
   private announceStep(
     attributes: ChangedAttributes,
     records: () => DisplayJSON[],

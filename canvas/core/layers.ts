@@ -21,7 +21,7 @@ export function createLayer(tag: string, order: number, names: Record<string, st
   return { name: names[tag] ?? layerColorNames[tag], order, visible: true };
 }
 
-/** With those of a component's parts, which may lie on layers of their own. */
+/** The layers of the displays, and of the parts of components, which may lie on others. */
 export function layerTagsOf(displays: readonly Display[]): Set<string | undefined> {
   const tags = new Set<string | undefined>();
   for (const display of displays as (Display & Partial<Pick<ComposedDisplay, 'getFlattenDisplay'>>)[]) {
@@ -31,7 +31,7 @@ export function layerTagsOf(displays: readonly Display[]): Set<string | undefine
   return tags;
 }
 
-/** The layers that the tags name: those that exist as they are, all new ones with the same order above them. */
+/** The table of layers for these tags: existing layers stay as they are, all new ones get the same order above them. */
 export function rebuildLayers(
   layers: LayerMap,
   tags: Iterable<string | undefined>,

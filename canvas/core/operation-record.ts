@@ -40,7 +40,7 @@ export type ReplayRecord = (
 
 /** One step of undo and redo: the state after an action. Never changed once it is on the stack. */
 export interface OperationRecord extends Partial<DisplaysSnapshot> {
-  /** Of all displays that were there afterwards. */
+  /** The ids of all displays that were there afterwards. */
   allIDs: ReadonlySet<string>;
   type?: RecordType;
   mode?: ToolMode;
@@ -53,7 +53,7 @@ export interface OperationRecord extends Partial<DisplaysSnapshot> {
   groupData: GroupMap;
   zOrderImage: ReadonlyMap<string, number>;
   effectData: EffectData;
-  /** The recorder's own fields. */
+  /** Free for the recorder's own use. */
   id?: string;
   cmd?: string;
   action?: string;
@@ -64,7 +64,7 @@ export interface OperationRecord extends Partial<DisplaysSnapshot> {
 
 /** What a recorder may say about its record; the canvas fills in the rest. */
 export type RecordProps = Partial<OperationRecord> & {
-  /** For the selection before and after at once. */
+  /** Stands for the selection both before and after the action. */
   selectedIDs?: readonly string[];
   selectedGroupTags?: readonly string[];
 };

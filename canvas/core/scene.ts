@@ -16,12 +16,12 @@ import { createGroupEntry, type GroupEntry, type GroupMap, type LayerMap } from 
 
 const log = createTaggedLogger('[canvas]');
 
-/** Displays with pictures write them only when asked. */
+/** Displays with pictures only write them into the record when asked. */
 interface Recordable {
   toJSON(container: Container, options?: { texture?: boolean }): DisplayJSON;
 }
 
-/** What only some displays want to know of the canvas that they enter. */
+/** Hooks that only some displays have for the canvas that they enter. */
 interface Entering {
   getCanvasAction?(action: object): void;
   updateRelativeEleTransform?(getContainer: () => Container): void;
@@ -70,7 +70,7 @@ export class Scene implements CanvasScene {
     if (!options.ignoreAfterHook) this.announceAdded(displays, options);
   }
 
-  /** One that can't be shown costs nobody but itself: it is destroyed. */
+  /** A display that can't be shown is destroyed, so that it doesn't affect the others. */
   private enter(display: Display): boolean {
     this.context.view.displayLayer.addChild(display);
     try {
@@ -125,7 +125,7 @@ export class Scene implements CanvasScene {
     if (display.type === DisplayType.BITMAP && display.getLocalBounds().width === 0)
       display.once(DisplayEvent.TEXTURE_UPDATED, () => completeLateText(this.context, display));
     if (display.type !== DisplayType.TEXT && display.type !== DisplayType.COMPONENT) return;
-    // Without a record, something has arrived that the display was waiting for.
+    // Without a record it is no change of the user: something has arrived that the display was waiting for.
     display.on(DrawEvent.CONTENT_UPDATED, (record?: unknown) => {
       if (!record) completeLateText(this.context, display);
     });
@@ -180,7 +180,7 @@ export class Scene implements CanvasScene {
     const used = new Set(this.all().map(({ groupTag }) => groupTag));
     for (const tag of Object.keys(this.groupMap)) if (!used.has(tag)) delete this.groupMap[tag];
     const { selection } = this.context;
-    // Switched on or off, a group that is gone would come back.
+    // With its tag still selected, a group that is gone would come back with the next change of the selected groups.
     if (selection.groupTags.some((tag) => !used.has(tag)))
       selection.groupTags = selection.groupTags.filter((tag) => used.has(tag));
   }

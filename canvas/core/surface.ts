@@ -8,7 +8,7 @@ import {
   UPDATE_PRIORITY,
   type WebGLRenderer,
 } from 'pixi.js';
-// Before the first container is made: the renderer, which would bring it, comes later.
+// Imported here, before the first container is made. The renderer would import it too late.
 import 'pixi.js/events';
 import { EventEmitter } from '@/common/events';
 import { createTaggedLogger } from '@/common/log';
@@ -30,10 +30,10 @@ const SAME_RATIO = 0.01;
 
 const log = createTaggedLogger('[canvas]');
 
-/** Which of the canvases that share a graphics context draws now. */
+/** For canvases that share a graphics context: which of them draws now. */
 const drawing = new WeakMap<HTMLCanvasElement, Surface>();
 
-/** Those of canvases that are open or were. */
+/** The graphics contexts of all canvases that are open or were. */
 const contexts = new WeakMap<HTMLCanvasElement, WebGL2RenderingContext>();
 
 const whenRestored = (canvas: HTMLCanvasElement) =>
@@ -43,7 +43,10 @@ const whenRestored = (canvas: HTMLCanvasElement) =>
 
 const preventDefault = (event: Event) => event.preventDefault();
 
-/** The graphics card gets them again with the next frame; what was only painted there has nothing to come back from. */
+/**
+ * Has textures uploaded again with the next frame. Those without a source were painted on the graphics card itself, and
+ * can't be restored.
+ */
 function unloadTextures(container: Container): void {
   for (const child of container.children) {
     if (child instanceof Sprite && child.texture.source.resource) child.texture.source.unload();
@@ -74,7 +77,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   /** Follows the last change of the page that came while another canvas drew. */
   private missed: (() => void) | undefined;
   private isDestroyed = false;
-  /** Of the page, which may differ from the resolution that the host wants. */
+  /** The page's own ratio, which may differ from the resolution that the host wants. */
   private ratio = pixelRatio();
 
   constructor(
@@ -114,7 +117,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     config: CanvasOptions['appConfig'] & object,
   ): Promise<void> {
     const { resolution = pixelRatio(), antialias = true, backgroundColor = canvasBackgroundColor } = config;
-    // The search for what a lost one can do would never end, and the page would hang.
+    // With a lost context the renderer would never stop asking what it can do, and the page would hang.
     while (contexts.get(canvas)?.isContextLost()) await whenRestored(canvas);
     const renderer = await autoDetectRenderer({
       canvas,
@@ -135,7 +138,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     this.nameCursors(renderer, this.options.cursorConfig);
     this.maxTextureSize = gl?.getParameter(gl.MAX_TEXTURE_SIZE) ?? -1;
     log.log('[ canvas context Info ] >', { max_texture_size: this.maxTextureSize });
-    // Only an extension object from before the loss can undo it.
+    // Only an extension object from before the loss can restore the context.
     this.loseContext = gl?.getExtension('WEBGL_lose_context') ?? null;
     canvas.addEventListener('webglcontextlost', this.onContextLost);
     // A long press would open the browser's menu and take the finger away.
@@ -163,7 +166,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     this.observer.observe(element);
   }
 
-  /** An element that is hidden has no size, and leaves the surface as it is. */
+  /** A hidden element has no size: then the surface stays as it is. */
   private follow(size: Size): void {
     if (size.width <= 0 || size.height <= 0) return;
     this.followPixelRatio();
@@ -197,11 +200,11 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
     if (!canvas || !renderer) return;
     if (this.isShared) {
       drawing.set(canvas, this);
-      // Only that: the host may have made the canvas smaller than its page.
+      // Follows only a missed change, as the host may have made the canvas smaller than its page.
       this.catchUp();
     }
     this.ticker.start();
-    // The scene graph finds nothing under a pointer before the first frame.
+    // Drawn at once, as nothing is found under a pointer before the first frame.
     this.render();
   }
 
@@ -236,7 +239,7 @@ export class Surface extends EventEmitter<{ resize: [size: Size] }> implements C
   private readonly onContextLost = () => {
     log.warn('warn---webglcontextlost, 3s 后尝试恢复');
     this.restoreTimer = setTimeout(() => {
-      // The browser may have brought it back itself.
+      // The browser may have restored the context itself.
       if (this.renderer && isContextLost(this.renderer)) this.loseContext?.restoreContext();
     }, RESTORE_DELAY);
   };

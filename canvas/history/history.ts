@@ -42,7 +42,7 @@ export class History implements CanvasHistory {
     return this.heldTag;
   }
 
-  /** Parts of a component come together with it: only it can bring them back. */
+  /** For parts of a component the whole component is recorded, as only that can restore them. */
   snapshot(displays: readonly Display[], options?: { texture?: boolean }): DisplaysSnapshot {
     const components = displays.flatMap((display: ComponentPart) =>
       display.rootComponentId ? (display.getRoot?.() ?? []) : [],
@@ -77,7 +77,7 @@ export class History implements CanvasHistory {
     this.heldTag = undefined;
   }
 
-  /** Steps share what they have in common with earlier ones: a long history of a large design stays small. */
+  /** Records share equal data with earlier ones, so that a long history of a large design stays small. */
   private keep(record: OperationRecord): OperationRecord {
     const { curAttributes, curIDs } = record;
     const { undoStack, initOperation, top } = this.stack;
@@ -89,7 +89,7 @@ export class History implements CanvasHistory {
     return { ...record, curIDs: isSame ? top.curIDs : curIDs, curAttributes: kept };
   }
 
-  /** A later beginning may tell of some displays only: what the history knew of the others is still needed. */
+  /** A later start record may hold only some displays: what the history knew of the others is still needed. */
   private beginWith(record: OperationRecord): void {
     const { stack } = this;
     const { curAttributes: known = new Map<string, DisplaySnapshot>() } = stack.initOperation ?? {};
@@ -115,7 +115,7 @@ export class History implements CanvasHistory {
       layerData: copyData(scene.layerMap),
       ...own,
       mode: modes.curMode,
-      // A mode that is being left still records what it did. One with steps of its own can't be entered again by undo.
+      // A mode that is being left still records what it did. A mode with steps of its own can't be restored by undo.
       subMode: own.subMode ?? (this.guest ? undefined : modes.curSubEditModeName),
       groupData: copyData(scene.groupMap),
       zOrderImage: order.zOrderImage,
@@ -177,7 +177,7 @@ export class History implements CanvasHistory {
     this.notify('REDO', redone, previous, result);
   }
 
-  /** Leads to the state of the target: by the record's own function, or from the snapshots. */
+  /** Restores the state of the target: by the record's own function, or from the snapshots. */
   private replay(
     record: OperationRecord,
     own: ReplayRecord | undefined,
@@ -199,7 +199,7 @@ export class History implements CanvasHistory {
     return redraw(this.context, this.stack, record, isRedo);
   }
 
-  /** The component whose parts were edited may have been removed without a record. */
+  /** Whether the component whose parts were edited is gone: it may have been removed without a record. */
   private hasNoParts({ data }: OperationRecord, subMode?: SubEditMode): boolean {
     return subMode === SubEditMode.COMPONENT_EDIT && !this.context.scene.find(String(data?.target));
   }

@@ -31,7 +31,10 @@ export function hitTestDisplaysAtPoint(
     .sort(byOrder);
 }
 
-/** Whether the point lies in the display's box, grown by the reach. Asked of all displays at every tap: makes nothing. */
+/**
+ * Whether the point lies in the display's box, grown by the reach. Runs for all displays at every tap, so it creates no
+ * objects.
+ */
 function isNear(display: Display, view: CanvasView, { x, y }: Point, reach: number): boolean {
   const { a, b, c, d, tx, ty } = displayToViewportMatrix(display, view);
   const determinant = a * d - b * c;
@@ -64,8 +67,8 @@ function distanceToLines(display: Hittable, view: CanvasView, world: Point): num
 }
 
 /**
- * The display that a tap means: of those under the point the smallest, but nothing that lies below a filled one.
- * They are given from the bottom up.
+ * The display that a tap is meant for: the smallest one under the point, but none below a filled one. `displays` go from the
+ * bottom up.
  */
 export function getMinAreaElement(
   displays: readonly Display[],

@@ -45,7 +45,7 @@ export class Selection implements CanvasSelection {
     this.selectedTags = tags.filter(isGroupTag);
   }
 
-  /** A sub-edit mode selects in its own way. */
+  /** In a sub-edit mode, that decides what is selected. */
   select(displays: readonly Display[], groupTags?: readonly string[]): void {
     const { curSubEditMode } = this.context.modes;
     if (curSubEditMode) curSubEditMode.setSelected([...displays]);

@@ -51,7 +51,7 @@ export class Camera extends Container {
     return this.scale.x;
   }
 
-  /** The zoom, as plugins call it. */
+  /** Another name of `zoom`, which plugins use. */
   get scaled(): number {
     return this.zoom;
   }
@@ -114,7 +114,7 @@ export class Camera extends Container {
     return x === this.x && y === this.y && zoom === this.zoom;
   }
 
-  /** Shows the point of the world in the middle of what no bar covers. */
+  /** Shows the point of the world in the middle of the area that no bar covers. */
   lookAt({ x, y }: Point, zoom: number): void {
     this.scale.set(this.limitZoom(zoom));
     const center = this.getViewCenter();

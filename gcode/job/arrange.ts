@@ -94,18 +94,19 @@ export function mergeAndGroupData(
     if (!params || params.processIgnore) continue;
     if (!isSafePathPart(element.id)) throw new Error(`display id cannot name a file: ${element.id}`);
     const { x, y, width, height }: ParameterRecord = element;
-    // A stored design has it for what was no number, and it would count as 0.
+    // A stored design has null where a value was not a number, and that would count as 0.
     if ([x, y, width, height].includes(null))
       throw new Error('a part of the design has no place or no size.');
 
-    // Passes with equal values would become one image, and be burnt only once.
+    // Part of each key, or passes with equal values would become one image and be burnt only once.
     const { pass = 1 } = element;
     if (params.mergeIdKey) {
       const mergeKey = `${params.mergeIdKey}\n${pass}`;
       if (!mergeIds.has(mergeKey)) mergeIds.set(mergeKey, options.mergeIds.generateMergeId());
       params.merge_id = mergeIds.get(mergeKey);
     }
-    // A group is prepared as its first member: an open shape would be burnt as an area, or an area as a mere line.
+    // All of a group is processed like its first member. Without `isArea` in the key, an open shape would be burnt as an
+    // area, or an area as a mere line.
     const key = params.gk
       ? [params.gk, Object.keys(params), isArea(element, params), pass].join('\n')
       : element.id;
@@ -166,7 +167,7 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
   const set = data[processingType];
   if (!set) throw new Error(`display config has no parameters for ${processingType}.`);
   const parameter: unknown = set.parameter[set.materialType] ?? set.parameter.customize;
-  // Without power and speed a machine would go on with those of the element before.
+  // Without a power and speed of its own, the element would be burnt with those of the one before.
   const isComplete = isRecord(parameter) && Object.keys(parameter).length > 0;
   if (!isComplete && !processIgnore)
     throw new Error(`display config has no parameters for ${processingType}.`);
@@ -177,7 +178,7 @@ function parseDisplayConfig(display: DisplayProcessing): ParameterRecord {
 }
 
 const PHOTO_PARAMETERS = ['bitmapMode', 'powerMinMaxRange'];
-/** What a display may have of others that were once selected with it, and its own form doesn't show. */
+/** Parameters that a display may have got from others that were selected with it, though its own form doesn't show them. */
 const FOREIGN_PARAMETERS: Readonly<Partial<Record<string, readonly string[]>>> = {
   VECTOR_CUTTING: PHOTO_PARAMETERS,
   VECTOR_ENGRAVING: PHOTO_PARAMETERS,
@@ -186,7 +187,10 @@ const FOREIGN_PARAMETERS: Readonly<Partial<Record<string, readonly string[]>>> =
   BITMAP_ENGRAVING: ['crossAngle', 'scanAngle', 'angleType'],
 };
 
-/** An area would be burnt with the strongest power of a photo, and a photo crosswise: twice. */
+/**
+ * Removes these parameters: with them an area would be burnt with the strongest power of a photo, and a photo crosswise,
+ * that is twice.
+ */
 function withoutForeign(type: string, parameter: ParameterRecord): ParameterRecord {
   const foreign = FOREIGN_PARAMETERS[type] ?? [];
   return Object.fromEntries(Object.entries(parameter).filter(([name]) => !foreign.includes(name)));
@@ -203,7 +207,7 @@ export function isIgnored({ processIgnore, data }: DisplayProcessing): boolean |
   return processIgnore ?? (Object.values(data).some((set) => set?.processIgnore) || undefined);
 }
 
-/** Displays that may become one element have all their values as key, in the order in which they are stored. */
+/** The key of displays that may become one element consists of all their values, in stored order. */
 function calculateGK(params: ParameterRecord, id: string, isMerged: boolean): string {
   const isGrouped = isMerged || VECTOR_GROUP_TYPES.includes(String(params.processingType));
   return isGrouped ? Object.values(params).join('/') : id;
@@ -217,7 +221,7 @@ function calculateMergeIdKey(params: ParameterRecord): string {
   }
   if (params.bitmapEngraveMode === 'dot') fields.add('dotDuration').add('dpi');
   else fields.add('density');
-  // Each of them has a height of its own.
+  // Images with different defocus are burnt at different heights.
   if (params.defocus) fields.add('defocus_distance');
   return [...fields]
     .filter((field) => field in params)
