@@ -7,7 +7,7 @@ import { seriesErrors } from '../series/errors';
 import { assertDone, CANCELLED, CameraShots, PHOTO, type PhotoOptions } from './camera-shots';
 
 const CORRECTION_MS = 60_000;
-/** Smoke stays for a while after a job. */
+/** Smoke stays this long after a job. */
 const SMOKE_MS = 8000;
 const RELIGHT_MS = 3000;
 
@@ -21,10 +21,10 @@ interface BedPhotoOptions
   outPath?: string;
   /** Milliseconds before the shot. */
   waitTime?: number;
-  /** The pointer lights stay as they are. */
+  /** Doesn't switch the pointer lights off for the photo. */
   keepLaser?: boolean;
   exposure?: number;
-  /** As if the machine had no consistency calibration. */
+  /** Corrects the photo as if the machine had no consistency calibration. */
   forceOldAlgo?: boolean;
 }
 
@@ -45,9 +45,9 @@ interface MaterialView {
 export class BedPhotos extends CameraShots {
   private endRelight?: () => void;
   private backdrop = '';
-  /** The last photo for a design. */
+  /** The run of the design's photo that is being taken. */
   private shooting?: MachineRun;
-  /** The last photo shows how the camera hangs: it is not bent by the consistency calibration. */
+  /** The last photo was corrected without the consistency calibration, so it shows how the camera hangs. */
   isUnbent = false;
 
   // The bed as it lies under the design.
@@ -64,10 +64,10 @@ export class BedPhotos extends CameraShots {
   }: BedPhotoOptions = {}): Promise<string> {
     const { control } = this.ext;
     const { signal } = photo;
-    // The pointer is lit behind the photo.
+    // Renews the state of the safety key, by which the pointer is lit again after the photo, or not.
     await this.ext.md?.renew();
     signal?.throwIfAborted();
-    // Another phone may have corrected the camera since the connection. Without internet nobody waits to hear of it.
+    // Another phone may have corrected the camera since the connection. Not awaited, as that may take long without internet.
     if (!forceOldAlgo) void this.ext.consistencyCalibration.takeFromCloud();
     const start = Date.now();
     await this.controlExposure(exposure);
@@ -91,7 +91,8 @@ export class BedPhotos extends CameraShots {
     const { fileHelper, zqm } = this.ext;
     const correctedImageUrl = this.fullPath(outPath);
     this.isUnbent = false;
-    // A full phone may keep the kit from writing, which need not say so: the design would lie on the last photo.
+    // Removed first: on a full phone the kit may fail to write without saying so, and the design would lie on the last
+    // photo.
     await fileHelper.removeSync(correctedImageUrl);
     const files = {
       imageUrl: this.fullPath(inPath),
@@ -114,7 +115,7 @@ export class BedPhotos extends CameraShots {
     return correctedImageUrl;
   }
 
-  /** Who can't tell must not say no: the design would be burnt beside the place that the user has chosen for it. */
+  /** Fails when the phone can't tell: with a wrong "no", the design would be burnt beside its place. */
   private async hasConsistency(): Promise<boolean> {
     const path = this.fileOf('consistencyJsonPath');
     return Boolean(path) && hasWhole(this.ext.fileHelper, this.fullPath(path));
@@ -140,26 +141,26 @@ export class BedPhotos extends CameraShots {
     return this.photographBackdrop({ waitTime, showsProgress, forceOldAlgo });
   }
 
-  /** For a photo that no screen waits for: without a word of its failure the last one would pass for it. */
+  /** For a photo that no screen waits for. The user is told of a failure, or he would take the last photo for the new one. */
   async renewBackdrop(): Promise<void> {
     const { ext } = this;
     try {
       await this.setBackGroundImg();
     } catch (error) {
       this.logger.error('renewBackdrop', error);
-      // At a job none is expected, and of a lost link the user hears by itself.
+      // During a job nobody expects a photo, and a lost link is told elsewhere.
       if (ext.connected && !ext.isInUse && !ext.orders.isSending('job'))
         ext.message.error('device.lr320.take_photo_fail');
     }
   }
 
-  /** In place of one under way, which shows the bed as it lay before. */
+  /** Cancels a photo that is under way, as it shows the bed as it was before, and takes a new one. */
   retakeBackdrop(): Promise<void> {
     this.shooting?.cancel(new Error(CANCELLED));
     return this.renewBackdrop();
   }
 
-  /** Lays a photo of the bed under the design. Nothing comes of a second call while one runs, or of a cancelled one. */
+  /** Lays a photo of the bed under the design. Undefined when one is already being taken, or when it is cancelled. */
   photographBackdrop({
     waitTime,
     forceOldAlgo = false,
@@ -168,7 +169,7 @@ export class BedPhotos extends CameraShots {
   }: BackdropOptions): Promise<string | undefined> {
     return backgroundChecks.run(this.ext, async () => {
       const { ext } = this;
-      // A cancelled one may still be corrected by the phone: the new one waits for that.
+      // The phone may still be correcting a cancelled photo. The new one waits for that.
       if (this.shooting?.signal.aborted === false) return undefined;
       ext.updateDeviceInfo({ cameraLoading: true });
       const run = ext.runs.begin(PHOTO, { second: 'beside' });
@@ -181,13 +182,14 @@ export class BedPhotos extends CameraShots {
           await this.prepareBackground(signal);
           return this.onlyGetBgImg(options);
         });
-        // A calibration's own photo is uncorrected, and the last one shows what was cleared away for it.
+        // The photo of a calibration is not corrected, and the one before shows things that were cleared away for the
+        // calibration.
         if (forceOldAlgo) ext.emit('CLEAN_CANVAS_BACK_DROP');
         else await this.showBackdrop(path);
         if (!this.warnOfOpenLid() && tellsSuccess) ext.message.success('device.lr320.take_photo_success');
         return path;
       } catch (error) {
-        // Who turns to another machine wants no photo of this one either.
+        // A user who has turned to another machine doesn't want a photo of this one.
         const isUnwanted = signal.aborted && ext.connected;
         return this.raisePhotoFailure(isUnwanted ? new Error(CANCELLED) : error);
       } finally {
@@ -231,13 +233,13 @@ export class BedPhotos extends CameraShots {
     return raiseCommonError(timedOut ? CommonError.DISCONNECTED : seriesErrors.TAKE_PHOTO_FAIL);
   }
 
-  /** Not into a job that has begun meanwhile, and behind the next photo or move. */
+  /** Lights the pointer again after a while: after the next photo or move, and not during a job that has begun meanwhile. */
   protected relightLater(): void {
     this.endRelight?.();
     this.endRelight = startLimit(RELIGHT_MS, () => {
       const { connected, isInProcessing, runs, control, deviceInfo } = this.ext;
       if (!connected || isInProcessing) return;
-      // Another phone may be looking for the spot of the measuring light.
+      // Another phone may be measuring with a light of its own, which the pointer would disturb.
       if (runs.isUnderWay() || deviceInfo.currentStatus === 'AUTOFOCUS') return this.relightLater();
       control.switchLaser(true).catch((error) => this.logger.error('switchLaser', error));
     });
@@ -280,7 +282,7 @@ export class BedPhotos extends CameraShots {
     const { ext, states } = this;
     const start = Date.now();
     const quietly = (task: Promise<unknown>) => task.catch((error) => this.logger.error('light', error));
-    // For the pointer, which is lit long behind it.
+    // Renews the state of the safety key for the pointer, which is lit much later.
     void ext.md?.renew();
     await ext.runs.aheadOfMove(async () => {
       if (ext.deviceInfo.fillLight !== fillLight) void quietly(run.borrow(states.fillLight, fillLight));
@@ -301,7 +303,7 @@ export class BedPhotos extends CameraShots {
     if (interval < SMOKE_MS) await sleep(SMOKE_MS - interval);
   }
 
-  /** A photo that is cancelled leaves the head where it is. */
+  /** Runs the focus. If the photo is cancelled, the head stops where it is. */
   private async focusUntil(signal: AbortSignal, focus: () => Promise<void>): Promise<void> {
     const stop = () => this.ext.control.leaveHead();
     signal.throwIfAborted();
@@ -330,7 +332,7 @@ export class BedPhotos extends CameraShots {
 
   async calibrationCompose(_exposure?: unknown, showsMessages = true): Promise<string> {
     const { message } = this.ext;
-    // Corrected as the photo under a design is, or the lights would be aligned to another place.
+    // Corrected like the photo under a design, or the lights would be aligned to another place.
     const take = () => this.onlyGetBgImg({ waitTime: 1000, useSharpness: true });
     this.progress.start();
     try {

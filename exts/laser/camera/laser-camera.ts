@@ -19,14 +19,14 @@ import { BedPhotos } from './bed-photos';
 
 const FOCUS_MS = 120_000;
 const MOVE_MS = 60_000;
-/** How often a head is stopped that the phone's kit still leads, and how long that may take. */
+/** The phone's kit may go on moving the head after a stop. How often the head is stopped then, and how long that may take. */
 const HOLDS = 60;
 const HOLD_MS = 500;
 const HOLD_ANSWER_MS = 3000;
 const STOPPED = 'autoFocus stop';
 export const FOCUS_FAILED = 'autoFocusFail';
 
-/** What the machine reports when it focuses no further. */
+/** The reports that interrupt a focus. */
 const interruptions = [stopped, { name: 'AXIS_HOME_STARTED', isRejectEvent: true }] as const;
 
 const focusChecks = withDeviceChecks('autoFocus');
@@ -44,7 +44,7 @@ export class LaserCamera extends BedPhotos {
       ext.updateDeviceInfo({ autoFocusLoading: true });
       run.signal.addEventListener('abort', () => ext.control.leaveHead(run), { once: true });
       try {
-        // The phone's kit may still be at the one before, whose stops are reported, too.
+        // The phone's kit may still be busy with the focus before, whose stops would be taken for this one's.
         await ext.control.whenMovable(run);
         if (isStopped()) throw new Error(STOPPED);
         await doUntilEvents(ext, () => this.whenFree(), interruptions);
@@ -68,7 +68,8 @@ export class LaserCamera extends BedPhotos {
     assertStillClosed(this.ext);
     const noteBrokenOff = this.ext.jobHeight.watchFocus();
     try {
-      // A stop may come ahead of what it is to stop. The machine may home its head for the new mode.
+      // A stop may arrive before the focus has begun. The machine may home its head for the new mode, which is no
+      // interruption.
       await doUntilEvents(this.ext, () => this.prepareFocus(run), [stopped]);
       assertStillClosed(this.ext);
       return await (this.ext.useNewProtocol ? this.focusByMachine() : this.focusByPhotos(run));
@@ -100,7 +101,7 @@ export class LaserCamera extends BedPhotos {
     return Math.max(0, currentZ - ext.config.PLANE_LOW_LIMIT);
   }
 
-  /** Old machines leave the measuring to the phone. The head moves only when nobody has broken it off. */
+  /** With old machines the phone measures by photos, and moves the head only if nobody has interrupted it. */
   private async focusByPhotos(run: MachineRun): Promise<number> {
     const { control, config } = this.ext;
     let target = 0;
@@ -116,11 +117,11 @@ export class LaserCamera extends BedPhotos {
     return Math.max(0, target);
   }
 
-  /** The phone's kit leads the head there by itself and hears of no stop: until it leaves off, its moves are stopped. */
+  /** The phone's kit moves the head near the material. It hears of no stop, so its moves are stopped until it gives up. */
   private async approach(within: MachineRun): Promise<void> {
     const { ext } = this;
     const run = ext.runs.begin(MOVE, { second: 'beside', within });
-    // Not every phone has such a kit.
+    // Not every phone has such a kit, and the call itself would throw.
     const led = Promise.resolve().then(() => this.coarseFocus());
     const isOver = led.then(
       () => true,
@@ -131,14 +132,14 @@ export class LaserCamera extends BedPhotos {
     } catch (error) {
       for (let left = HOLDS; left > 0 && ext.connected; left--) {
         if (await Promise.race([isOver, sleep(HOLD_MS)])) break;
-        // A job that was begun at the machine moves its head, too.
+        // The head also moves for a job that was begun at the machine, which must go on.
         if (!ext.isInProcessing) await this.holdHead();
       }
       throw error;
     } finally {
       await run.end();
     }
-    // The light by which it measures would burn.
+    // After a stop the measuring light must not be switched on, as it would burn.
     this.assertFocusing();
   }
 
@@ -149,7 +150,7 @@ export class LaserCamera extends BedPhotos {
     );
   }
 
-  /** A head that doesn't tell its height passes for one below the bed, and would be sent into the material. */
+  /** Fails when the machine doesn't tell its height: 0 would pass for a head below the bed, which is then sent too low. */
   private async readFocusedZ(): Promise<number> {
     const z = await this.ext.control.getZ();
     if (!z) throw new Error(FOCUS_FAILED);
@@ -205,7 +206,7 @@ export class LaserCamera extends BedPhotos {
     return this.withView('spot', () => this.measure(photo, read));
   }
 
-  /** Nothing after a failure of camera, files or kit. */
+  /** Undefined when the camera, the files or the kit fail. */
   protected async measure(
     photo: Parameters<LaserCamera['takeGlobalPhoto']>[0],
     read: () => Promise<KitMeasure>,
@@ -215,7 +216,7 @@ export class LaserCamera extends BedPhotos {
       await this.keepPhoto(this.fileOf('measurePath'), image);
       const { code, data } = await read();
       this.logger.info('measureZ ==>', code, data);
-      // Where it has seen no spot it may name no number: the bed would pass for the material.
+      // When the kit has seen no spot it may answer without a number, which would pass for the height of the bed.
       return code === 0 ? numberOf(data?.measure_z) : undefined;
     } catch (error) {
       this.logger.error('preciseFocus', error);
@@ -225,7 +226,7 @@ export class LaserCamera extends BedPhotos {
 
   // The zero from which the thickness counts.
 
-  /** Tells the user how it went. */
+  /** Measures the zero and tells the user how it went. */
   async zCalibration(): Promise<void> {
     const { ext } = this;
     const isStopped = ext.runs.watchCancel(MOVE);
@@ -271,7 +272,7 @@ export class LaserCamera extends BedPhotos {
     const { ext } = this;
     const { signal } = run;
     assertStillClosed(ext);
-    // Its camera moves with the lid, and all jobs from now on go by what it sees.
+    // The camera moves with the lid, and all later jobs rely on what it sees. So an opened lid ends the calibration.
     const endOpened = ({ code, msg }: CommonErrorEntry) => run.cancel({ code, message: msg });
     const endWatch = ext.subType === '001' ? whenOpenedOrLost(ext, endOpened) : undefined;
     try {
@@ -279,7 +280,7 @@ export class LaserCamera extends BedPhotos {
       signal.throwIfAborted();
       const globalOffsetZ = await this.inTurn(() => this.preciseFocus(true));
       signal.throwIfAborted();
-      // Its head may have been at the job of another phone in the photo.
+      // While the photo was taken, the head may have been working on a job of another phone.
       if (ext.isHeadAtJob) raiseCommonError(CommonError.BUSY);
       await writeSettings(ext, { globalOffsetZ });
       const { width, height } = ext.config.processingArea.base;

@@ -7,7 +7,7 @@ export interface CheckConfig {
   keys: CheckKeys<SabloMaxDevice, DeviceCheckKey>;
 }
 
-/** The machines with a closed lid must have it closed before their head moves. */
+/** Models with a closed housing must have their lid closed before the head moves. */
 const lidFirst = ({ subType }: SabloMaxDevice): DeviceCheckKey[] => (subType === '001' ? ['gapClose'] : []);
 
 export const uploadKeys: readonly DeviceCheckKey[] = [
@@ -75,7 +75,8 @@ export const deviceCheckConfigs: Readonly<Record<CheckedAction, CheckConfig>> = 
   zCalibration: {
     keys: (ext) => [
       ...lidFirst(ext),
-      // No photo would come of the light that is switched on for it, and that burns where it stands.
+      // Through the cloud alone no photo would arrive, while the light that is switched on for it would burn where it
+      // stands.
       'cloudOnlyBlocked',
       'connect',
       'mdMode',

@@ -26,7 +26,7 @@ const tell = (key: string) => (ext: SabloMaxDevice) => {
   return ext.formatMsg(key);
 };
 
-/** With the safety key on, the machine tests the key itself. */
+/** In the safety key mode the machine checks the key itself. */
 export const isKeyMissing = ({ md, deviceInfo }: SabloMaxDevice): boolean =>
   !md?.supportAndEnable && deviceInfo.UsbKeyLockStatus === false;
 
@@ -37,7 +37,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
 
   gapClose: {
     async check(ext) {
-      // Old firmware may tell it as a number.
+      // Old firmware may report the switch as a number.
       const counts = () => Boolean(ext.deviceInfo.gapCheck) && !ext.deviceInfo.gapClose;
       if (counts()) await ext.reader.renewPart('gapStatus');
       const { gapCheck = false, gapClose = false } = ext.deviceInfo;
@@ -109,7 +109,7 @@ export const deviceCheckRules: Readonly<Partial<Record<DeviceCheckKey, Rule>>> =
   hasBackGround: { check: ({ appContext }) => !appContext.isBackgroundDisplay },
 };
 
-/** A size that cannot be read does not keep a job from the machine. */
+/** If the size can't be read, the job is not refused. */
 async function jobSize(ext: SabloMaxDevice): Promise<number> {
   try {
     const program = await ext.programs.find();

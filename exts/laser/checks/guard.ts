@@ -9,7 +9,10 @@ export const { withCheckKeys, withDeviceChecks, withDataChecks } = guardsOf<
   DeviceCheckKey
 >();
 
-/** For a run of that kind. Its checks may ask the machine: once it is cancelled or left meanwhile, nothing begins. */
+/**
+ * For a run of that kind. Its checks may ask the machine: if the run is cancelled meanwhile, or the user leaves the machine,
+ * nothing begins.
+ */
 export function runUnlessCancelled<T>(
   guard: ActionGuard,
   ext: CheckedExt,
@@ -23,7 +26,10 @@ export function runUnlessCancelled<T>(
   });
 }
 
-/** The same for moves of the head. By the time the phone wakes somebody may have a hand in the machine, too. */
+/**
+ * As `runUnlessCancelled`, for moves of the head. Also fails when the phone has slept during the checks, as somebody may
+ * have a hand in the machine by now.
+ */
 export async function moveUnlessCancelled<T>(
   guard: ActionGuard,
   ext: CheckedExt,

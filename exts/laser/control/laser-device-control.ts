@@ -24,14 +24,14 @@ const focusChecks = withCheckKeys('connect', 'isWorking', 'focus', 'measure', 'z
 const resetChecks = withCheckKeys('connect', 'isWorking', 'zAxisAbnormality');
 const flameAlarmChecks = withDeviceChecks('openFlameAlarm');
 
-/** What a laser is told directly, beside its jobs: head, pointer lights and single settings. */
+/** Direct orders to a laser, apart from its jobs: for the head, the pointer lights and single settings. */
 export class LaserDeviceControl extends ZAxis {
-  /** Tells what may happen when the head goes down. */
+  /** The text that warns of what may happen when the head goes down. */
   resetTipKey = 'device.lr320.z_reset';
   /** Says "timeOut" when a move by hand takes too long. */
   readonly handFocusLoadingRef = ref<'true' | 'false' | 'timeOut'>('false');
   handFocusTimeOutId?: ReturnType<typeof setTimeout>;
-  /** What the blue laser was told last. */
+  /** The last power order for the blue laser. */
   private lastPower?: object;
 
   // The height of the head, as the user sets it.
@@ -44,7 +44,7 @@ export class LaserDeviceControl extends ZAxis {
     if (!isLoading) clearTimeout(this.handFocusTimeOutId);
   }
 
-  /** To a material of that thickness. A running auto focus ends first. */
+  /** Focuses on a material of that thickness. A running auto focus is ended first. */
   handFocus(thickness: number, showsMessage = true): Promise<true> {
     return focusChecks.run(this.ext, async () => {
       const { ext } = this;
@@ -82,7 +82,7 @@ export class LaserDeviceControl extends ZAxis {
       await sleep(POLL_MS);
   }
 
-  /** The end of an auto focus before it may pass for the end of the move. */
+  /** Moves the head. Tries again if the end of the auto focus before it was taken for the end of this move. */
   private async moveByHand(thickness: number, wasAutoFocusing: boolean): Promise<void> {
     const assertWanted = this.watchStop();
     try {
@@ -102,7 +102,7 @@ export class LaserDeviceControl extends ZAxis {
     this.ext.showMessage({ key: 'autoMeasure', type: 'success', contentI18nKey: text, options });
   }
 
-  /** Asks first, since the head goes down to the bed. Answers nothing when the user would rather not. */
+  /** Asks the user first, as the head goes down to the bed. Undefined when he declines. */
   reset(): Promise<true | undefined> {
     return resetChecks.run(this.ext, async () => {
       const { t } = this.ext.appContext;
@@ -118,7 +118,10 @@ export class LaserDeviceControl extends ZAxis {
     });
   }
 
-  /** Tells the user how it went; only its checks can fail it. Who asks for it while it runs waits for the same. */
+  /**
+   * Homes the head and tells the user how it went; only the checks can make it fail. Callers that come meanwhile share the
+   * run.
+   */
   startReset(showsFeedback = true): Promise<void> {
     return resetChecks.run(this.ext, () => this.resetWithFeedback(showsFeedback));
   }
@@ -127,7 +130,7 @@ export class LaserDeviceControl extends ZAxis {
     const { ext } = this;
     if (showsFeedback) ext.updateDeviceInfo({ zResetLoading: true, zResetFail: false });
     try {
-      // One that has only just begun has not changed the machine's mode yet.
+      // A focus that has only just begun has not changed the machine's mode yet.
       if (ext.deviceInfo.currentStatus === 'AUTOFOCUS' || ext.deviceInfo.autoFocusLoading) {
         const ended = this.endFocus();
         const assertWanted = this.watchStop();
@@ -140,10 +143,10 @@ export class LaserDeviceControl extends ZAxis {
     } catch (error) {
       this.logger.error('resetZ error', error);
       ext.updateDeviceInfo({ zResetFail: true });
-      // One that was stopped has met nothing in its way.
+      // A reset that was stopped has not met an obstacle.
       const isStopped = isCommonError(error) && error.code === seriesErrors.FOCUS_INTERRUPT.code;
       if (showsFeedback && !isStopped) {
-        // Another phone's job was quicker, and nobody reaches in for what is in its way.
+        // If a job of another phone came first, the user must not reach into the machine to look for an obstacle.
         const text = ext.isInUse ? 'device.process.device_is_working' : 'device.lr320.z_reset_fail';
         ext.showMessage({ key: 'resetZFail', contentI18nKey: text, type: 'warning' });
       }
@@ -153,16 +156,16 @@ export class LaserDeviceControl extends ZAxis {
     }
   });
 
-  /** Whoever has begun it. */
+  /** Ends a focus, whoever has begun it. */
   async endFocus(): Promise<void> {
     await this.stopZ();
-    // A job or frame that has begun meanwhile would pass for ended.
+    // A job or frame that has begun meanwhile must not be ended by the change of mode.
     if (!this.ext.isInProcessing) await this.changeMode('P_IDLE');
   }
 
   // Pointer lights.
 
-  /** With the safety key in use the lights stay as they are, and a job that burns would lose its own. */
+  /** Does nothing while the safety key is in use, nor during a job, whose own laser would be switched off. */
   async switchLaser(isOn: boolean): Promise<void> {
     const { ext } = this;
     if (ext.md?.supportAndEnable || ext.orders.isSending('job') || isAtWork(ext)) return;
@@ -178,9 +181,9 @@ export class LaserDeviceControl extends ZAxis {
     const request = { data: { action: 'power', ctrl: 'set', value } };
     this.lastPower = request;
     if (value) return ext.apis!.controlLaserHead!(request);
-    // A job or frame that has begun since needs it.
+    // Not repeated once a job or frame has begun, which needs the laser.
     const isWanted = () => this.lastPower === request && !ext.orders.isSending() && !ext.isInProcessing;
-    // Standing still it burns, also while the LAN is silent.
+    // Repeated until the machine answers, even if the LAN is silent: a laser that stands still burns the material.
     return tellUntilAnswered(() => askByEveryRoad(ext, 'controlLaserHead', request), isWanted);
   }
 
@@ -188,7 +191,7 @@ export class LaserDeviceControl extends ZAxis {
     return this.ext.apis!.controlLed!({ data: { action: isOn ? 'on' : 'off', index: 0 } });
   }
 
-  /** Lights the blue pointer there, in mm. */
+  /** Lights the blue pointer at this place, in mm. */
   async setBlueLightPosition({ x, y }: { x: number; y: number }, signal?: AbortSignal): Promise<void> {
     const { command } = this.ext.apis!;
     signal?.throwIfAborted();
@@ -202,14 +205,14 @@ export class LaserDeviceControl extends ZAxis {
   private get pointerPower(): number {
     const { subType, deviceInfo } = this.ext;
     const isClosed = subType === '001';
-    // An "M3S" without a number would light it with whatever power it had last.
+    // Without a number, "M3S" would light the laser with the power that it had last.
     const power = Math.max(Number(isClosed ? deviceInfo.safePower : deviceInfo.focusPower) || 0, 0);
     return isClosed ? Math.min(power, MAX_POINTER_POWER) : power;
   }
 
   // Single settings.
 
-  /** How far each beam is off; nothing clears the offsets. */
+  /** Sets how far each beam is off. Without values the offsets are cleared. */
   async setLaserOffset({
     redX = 0,
     redY = 0,
@@ -230,7 +233,7 @@ export class LaserDeviceControl extends ZAxis {
     this.ext.powerFailure.offer();
   }
 
-  /** Shown as on once the machine says so. */
+  /** Shown as on only when the machine has reported it. */
   openFlameAlarm(): Promise<void> {
     return flameAlarmChecks.run(this.ext, async () => {
       const { ext } = this;
@@ -244,7 +247,7 @@ export class LaserDeviceControl extends ZAxis {
     });
   }
 
-  /** Nobody is there to watch the head any more. */
+  /** The user leaves, so nobody watches the head any more: it is stopped. */
   dispose(): void {
     clearTimeout(this.handFocusTimeOutId);
     if (this.isMoving) this.leaveHead();

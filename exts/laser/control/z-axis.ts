@@ -16,36 +16,36 @@ import { seriesErrors } from '../series/errors';
 import { type BorrowableLaser, type LaserStates, laserStates } from './borrowed-states';
 import type { NoteFailedFocus } from './job-height';
 
-/** So far from its target the head may stand, in mm. */
+/** How far from its target the head may stand, in mm. */
 const TOLERANCE = 0.1;
 const MOVE_MS = 60_000;
 const VERIFY_MS = 8000;
-/** The machine answers at once what does not move the head; old firmware may take any time over a move. */
+/** Orders that don't move the head are answered at once. For a move, old firmware may take any time. */
 const ANSWER_MS = 10_000;
 
-/** Of these the machine reports no end of its move any more. */
+/** After a stop or a lost link, the machine no longer reports the end of its move. */
 const lostLink = { name: 'disconnect', isRejectEvent: true } as const;
 export const stopped = { name: 'FOCUS_STOPED', isRejectEvent: true } as const;
 
 interface Move {
-  /** Its wait ends when this fails. */
+  /** Fails when the move is given up, which ends the wait for it. */
   abandoned: Promise<never>;
   run: MachineRun;
-  /** Sends the head on its way. */
+  /** Sends the order that starts the move. */
   send(order: DeviceRequest): Promise<unknown>;
 }
 
 type ControlledLaser = BorrowableLaser &
   LaserWith<'errorStatus' | 'jobHeight' | 'md' | 'powerFailure' | 'res' | 'subType'>;
 
-/** The height of the laser head. Each move ends by what the machine reports; a second one has to wait for it. */
+/** The height of the laser head. A move ends when the machine reports it, and until then another one is refused. */
 export class ZAxis {
   protected readonly logger: Logger;
   protected readonly states: LaserStates;
-  /** What sends the head on its way. */
+  /** The orders that move the head, so that a stop also reaches a move that begins late. */
   readonly moves = new StoppableOrders(
     new LateWork(
-      // It only tells their end. A job moves its head, too.
+      // The machine only reports the end of a move. During a job the head moves for that.
       () => (this.ext.isInProcessing ? false : undefined),
       { countOrders: () => this.ext.turns.count },
     ),
@@ -80,7 +80,7 @@ export class ZAxis {
     return Number(answer?.value);
   }
 
-  /** Nothing when the machine doesn't tell in time. Never fails. */
+  /** Undefined when the machine doesn't answer in time. Never fails. */
   async queryZForVerify(): Promise<number | undefined> {
     const timedOut = {};
     try {
@@ -93,13 +93,13 @@ export class ZAxis {
     }
   }
 
-  /** Brings the focus to the surface of a material of that thickness. A run that it belongs to has set the mode. */
+  /** Moves the focus to the surface of a material of that thickness. With `within`, that run has already set the mode. */
   async controlZ(thickness: number, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const z = this.targetFor(thickness);
     const isStopped = this.moves.watchCancel();
     await this.exclusively(within, z, async ({ abandoned, run, send }) => {
       if (!within) await run.borrow(this.states.focusMode, 'P_AUTOFOCUS');
-      // The user may have stopped it or left the machine meanwhile, and the head would go all the same.
+      // While the mode was being set, the user may have stopped the move or left the machine.
       run.signal.throwIfAborted();
       if (isStopped()) raiseCommonError(seriesErrors.FOCUS_INTERRUPT);
       const order = { action: 'goTo', z, stopFirst: 1 };
@@ -109,7 +109,7 @@ export class ZAxis {
     });
   }
 
-  /** Homes the axis and leaves the focus that far above the bed. */
+  /** Homes the axis, then leaves the focus `offset` mm above the bed. */
   async resetZ(offset = 0, timeout = MOVE_MS, within?: MachineRun): Promise<void> {
     const target = this.targetFor(offset);
     await this.exclusively(within, target, async ({ abandoned, send }) => {
@@ -120,7 +120,7 @@ export class ZAxis {
     });
   }
 
-  /** Answers where the head stands. */
+  /** Answers the height at which the head stands. */
   private async home(target: number, timeout: number, send: Move['send']): Promise<number> {
     const reachedZ = (info: unknown) => fieldsOf(info).z;
     let isTaken = false;
@@ -142,9 +142,10 @@ export class ZAxis {
       const { info } = await doUntilEvents(this.ext, go, [arrived, lostLink]);
       return Number(reachedZ(info));
     } catch (error) {
-      // The head may have stood there before, without having found its zero.
+      // The order was not taken, so the right height proves nothing: the head may have stood there before, without having
+      // found its zero.
       if (!isTaken) throw error;
-      // The report may have been lost.
+      // The report may have got lost, so the machine is asked for its height.
       const actualZ = this.ext.connected ? await this.queryZForVerify() : undefined;
       if (actualZ === undefined || Math.abs(actualZ - target) > TOLERANCE) throw error;
       this.logger.info('resetZ: 完成事件未收到，但实读 Z 已到位', { targetZ: target, actualZ });
@@ -152,12 +153,12 @@ export class ZAxis {
     }
   }
 
-  /** Whoever waits for the head hears that it was stopped. */
+  /** Stops the head. Whoever waits for its move is told. */
   async stopZ(): Promise<void> {
-    // While the order is on its way, a focus would still send the head on.
+    // Told first: while the stop is on its way, a running focus could send the head on.
     if (this.ext.deviceInfo.autoFocusLoading) this.ext.emit('FOCUS_STOPED', { info: 'Button' });
     const request = { data: { action: 'stop' }, timeout: ANSWER_MS };
-    // Old firmware answers a move at its end, for which no stop waits.
+    // Settles with the answer to the stop. Old firmware answers the move only when that has ended.
     await new Promise((resolve, reject) => {
       const tell = () => {
         const told = askByEveryRoad(this.ext, 'focusControl', request);
@@ -169,14 +170,17 @@ export class ZAxis {
     this.abandon?.();
   }
 
-  /** Nobody waits for the head any more. Of a lost link its move hears by itself. */
+  /** Stops the head, as nobody waits for it any more. When the link is lost, the move ends by itself. */
   leaveHead(run?: MachineRun): void {
-    // What has not begun leaves the move before it alone.
+    // A move that still waits for its turn must not stop the one before it.
     if (this.ext.connected && !run?.turn?.isWaiting)
       this.stopZ().catch((error) => this.logger.error('stopZ', error));
   }
 
-  /** Belongs ahead of what a move waits for. The result fails once the head was stopped or its user has left. */
+  /**
+   * To be called before the waits ahead of a move. The result throws once the head was stopped, or the user has left the
+   * machine.
+   */
   protected watchStop(): () => void {
     const isStopped = this.moves.watchCancel();
     const isLeft = this.ext.runs.watchCancel(MOVE);
@@ -188,29 +192,32 @@ export class ZAxis {
   async changeMode(mode: string): Promise<void> {
     const { ext } = this;
     const request = { data: { state: mode } };
-    // In any other mode it refuses all work, also while the LAN is silent.
+    // In any other mode the machine refuses all work, so this order must also get through when the LAN is silent.
     if (mode === 'P_IDLE') await askByEveryRoad(ext, 'modeSwitch', request);
     else await ext.apis!.modeSwitch!(request);
-    // A job or frame that has begun meanwhile goes on.
+    // A job or frame that has begun meanwhile keeps its state.
     if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: ext.config.workModes?.[mode] });
   }
 
-  /** From mm above the bed to mm from the zero of the axis. Fails beyond its ends. */
+  /** Turns mm above the bed into mm from the zero of the axis. Fails beyond the ends of the axis. */
   targetFor(height: number): number {
-    // Other pages may have it as text. For an emptied field the head would go down to the bed, into the material.
+    // Other pages may pass a text. An empty field must not count as 0: the head would go down to the bed, into the material.
     const z = this.ext.config.PLANE_LOW_LIMIT + (numberOf(height) ?? Number.NaN);
     if (!(z >= 0 && z <= AXIS_END)) throw new Error('AUTO_FOCUS_FAIL');
     return z;
   }
 
-  /** Whoever has opened the lid to move his material has held the frame, and the machine moves nothing else meanwhile. */
+  /**
+   * Waits until the head may move. If the lid was opened to move the material, a frame is only held, and the machine moves
+   * nothing else until that frame is ended.
+   */
   async whenMovable(run: MachineRun): Promise<void> {
     await run.turn!.comes(run.signal);
     await settleCopies(this.ext, { isPatient: true });
     if (this.ext.delivery.frames.isHeld) await this.ext.frame.abandon();
   }
 
-  /** Jobs and frames begin only after its run. */
+  /** Runs a single move. Jobs and frames begin only after it. */
   private async exclusively(
     within: MachineRun | undefined,
     target: number,
@@ -218,7 +225,7 @@ export class ZAxis {
   ): Promise<void> {
     if (this.isMoving) raiseCommonError(seriesErrors.FOCUSING);
     const run = this.ext.runs.begin(MOVE, { second: 'beside', waits: true, within });
-    // Whoever leads the run that it is a part of stops the head himself.
+    // If the move is part of another run, that one stops the head.
     if (!within) run.signal.addEventListener('abort', () => this.leaveHead(run), { once: true });
     const { code, msg: message } = seriesErrors.FOCUS_INTERRUPT;
     const abandoned = new Promise<never>((_, reject) => {
@@ -239,13 +246,13 @@ export class ZAxis {
         });
     };
     try {
-      // Behind a focus that was stopped the phone's kit may still lead the head.
+      // After a stopped focus the phone's kit may still be moving the head.
       await Promise.race([this.whenMovable(run), abandoned]);
       assertWanted();
       await move({ abandoned, run, send });
     } catch (error) {
       noteFailed?.({ isRefused: failure === 'refused' });
-      // The head may be on its way all the same, and no cancel would reach what has failed.
+      // The order got no answer, so the head may be moving all the same. A cancel would no longer reach the failed move.
       if (failure === 'unanswered' && this.ext.connected) {
         await this.stopZ().catch((reason) => this.logger.error('stopZ', reason));
       }

@@ -20,7 +20,7 @@ import type { SabloMaxDevice } from '../device/sablo-max-device';
 import { lightsOf } from '../series/usage';
 
 const PREVIEW_SCALE = 10;
-/** An outline may run a little beside its shapes, in mm. */
+/** How far an outline may lie outside of its shapes, in mm. */
 const BESIDE = 1;
 const frameChecks = withDataChecks('walkBorder');
 
@@ -33,13 +33,13 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
 
   // The manifest.
 
-  /** Of the last job: on the page they may have been changed since. */
+  /** The settings of the last job: those of the page may have been changed since. */
   private get jobSettings(): CanvasDeviceData {
     const { processMode: mode, processingModeData } = this.parser;
     return { mode, data: { [mode]: processingModeData }, displays: new Map() };
   }
 
-  /** Those of the page. One without a canvas, as under the native screens, works with those of the last job. */
+  /** The settings of the page. Without a canvas, as behind the native screens, those of the last job. */
   protected get pageSettings(): CanvasDeviceData {
     const settings = this.ext.dataSource?.currentDeviceData as CanvasDeviceData | undefined;
     return settings?.mode ? settings : this.jobSettings;
@@ -58,7 +58,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     };
   }
 
-  /** What a program of this design would have of the machine's calibrations now. */
+  /** The machine's present calibrations, as a program of this design would contain them. */
   calibrationFor(design: JobDesign): string {
     const { gcodeConfig: config } = this;
     const { deviceInfo } = this.ext;
@@ -116,7 +116,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     );
   }
 
-  /** A frame that can't be built leaves none: that of an earlier design must not be framed in its place. */
+  /** If the frame can't be built there is none: that of an earlier design must not be framed in its place. */
   override async walkBorderGcode(): Promise<void> {
     this.ext.processor.updateWalkBorderGcode('');
     await removeBorderProgram(this.platform);
@@ -137,7 +137,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
     return outline || super.makeWalkBorderElementSource();
   }
 
-  /** The framing program of any outline; the prepared job stays as it is. Answers nothing after a failure. */
+  /** Makes the framing program of any outline; the prepared job stays as it is. Undefined after a failure. */
   async reGeneralWalkBorderGcode(outline: BorderOutline): Promise<string | undefined> {
     const { ext, platform } = this;
     try {
@@ -162,7 +162,7 @@ export class SabloMaxGcodeBuilder extends GcodeBuilder<SabloMaxDevice> {
         const program = await ext.fileHelper.read2Str(
           `${platform.appDataPath}/${GcodeFileLayout.borderPath}`,
         );
-        // It frames a selection, and no job.
+        // Removed, as it frames a selection and belongs to no job.
         await removeBorderProgram(platform);
         return program;
       });

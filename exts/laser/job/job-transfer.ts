@@ -17,14 +17,14 @@ export interface TransferOptions {
   /** 1 lets the machine begin by itself as soon as it has the job. */
   autoStart?: number;
   isFullPath?: boolean;
-  /** Checks that the user wants passed over. */
+  /** Checks that the user wants to skip. */
   ignoreKeys?: readonly string[];
   onProgress?(progress: number): void;
 }
 
 interface JobTransfer {
   upload: UploadAttempt;
-  /** Nothing for a job that belongs to no task. */
+  /** Undefined for a job that belongs to no task. */
   taskId?: string;
   /** The full path of the package. */
   path: string;
@@ -36,8 +36,8 @@ export const currentTaskId = ({ taskManager, deviceInfo }: SabloMaxDevice) =>
   taskManager.getTask(deviceInfo.snCode ?? '').id;
 
 /**
- * While the job was packed or sent somebody may have opened the lid or taken the key: the machine would keep a job that
- * has failed. Or another phone focuses, and it would burn while its head still moves.
+ * For a job that starts by itself. While it was packed or sent, somebody may have opened the lid or taken the key out: the
+ * machine would keep the failed job. Or another phone focuses: the job would burn while the head still moves.
  */
 function assertMayStart(
   ext: SabloMaxDevice,
@@ -51,12 +51,12 @@ function assertMayStart(
   if (ext.deviceInfo.currentStatus === 'AUTOFOCUS') raiseCommonError(seriesErrors.FOCUSING);
 }
 
-/** While another phone aligns the lights, the machine would burn without its offsets. */
+/** Fails while another phone aligns the lights, as the machine would burn without its offsets. */
 export async function assertAligned({ reader }: LaserWith<'reader'>): Promise<void> {
   if (await reader.hasLostAlignment()) raiseCommonError(CommonError.BUSY);
 }
 
-/** Ahead of a start. What is half burnt goes on as it has begun. */
+/** The same before a start. A job that has already begun goes on as it is. */
 export async function assertStartsAligned(ext: LaserWith<'reader'>): Promise<void> {
   if (!begunStages.includes(ext.deviceInfo.currentStatus ?? '')) await assertAligned(ext);
 }
@@ -91,7 +91,7 @@ export async function sendJob(
   logger.log('[processor] uploadGCodeNew success', taskId);
 }
 
-/** Has the phone send the package. The order stands in its address, so the machine takes it at its last byte. */
+/** Has the phone send the package. The order is part of the address, so the machine takes the job with its last byte. */
 export async function sendJobByPhone(
   ext: SabloMaxDevice,
   { upload, taskId, path, logger }: JobTransfer,
@@ -109,15 +109,15 @@ interface PhoneOrder {
   query: Record<string, unknown>;
   path: string;
   taskId?: string;
-  /** Fails where the machine must not have it any more. */
+  /** Fails when the machine must not get the file any more. */
   assertReady?(): void;
   options?: object;
   onProgress?(progress: number): void;
 }
 
 /**
- * A phone that loses its connection ahead of the answer sends the job once more by itself. The machine, which has begun it,
- * is busy then.
+ * Whether the machine works on the task already. A phone that loses its connection before the answer sends the job again by
+ * itself, which the machine then refuses as busy.
  */
 const isAtTask = ({ delivery, deviceInfo }: LaserWith<'delivery'>, taskId: string) =>
   taskId !== '' && taskId === delivery.taskAtWork && burningStages.includes(deviceInfo.currentStatus ?? '');
@@ -129,12 +129,12 @@ export function orderByPhone(
   { query, path, taskId = '', assertReady, options, onProgress }: PhoneOrder,
 ): Promise<void> {
   const assertMayHave = () => {
-    // The frame that it has been given for its button may pass for a job, too, but has no task.
+    // A frame that waits for the machine's button may look like a job, but it has no task.
     if (ext.delivery.taskAtWork) assertStillFree(ext);
     assertReady?.();
   };
   return ext.delivery.transferJob(upload, taskId, async (onWhole) => {
-    // It may have waited for long behind a stop: the machine may have another address by now.
+    // Asked only now: this may have waited long for a stop, and the machine may have another address since.
     const { baseUrl, url: place, params } = await ext.apis!.uploadGcode!<RequestInfo>({ method: 'info' });
     upload.throwIfCancelled();
     assertMayHave();
@@ -143,7 +143,7 @@ export function orderByPhone(
     const transfer = new PhoneTransfer(upload.signal, onWhole);
     const followed = {
       ...options,
-      // The phone sends one job at a time, and may still be at that of another machine.
+      // Checked again, as the phone sends one job at a time and may still be sending that of another machine.
       beforeStart() {
         ext.orders.assertAwake('job');
         assertMayHave();

@@ -19,7 +19,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   constructor(ext: SabloMaxDevice) {
     super(ext);
     const { appDataPath, fileHelper: fs, zqm } = ext;
-    // The phone's services can do more than the extensions' contract names.
+    // The phone's services have more methods than the extensions' contract names.
     this.generator = new GcodeGeneratorService(
       createGeneratorPlatform({ appDataPath, fs, zqm } as unknown as GeneratorHost),
     );
@@ -31,7 +31,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
     this.ext.off('UPDATE_STEP', this.handlePreparingStep, this);
   }
 
-  /** The error of the last job goes when the next one is prepared. */
+  /** Clears the error of the last job when the next one is prepared. */
   handlePreparingStep(): void {
     if (!errorStages.includes(this.state.stage)) this.updateState({ lastError: null });
   }
@@ -41,14 +41,17 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
   }
 
   protected override takeUpJob(job: ProcessingTaskRecord): void {
-    // Until the machine reports again, nobody else knows the job's id, without which an idle moment ends it.
+    // The machine reports the job's id only later. Without the id, an idle moment would count as the end of the job.
     if (this.state.isProcessing) this.ext.realtimeTaskId ||= job.taskId;
     super.takeUpJob(job);
   }
 
   // The program.
 
-  /** Makes the program of a project's canvas and its frame, or the frame alone; of the named elements, if there are any. */
+  /**
+   * Makes the program of a project's canvas with its frame, or the frame alone. With `elementIds` only these elements are
+   * processed.
+   */
   async generateGcodeFromVyx(
     vyxPath: string,
     activeCanvasId: string,
@@ -67,7 +70,7 @@ export class SabloMaxProcessManager extends JobProcessManager<SabloMaxDevice, Up
           ...{ deviceType, type, processingOptions, elementIds, ordered },
         }),
       );
-      // It may have been cancelled while it was being stored, and is sent next.
+      // If the order was cancelled while the program was being stored, the job must not be sent next.
       ordered.throwIfAborted();
       logger.log('generateGcodeFromVyx success');
       return result;

@@ -29,9 +29,9 @@ import {
 } from './project-report';
 
 export interface UploadOptions extends TransferOptions {
-  /** The job belongs to a task, whose id the machine reports; true by default. */
+  /** Whether the job belongs to a task, whose id the machine reports. True by default. */
   hasTaskId?: boolean;
-  /** Begun by the caller. */
+  /** The upload, if the caller has already begun it. */
   upload?: UploadAttempt;
 }
 
@@ -42,7 +42,7 @@ const uploadChecks = withDeviceChecks('uploadGCode');
 const startChecks = withDeviceChecks('startProcess');
 const exportChecks = withDataChecks('exportGcode');
 
-/** The machine's side of a job. */
+/** Sends jobs to the machine and starts them. */
 export class SabloMaxProcessor extends FrameProcessor {
   /** Ends the upload of a report's job package: on the machine it has the same name as the next job's. */
   protected untilNextJob = new AbortController();
@@ -56,8 +56,8 @@ export class SabloMaxProcessor extends FrameProcessor {
   }
 
   /**
-   * Fails with false when the transfer fails or the user cancels it, unless the machine may have the job or a code
-   * says what has kept it.
+   * Fails with false when the transfer fails or the user cancels it. Fails with an error when the machine may have the job
+   * all the same, or when its code tells why the job was not sent.
    */
   async uploadGCodeCore({
     upload = this.ext.delivery.beginJob(),
@@ -65,14 +65,14 @@ export class SabloMaxProcessor extends FrameProcessor {
   }: UploadOptions = {}): Promise<true> {
     const { ext, logger } = this;
     const { hasTaskId = true } = options;
-    // Another job may be prepared and another task begun before this one is on its way.
+    // Read now, as another job may be prepared and another task begun before this one is sent.
     const job = ext.programs.sent;
     const taskId = hasTaskId ? currentTaskId(ext) : undefined;
     if (!job) throw new Error(NO_PROGRAM);
     this.untilNextJob.abort(new Error('another job follows'));
     this.untilNextJob = new AbortController();
     await this.beforeUploadGcode(upload.signal);
-    // Since a cancel the user may frame, or align the lights.
+    // After a cancel the user may already frame or align the lights, which must not be ended.
     if (upload.isCancelled) throw false;
     await this.stopWalkBorderInProcess();
     await this.endAlignment();
@@ -102,7 +102,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     return true;
   }
 
-  /** Some models frame by the temperature of their laser. */
+  /** Reads what the program depends on: some models frame by the temperature of their laser. */
   async beforeGenerate(): Promise<void> {
     await Promise.all([this.ext.reader.renewSettings(), this.ext.getBlueLaserNTC?.()]);
   }
@@ -125,7 +125,7 @@ export class SabloMaxProcessor extends FrameProcessor {
     const { taskAtWork } = delivery;
     const start = async () => {
       ordered.throwIfAborted();
-      // The checks may have asked the user, who was slow to answer.
+      // The checks may have asked the user. By the time he answers, the machine may have another job.
       delivery.assertStillAt(taskAtWork);
       await this.startProcessCore();
     };
@@ -138,10 +138,10 @@ export class SabloMaxProcessor extends FrameProcessor {
     const ordered = ext.orders.begin('job');
     try {
       const aligned = assertStartsAligned(ext);
-      // The machine is asked for its task at the same time.
+      // Awaited later, as the machine is asked for its task at the same time.
       aligned.catch(() => undefined);
       const start = async () => {
-        // It was closed before the machine was asked for its task.
+        // The lid may have been opened while the machine was asked for its task.
         if (isLidOpen(ext)) raiseCommonError(lidOpened);
         return ext.apis!.startPrint!();
       };
@@ -149,7 +149,7 @@ export class SabloMaxProcessor extends FrameProcessor {
         await ext.delivery
           .start(start, taskId, () => aligned)
           .catch(async (error) => {
-            // Its refusal comes first.
+            // If the lights are not aligned, that is the failure to tell.
             await aligned;
             throw error;
           });
@@ -205,12 +205,15 @@ export class SabloMaxProcessor extends FrameProcessor {
     return uploadProjectPackage(this.ext, this.logger, { ...request, signal: this.untilNextJob.signal });
   }
 
-  /** Native screens may have left theirs by the cancel of a job: the machine would burn without its offsets. */
+  /**
+   * Ends an alignment of the lights that native screens may have left open when a job was cancelled: the machine would burn
+   * without its offsets.
+   */
   private async endAlignment(): Promise<void> {
     const { runs } = this.ext;
     runs.cancel(new Error('a job follows'), ALIGNMENT);
     await runs.whenOver(ALIGNMENT);
-    // Behind one lost answer its offsets are still missing.
+    // After a single lost answer the machine may still lack its offsets.
     await runs.takeBackForJob();
   }
 }

@@ -2,12 +2,12 @@ import { heldStages } from '@/ext-framework/contract/job-stages';
 import type { DeviceReport } from '@/ext-framework/core/reports/report-map';
 import type { SabloMaxDevice } from '../device/sablo-max-device';
 
-/** Buttons as the definitions number them. */
+/** Button numbers, as in the definitions. */
 const PEDAL = '5';
 
 const ENCLOSURE_TIP = 'device.sablomax.enclosure_turn_enclosure';
 
-/** The pedal starts a job; with the lid open the machine lets it pass, and the user wonders why. */
+/** The pedal starts a job. With the lid open the machine ignores it without a word, so the user is told why. */
 export function onShortPress(ext: SabloMaxDevice, { type, info }: DeviceReport): undefined {
   ext.logInfo('SHOERT_PRESS', type, info);
   const button = ext.config.buttonTypeMap[String(info)] ?? '';
@@ -30,7 +30,10 @@ export function onPressDown(ext: SabloMaxDevice, report: DeviceReport): undefine
 const FOCUS_BUTTONS = ['3', '4'];
 const MESSAGE_PAUSE_MS = 5000;
 
-/** A photo that was taken at another height of the head lies beside the bed. */
+/**
+ * After a focus by hand a new photo is offered: the last one was taken at another height of the head, and no longer fits the
+ * bed.
+ */
 export function onPressUp(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
   ext.logInfo('PRESS_UP');
   const button = String(info);

@@ -11,13 +11,13 @@ import { fieldsOf, numberOf } from './report-fields';
 /** Boards by the ids that the firmware gives them. */
 const MOTION_BOARDS: readonly unknown[] = ['MOTION_CTRL_XY', 'MOTION_CTRL_ZU'];
 
-/** The camera tells other values, too. */
+/** The camera reports other values, too, which are not needed. */
 export function takeCameraValue(ext: SabloMaxDevice, { info }: DeviceReport): undefined {
   const globalOffsetZ = numberOf(fieldsOf(info).globalOffsetZ);
   if (globalOffsetZ !== undefined) ext.updateDeviceInfo({ globalOffsetZ });
 }
 
-/** It says nothing about a job or frame that has begun since. */
+/** The report says nothing about a job or frame that has begun since. */
 export function onMeasureCancelled(ext: SabloMaxDevice): undefined {
   if (!ext.isInProcessing) ext.updateDeviceInfo({ currentStatus: 'IDLE' });
 }
@@ -83,7 +83,8 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
     },
     FILL_LIGHT: {
       VALUE_CHANGE(ext, { info }) {
-        // Behind it the bed is lit as the user has it: by what is known here.
+        // A run has changed the light for a while. Afterwards it is set back to the user's value, which is the one known
+        // here.
         if (ext.runs.isUnderWay(OTHER_VIEW) || ext.runs.owes('bedView')) return;
         if (ext.config.fillLightNumber === 1) {
           ext.updateDeviceInfo({ fillLight: ext.utils.convertingLight(info, true) || 0 });
@@ -91,7 +92,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
         }
         const { front, back } = fieldsOf(info);
         const [frontLight, backLight] = [front, back].map(numberOf);
-        // The other one is as it was.
+        // A light that is not in the report has not changed.
         const changed = {
           ...(frontLight !== undefined && { fillLightBrightFront: frontLight }),
           ...(backLight !== undefined && { fillLightBrightBack: backLight }),
@@ -129,7 +130,7 @@ export const laserReports: ReportMap<SabloMaxDevice> = {
       MODE_CHANGE(ext, { info }) {
         const z = numberOf(fieldsOf(info).z);
         if (z !== undefined) {
-          // Only the noise of the difference goes.
+          // Rounded only to remove the noise of the subtraction.
           const thickness = Number(Math.max(0, z - ext.config.PLANE_LOW_LIMIT).toFixed(3));
           ext.updateDeviceInfo({ thickness });
         }
