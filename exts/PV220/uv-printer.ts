@@ -103,7 +103,7 @@ export type UvApis = DeviceApis & Record<UvRequest, ApiOperation>;
 /** What the printer has told of itself under a topic. */
 export type PushData = Record<string, unknown> & { info?: Record<string, unknown> };
 
-/** Who waits for a report has to ask for it before he sends the request that leads to it. */
+/** A caller has to wait for a report before it sends the request that leads to it, or it could miss the report. */
 export interface PushSource {
   /** The next push of the topic. Fails after `ms`, when the signal is aborted and when the link is lost. */
   waitForSocketEvent(topic: PushTopic, ms: number, signal?: AbortSignal): Promise<PushData>;
@@ -122,17 +122,17 @@ export interface MotionResult {
 export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   apis: UvApis | null;
   readonly socketHandler: PushSource;
-  /** The native screens are there; refusals are shown by them. */
+  /** The native screens are open, and show the refusals. */
   readonly isKwsService: boolean;
 
   // Places in the app's folder; `/` between all names.
   readonly basePath: string;
   readonly cisScanResPath: string;
-  /** Of the job that is prepared. */
+  /** The preview of the prepared job. */
   previewPath: string;
   readonly preview3dPath: string;
   nextPreview3dSlotPath(): string;
-  /** As the phone's kit takes it. */
+  /** A path in the form that the phone's kit takes. */
   transformPath(path: string): string;
 
   // While the app measures or calibrates by itself, the printer takes its orders in any state.
@@ -150,7 +150,7 @@ export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   /** What the open project says, and what it looks like. */
   readonly canvasHelper: CanvasHelper;
 
-  // Its prints. Unnamed, a command is for the one that the printer is at.
+  // Its prints. A command that names no task is for the one that the printer works on.
   readonly taskQueue: TaskQueue;
   readonly shownPrint: ShownPrint;
   processManager: ProcessManager;
@@ -158,18 +158,18 @@ export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   continueProcess(taskId?: string): Promise<unknown>;
   cancelProcessing(taskId?: string): Promise<unknown>;
 
-  /** Of what lies in it. */
+  /** The measured height of what lies in the printer. */
   readonly height: MeasuredHeight;
-  /** What is not settled yet about its state. */
+  /** Changes of the printer's state that still have to be confirmed. */
   readonly modeWatch: ModeWatch;
-  /** It repeats an alarm for as long as it lasts. */
+  /** Alarms that are on the screen: the printer repeats an alarm for as long as it lasts. */
   readonly shownAlarms: Set<string>;
 
   // Whether the printer can take an order now.
   isDeviceDisconnected(): boolean;
   isDeviceAvailable(options?: { action?: UvDeviceAction }): boolean;
   validateDeviceStatus(action: UvDeviceAction): boolean;
-  /** Nothing when the action is allowed. */
+  /** Null when the action is allowed. */
   resolveActionBlockReason(action: UvDeviceAction): string | null;
 
   /** Answers whether the printer is awake in the end. `wakeDeviceIfSleeping` also waits until it has settled. */
@@ -182,11 +182,11 @@ export interface UvPrinter extends DeviceExtBase<UvInfo>, TimedPrinter {
   dispatchFirmwareUpgradeDeviceState(mode: string): void;
   reportWifiIdentity(mac: string, ip: string): void;
   updateDeviceInfo(fields: UvInfo): void;
-  /** Of itself. */
+  /** Takes in what the printer tells of itself. */
   handleDeviceInfo(record: MachineRecord): UvInfo;
   /** The last reports of all kinds, as the cloud keeps them. */
   takeAllDeviceInfo(answer: unknown): { deviceInfo?: UvInfo };
   setDeviceConfig(values: Record<string, unknown>, options?: SettingsWrite): Promise<void>;
-  /** Nothing while it doesn't tell. */
+  /** Undefined while the printer doesn't answer. */
   getDeviceConfig(query: ConfigQuery): Promise<Record<string, unknown> | undefined>;
 }

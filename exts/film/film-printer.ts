@@ -16,7 +16,7 @@ import type { ProcessingTaskBridge } from './task-list/processing-task-bridge';
 
 export interface AvailabilityOptions {
   action?: FilmOperation;
-  /** Says why not; true by default. */
+  /** Tells the user why not; true by default. */
   isShowBusyTips?: boolean;
   /** Refuses the film that the roaster can't take; false by default. */
   isMaterialCheck?: boolean;
@@ -31,14 +31,14 @@ export interface FilmPrinter extends SetUpPrinter, TimedPrinter {
   get deviceInfo(): FilmInfo;
   set deviceInfo(fields: FilmInfo);
   updateDeviceInfo(fields: FilmInfo): void;
-  /** The same for what the printer reports by itself, which no older copy takes back. */
+  /** As `updateDeviceInfo`, for what the printer reports by itself: an older copy of the cloud doesn't overwrite that. */
   takeReported(fields: FilmInfo): void;
 
-  /** This installation of the app; its tasks bear it on every printer. */
+  /** The id of this installation of the app, which its tasks have on every printer. */
   readonly clientId: string;
-  /** The process debug page gives the parameters of a print. */
+  /** The page for debugging the process sets the parameters of a print. */
   isProcessDebug: boolean;
-  /** A check of the film's way was started here. */
+  /** This phone has started a check of the film's path. */
   isMovePapelFlag: boolean;
 
   // Places in the app's folder.
@@ -46,13 +46,13 @@ export interface FilmPrinter extends SetUpPrinter, TimedPrinter {
   readonly workDesPath: string;
   readonly preTaskPath: string;
   readonly printInfoPath: string;
-  /** What is packed for the printer, which makes the print itself. */
+  /** What is packed for a printer that makes the print data itself. */
   readonly ripPreviewPath: string;
   readonly ripIccPath: string;
 
   // Whether the printer can take an order now.
   readonly isDeviceBusy: boolean;
-  /** When it was last found at something else than before. */
+  /** When the printer's mode was last seen to change. */
   readonly modeSince: number;
   readonly isDeviceStartup: boolean;
   /** The cloud carries no files, neither to the printer nor from it. */
@@ -60,7 +60,7 @@ export interface FilmPrinter extends SetUpPrinter, TimedPrinter {
   readonly isInPVProcessing: boolean;
   isDeviceDisconnected(): boolean;
   disConnectDevice(): void;
-  /** For what the native screens ask: they get a refusal as a failure. */
+  /** For requests of the native screens, which get a refusal as a failure. */
   assertNotBusy(operation: FilmOperation): void;
   /** The key or text of what is in the way, or the empty text. */
   getBusyTipsForAction(operation: FilmOperation): string;
@@ -71,7 +71,7 @@ export interface FilmPrinter extends SetUpPrinter, TimedPrinter {
   /** Answers true when a lid is open. */
   gapOpenCheck(): boolean;
 
-  /** Whether it has unfinished tasks, of whichever phone. */
+  /** Whether the printer has unfinished tasks, of any phone. */
   checkDeviceIsBusy(isShown?: boolean): Promise<boolean>;
   getBusyDescTips(state: FilmBusyState): string;
 

@@ -64,7 +64,7 @@ export function precheckRulesOf(mode: string): PrecheckRuleName[] {
   return [...shared, ...((Object.hasOwn(tails, mode) && tails[mode]) || byHeight)];
 }
 
-/** What a rule has found: a text or key for the user, true for the usual one, or nothing. */
+/** What a rule has found: a text or key for the user, true for the rule's usual text, or nothing. */
 type Finding = string | boolean | null | undefined;
 
 function rule(
@@ -82,7 +82,7 @@ function rule(
 }
 
 const key = (name: string) => `device.pv220.${name}`;
-/** In the user's language. */
+/** The text in the user's language. */
 const told =
   (name: string, otherwise = name) =>
   (ext: CheckedPrinter) =>
@@ -97,7 +97,7 @@ function findOccupation(ext: CheckedPrinter): Finding {
   return ext.resolveActionBlockReason('print') || true;
 }
 
-/** What has ended a measurement, if the user can mend it. */
+/** Why a measurement has failed, if the user can do something about it. */
 function whyNotMeasured(ext: CheckedPrinter, answer: boolean | string): Finding {
   if (answer === true) return false;
   const { lid, localConnected } = ext.deviceInfo;
@@ -107,14 +107,14 @@ function whyNotMeasured(ext: CheckedPrinter, answer: boolean | string): Finding 
 }
 
 /**
- * What turns or is rolled is measured without a mode of its own: between the moves that another phone has ordered for it,
- * the printer calls itself idle for so long.
+ * Material that turns or is rolled is measured without a mode of its own. If another phone does that, the printer reports
+ * that it is idle for this long between two moves.
  */
 const BETWEEN_MOVES_MS = 2000;
 
 /**
- * Since the first checks something else may have begun, such as a picture of the plate or another phone's measurement:
- * both would move the head in turns.
+ * Measures the height. Fails when something else has begun since the first checks, such as a picture of the plate or another
+ * phone's measurement: both would move the head in turns.
  */
 const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
   rule(async (ext) => {
@@ -126,11 +126,11 @@ const measuredBy = (measure: typeof measureBoard, lookMs = 0) =>
     ordered.throwIfAborted();
     if (ext.runs.isUnderWay()) return key('task_running_wait');
     const fault = findOccupation(ext) || whyNotMeasured(ext, await measure(ext));
-    // A door may have been open while the head went home, and the design would be printed beside its place.
+    // If a door was opened while the head went home, the design could be printed beside its place.
     return fault || (isExchanged() && OPENED);
   }, NO_HEIGHT);
 
-/** Between two moves that another phone has ordered, nobody is to exchange the plate. */
+/** Between two moves that another phone has ordered, the user must not be told to exchange the plate. */
 const ofPlate = (find: (ext: CheckedPrinter) => Promise<Finding>, usual?: (ext: CheckedPrinter) => string) =>
   rule(async (ext) => {
     const fault = await find(ext);
@@ -149,7 +149,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   ...commonCheckRules,
   cloudOnlyBlocked: { ...commonCheckRules.cloudOnlyBlocked, handler: told('kt190_editor_process_error_1') },
   isWorking: rule(
-    // On a roll the next print waits behind this one.
+    // On a roll the next print waits for this one.
     (ext) =>
       WORKING_STATUSES.includes(ext.deviceInfo.currentStatus) && currentPrintMode(ext) !== 'ROLL_MATERIAL',
     told('device.process.device_is_working', 'device is working'),
@@ -160,7 +160,7 @@ export const uvPrecheckRules: CheckRules<CheckedPrinter> &
   }),
   detectInitSetup: rule(async (ext) => {
     const findGap = () => ext.appContext.appType === 'vyx' && initSetupBlockKey(ext.deviceInfo);
-    // One that has not told its settings need not be new, and another phone may have set it up since.
+    // A printer that has not told its settings need not be new, and another phone may have set it up since.
     if (findGap()) await requireSettings(ext, { anew: true }).catch(() => undefined);
     return findGap();
   }),

@@ -15,7 +15,7 @@ import { type Axis, MotionError } from './motion-error';
 import { reportedFault, untilReported } from './reported';
 import { ScanControl } from './scan-control';
 
-/** Why a move is not even tried; apart from the numbers with which printers refuse. */
+/** Why a move was not even tried. Printers refuse with other numbers. */
 export const MotionErrorCode = { AT_BOUNDARY: 1001, AT_RESET_POSITION: 1002 } as const;
 
 const atBoundary: MotionResult = { success: false, errCode: MotionErrorCode.AT_BOUNDARY };
@@ -30,15 +30,15 @@ const MOVE_FAILED = 'device.pv220.move_printhead_failed';
 
 /** Moves the print head, step by step, and has it scan and warm up. */
 export class DeviceControl extends ScanControl {
-  /** Grows with each stop: what was asked for ahead of it must not begin after it. */
+  /** Counts the stops: a move that was requested before a stop must not begin after it. */
   stops = 0;
-  /** Moves that go on until a finger is lifted. */
+  /** The number of moves that go on until the user lifts his finger. */
   private held = 0;
-  /** All that it moves by hand, until the printer has reported the end. */
+  /** The number of moves by hand whose end the printer has not reported. */
   private underWay = 0;
   readonly warmHeads = new WarmHeads(this.ext, this.log);
 
-  /** Ends when the printer has reported it, and fails with what it reports. */
+  /** Settles when the printer has reported the end of the move, and fails with what it reports. */
   async awaitMotionComplete(
     call: () => Promise<unknown>,
     topic: PushTopic = 'MOVEMENT_CONTROL_RESULT',
@@ -46,7 +46,7 @@ export class DeviceControl extends ScanControl {
     signal?: AbortSignal,
   ): Promise<void> {
     this.underWay++;
-    // A run has its signal for that.
+    // A run is stopped by its signal.
     const endWatch = signal ? undefined : this.stopWhenOpened();
     const push = await untilReported(this.ext, { topic, ms, signal }, call).finally(() => {
       this.underWay--;
@@ -56,7 +56,7 @@ export class DeviceControl extends ScanControl {
     if (fault) throw new MotionError('MOVE_RESULT_FAILED', null, `${topic}: ${fault}`);
   }
 
-  /** Nobody opens it but to reach in. */
+  /** Stops the head when the lid is opened: somebody is about to reach in. */
   private stopWhenOpened(): () => void {
     const isOpen = () => this.ext.deviceInfo.lid === true;
     return watch(isOpen, (isSo) => isSo && void this.stopOrWarn(), { flush: 'sync' });
@@ -75,12 +75,12 @@ export class DeviceControl extends ScanControl {
   async stepMove(axis: Axis, dir: Direction, distance = DEFAULT_STEP_DISTANCE): Promise<MotionResult> {
     const { stops } = this;
     try {
-      // The other way there may be no room.
+      // A negative distance would go the other way, where there may be no room.
       if (!(distance >= 0)) throw new MotionError('MOVE_NO_RESULT', axis, `no distance: ${distance}`);
       const room = await this.findRoom(axis, dir, this.getAxisLimits(axis));
       if (room <= 0) return atBoundary;
       this.assertNotStopped(stops);
-      // The printer knows of its own ends, but not of what lies or is mounted in it.
+      // The printer knows the ends of its axes, but not what lies or is mounted in it.
       await this.moveBy(axis, dir * Math.min(distance, room));
       return { success: true };
     } catch (error) {
@@ -88,14 +88,14 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** Until `stopMotion`, or the end of the axis. */
+  /** Moves until `stopMotion` is called, or to the end of the axis. */
   async startMoveToBoundary(axis: Axis, dir: Direction): Promise<MotionResult> {
     const { stops } = this;
     try {
       const limits = this.getAxisLimits(axis);
       const refusal = await this.precheckBoundary(axis, dir, limits);
       if (refusal) return refusal;
-      // The finger was gone before the move could begin.
+      // The user has lifted his finger before the move could begin.
       if (this.isStopped(stops)) return { success: true };
       this.assertStillClosed();
       const coor = { [axis]: dir === 1 ? limits.max : limits.min };
@@ -116,7 +116,10 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** Since somebody wanted a move. The answer to its question may have woken the phone, and a sleep ends it, too. */
+  /**
+   * Whether the head was stopped since the move was requested. A sleep of the phone also counts, which the last answer may
+   * have ended.
+   */
   private isStopped(stops: number): boolean {
     noticeSleep();
     return stops !== this.stops;
@@ -127,7 +130,7 @@ export class DeviceControl extends ScanControl {
     this.assertStillClosed();
   }
 
-  /** It was checked ahead of the question where the head stands, which a slow link answers late. */
+  /** The lid was checked before the head was asked for its place, which takes long over a slow link. */
   private assertStillClosed(): void {
     if (this.ext.deviceInfo.lid === true) throw new MotionError('MOVE_NO_RESULT', null, 'the lid was opened');
   }
@@ -136,9 +139,9 @@ export class DeviceControl extends ScanControl {
     return (await this.findRoom(axis, dir, limits)) <= 0 ? atBoundary : undefined;
   }
 
-  /** How far it can go that way, in mm; without end when the printer doesn't tell where it stands. */
+  /** How far the head can go that way, in mm. Infinity when the printer doesn't tell where it stands. */
   private async findRoom(axis: Axis, dir: Direction, { min, max }: Limits): Promise<number> {
-    // A lost answer must not lift a garment's plate against the head.
+    // Asked twice: after a single lost answer, a garment's plate could be lifted against the head.
     const position = (await this.getAxisPosition()) ?? (await this.getAxisPosition());
     const at = position?.[axis] ?? Number.NaN;
     const room = dir === 1 ? max - at : at - min;
@@ -147,7 +150,7 @@ export class DeviceControl extends ScanControl {
 
   async stopMotion(): Promise<MotionResult> {
     this.stops++;
-    // The finger also lifts from a move that was refused for a print, whose head it would stop.
+    // The user also lifts his finger after a move that was refused because of a print. That print must go on.
     if (this.underWay === 0 && isAtPrint(this.ext)) return { success: true };
     try {
       await haltHead(this.ext, 'stopMotion');
@@ -157,13 +160,13 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** Nobody has pressed a button that could show its failure. */
+  /** For stops without a button that could show their failure. */
   private async stopOrWarn(): Promise<void> {
     const { success } = await this.stopMotion();
     if (!success) sayNotStopped(this.ext, 'device.pv220.motion_not_stopped');
   }
 
-  /** The printer is left: nobody lifts the finger any more that would stop the head. */
+  /** The user leaves the printer, so nobody lifts the finger any more that would stop the head. */
   letGo(): Promise<void> | undefined {
     return this.held > 0 ? this.stopOrWarn() : undefined;
   }
@@ -185,7 +188,7 @@ export class DeviceControl extends ScanControl {
     }
   }
 
-  /** An abort stops the head on its way, unless that is left to the caller. */
+  /** An abort stops the head, unless the caller does that. */
   async homeAllAxes(signal?: AbortSignal, { isStopped = true } = {}): Promise<MotionResult> {
     try {
       await this.home('ALL', signal);
@@ -207,7 +210,7 @@ export class DeviceControl extends ScanControl {
       const answer = await this.ext.apis!.getAxisPosition<Partial<Position> | undefined>();
       if (!answer || !Object.keys(answer).length) return null;
       const { x = 0, y = 0, z = 0 } = answer;
-      // Null stands for a place that the printer doesn't know.
+      // Null means that the printer doesn't know the place.
       const toNumber = (place: unknown) => Number(place ?? Number.NaN);
       return { x: toNumber(x), y: toNumber(y), z: toNumber(z) };
     } catch (error) {

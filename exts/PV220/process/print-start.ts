@@ -37,11 +37,11 @@ export function readStartRequest(params: unknown, options?: unknown): StartReque
   };
 }
 
-/** From the user's wish to the job on its way to the printer. */
+/** Starts a print, from its first check until the job is on its way to the printer. */
 export class PrintStart {
-  /** Of the last refusal, for a start that goes on all the same. */
+  /** The plan of the last refusal. It is needed when the user starts in spite of that. */
   private lastHeadProtectPlan: HeadProtectPlan | null = null;
-  /** Of the start that is under way. */
+  /** The order of the start that is under way. */
   private readonly ordered = shallowRef<AbortSignal>();
   private readonly halt: CheckHalt;
 
@@ -52,12 +52,12 @@ export class PrintStart {
     this.halt = new CheckHalt(ext, logger);
   }
 
-  /** Also after its cancel, until the last check has come back. */
+  /** Also true after a cancel, until the last check has ended. */
   get isUnderWay(): boolean {
     return this.ordered.value !== undefined;
   }
 
-  /** For who has cancelled it: fails when the printer may still move for its checks. */
+  /** To be called after a cancel. Fails when the printer may still be moving for the checks. */
   settleCancel(): Promise<void> {
     return this.halt.settle();
   }
@@ -75,12 +75,12 @@ export class PrintStart {
   }
 
   /**
-   * Answers as soon as the printer has the task. The prepared job stays as it is until it is packed: the next one is
-   * made in the same folder. What `prepare` fails with reaches the caller, as no refusal.
+   * Settles as soon as the printer has the task. The prepared job stays as it is until it is packed, as the next one is made
+   * in the same folder. If `prepare` fails, the call fails with the same error, and doesn't answer a refusal.
    */
   run(request: StartRequest, prepare?: () => Promise<void>): Promise<StartTaskResult> {
     const { ext } = this;
-    // After a cancel the next one waits until the last check has come back.
+    // After a cancel, the next start waits until the last check has ended.
     if (this.ordered.value?.aborted === false) {
       const msg = ext.formatMsg('device.pv220.task_running_wait');
       return Promise.resolve({ code: -1, msg, taskId: null });
@@ -102,8 +102,8 @@ export class PrintStart {
           watch.end();
           if (this.ordered.value === ordered) this.ordered.value = undefined;
         }
-        // By the next start something taller may have come in through a door, of which nobody hears. A picture that is
-        // being taken meanwhile needs what it has measured.
+        // Forgets the height that a refused start has measured: until the next one, something taller may come in through a
+        // door without a report. Not while a picture is being taken, which needs the height.
         const isNew = deviceControl.getLiftHeightData() !== known && !ext.runs.isUnderWay();
         if (result.code !== 0 && isNew) deviceControl.clearLiftHeightData();
         resolve(result);
@@ -113,7 +113,7 @@ export class PrintStart {
     });
   }
 
-  /** Nothing of one that was cancelled. */
+  /** Undefined when the start was cancelled. */
   private async createPrint(
     request: StartRequest,
     ordered: AbortSignal,
@@ -154,7 +154,7 @@ export class PrintStart {
     }
   }
 
-  /** By the user, unless there is something else that he has to hear of. */
+  /** Answers that the user has cancelled the start, unless he has to know of another reason. */
   private tellCancelled(lapse?: string): StartTaskResult {
     if (lapse) return this.refuse({ key: 'lapse', message: lapse });
     endHeadProtectPending(this.ext, 'startFailed');
@@ -169,7 +169,10 @@ export class PrintStart {
     return result;
   }
 
-  /** To the checks of this start alone, whether they come to ask for them or not. */
+  /**
+   * Gives the user's answers to the checks of this start alone. They are reset afterwards, whether a check has read them or
+   * not.
+   */
   private giveAnswers({ headTempAction, headProtectAction }: Partial<StartRequest>): void {
     const { ext } = this;
     ext.updateReactiveData([
@@ -194,14 +197,14 @@ export class PrintStart {
     return { taskId, instanceId, snCode, isConnected: Boolean(connected), estimatedTimeSec };
   }
 
-  /** Pages and native screens see it when the printer comes to it. */
+  /** Records the task. Pages and native screens show it when the printer comes to it. */
   async note(taskId: string): Promise<void> {
     const { processManager } = this.ext;
     processManager.registerLocalTaskId(taskId);
     await processManager.noteQueuedTask(this.recordOf(taskId));
   }
 
-  /** From now on pages and native screens see it, unless another one comes first. */
+  /** Records the task and shows it at once on pages and native screens, unless another one comes first. */
   async follow(taskId: string): Promise<void> {
     const { ext, logger } = this;
     const { processManager, taskQueue } = ext;

@@ -75,16 +75,16 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return taskId === this.activeTaskId || this.ledger.has(taskId);
   }
 
-  /** What the printer reports of the tasks of other phones leaves the stage as it is. */
+  /** Reports about the tasks of other phones leave the stage as it is. */
   override shouldApplyDeviceStatus({ currentStatus, taskId }: UvInfo): boolean {
     if (currentStatus === 'IDLE' || currentStatus === 'DISCONNECT') return true;
     const { taskQueue, endedTaskId } = this.ext;
     const processing = taskQueue.getProcessingTask()?.id;
-    // One that has ended stands in the queue until that is read anew.
+    // A task that has ended stays in the queue until that is read again.
     const isOver = processing === endedTaskId;
     const next = taskQueue.deviceProTasks.find(({ id }) => id !== endedTaskId)?.id;
     let ids = isOver ? [taskId, next] : [processing, taskId];
-    // The printer may be at the next task already when it tells of the end of one.
+    // When the printer reports the end of a task, it may already work on the next one.
     if (terminalTaskStatuses.includes(currentStatus ?? '')) ids = [taskId, processing];
     const reported = String(ids.find(Boolean) ?? this.ext.deviceInfo.taskId ?? '');
     if (!reported) return Boolean(this.activeTaskId) && this.isLocalTask;
@@ -93,14 +93,18 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return false;
   }
 
-  /** The printer comes to the next print before that is followed, and who cancels it names it as it is shown. */
+  /**
+   * Adds the task that the report is about. The printer begins with the next print before the app follows that one, and a
+   * cancel names the task that is shown.
+   */
   override applyProcessingStatus(stage: MachineState, report?: Partial<ProcessingStateSnapshot>): void {
     const { taskId } = this.ext.deviceInfo;
-    // Between two prints it rests for a moment: the next one would pass for ended.
+    // Not when idle: between two prints the printer rests for a moment, and the next one would pass for ended.
     const isNamed = stage !== 'IDLE' && taskId && this.isOwnTask(taskId);
     const named = { ...(isNamed && { taskId }), ...report };
     const { activeTaskId: followed } = this;
-    // What was cancelled at a rest may end only when the next one is followed already, which must not pass for ended.
+    // A print that was cancelled during a rest may end when the app already follows the next one, which must not pass for
+    // ended.
     const isFormer =
       followed && named.taskId && named.taskId !== followed && terminalTaskStatuses.includes(stage);
     if (isFormer) this.activeTaskId = named.taskId;
@@ -108,7 +112,9 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     if (isFormer) this.activeTaskId = followed;
   }
 
-  /** The printer is at the next task already: of the end of this one it tells nothing that would be shown. */
+  /**
+   * Shows the end of the followed task. The printer already works on the next one, and reports nothing that would show it.
+   */
   endTask(stage: MachineState): void {
     if (endStages.includes(this.state.stage)) return;
     this.applyProcessingStatus(stage, { taskId: this.resolveTaskId() });
@@ -131,7 +137,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return found;
   }
 
-  /** It reports what it is at then. */
+  /** The printer answers with a report of what it does. */
   protected override askState(): Promise<unknown> {
     return answerByEveryRoad(this.ext, 'syncDeviceState');
   }
@@ -145,7 +151,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return request.headTempAction === 'heat' ? this.print.heat() : this.noteSent(this.print.run(request));
   }
 
-  /** One that is refused while the print before it is still being sent leaves that the last upload. */
+  /** If a start is refused while the print before it is still being sent, that one stays the last upload. */
   protected override async noteSent<R extends { taskId: string | null } | null>(sending: Promise<R>) {
     const { lastSent = '' } = this;
     const result = await super.noteSent(sending);
@@ -153,35 +159,38 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return result;
   }
 
-  /** A job that goes on, whose user has decided on the heads. `prepare` runs while nobody changes the prepared one. */
+  /**
+   * Goes on with an interrupted job, whose user has already decided about the heads. `prepare` runs while nobody else can
+   * change the prepared job.
+   */
   startPrepared(prepare: () => Promise<void>): Promise<StartTaskResult> {
     this.updateState({ lastError: null });
     return this.noteSent(this.print.run(readStartRequest({ headProtectAction: 'skip' }), prepare));
   }
 
-  /** A new start of the app goes on with it. */
+  /** Goes on with a transfer that the end of the app has cut off. */
   takeUpTransfer(taskId: string): Promise<void> {
     return this.print.follow(taskId);
   }
 
-  /** A print of this phone, which has lost its record. */
+  /** Notes a print of this phone whose record was lost. */
   noteAgain(taskId: string): Promise<void> {
     return this.print.note(taskId);
   }
 
-  /** Answers as all machines do: with the check that has refused, or nothing. */
+  /** Answers as other machines do: the check that has refused the print, or undefined. */
   async uploadGCode(): Promise<{ code: -1; key: string; message: string } | undefined> {
     const result = await this.startTask();
     if (result.code === 0) return undefined;
     return { code: -1, key: 'checkKey' in result ? result.checkKey : '', message: result.msg };
   }
 
-  /** From the first check on. */
+  /** A print is being started, from its first check on. */
   get isStarting(): boolean {
     return this.print.isUnderWay || this.ext.taskQueue.isResuming;
   }
 
-  /** Whole per cent. */
+  /** `percent` is a whole number. */
   forwardUploadProgress(percent: number): void {
     this.updateUploadProgress(percent, true);
   }
@@ -199,7 +208,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     log('start');
     const signal = ext.orders.begin('job');
     try {
-      // A print that is being started is still made of the project before.
+      // Waits for its turn: a print that is being started is still made from the project before.
       const opened = ext.processing.runExclusive('project', async () => {
         ext.processing.resumePrnParamReady = false;
         claimPreparedJob(ext);
@@ -237,7 +246,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
 
   // Commands.
 
-  /** Unnamed, a command is for this app's own print: the printer may be at that of another phone. */
+  /** The task for a command that names none. It is one of this app, as the printer may work on the print of another phone. */
   private findOwnTask(only?: string): string | undefined {
     const { taskQueue } = this.ext;
     const current = taskQueue.currentTask?.id;
@@ -247,7 +256,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
       id === current || listed.includes(id) || taskQueue.isRipSourceTransferring(id);
     const own = candidates.find((id) => id && this.isOwnTask(id) && isThere(id));
     if (own || only !== undefined) return own;
-    // Between two steps the printer may tell of no print, and then it goes on.
+    // Between two steps the printer may report no print, and then go on.
     const mayGoOn = !current && this.mayGoOn(this.activeTaskId);
     return endStages.includes(this.state.stage) && !mayGoOn ? undefined : this.activeTaskId;
   }
@@ -262,7 +271,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     await this.ledger.isRead;
     const own = look();
     if (own) return own;
-    // Only a queue that was read has no task.
+    // Only a queue that was read can tell that there is no task.
     await this.ext.taskQueue.readTasks();
     const found = look();
     if (!found && this.ledger.isIncomplete && this.ext.taskQueue.deviceProTasks.length > 0) {
@@ -271,7 +280,10 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return found;
   }
 
-  /** Who was told that it is held or cancelled would reach into a printer at work. */
+  /**
+   * Fails when the printer works on another phone's print: a user who was told that his print is paused or cancelled might
+   * reach into the working printer.
+   */
   protected override async findMeantTask(): Promise<string | undefined> {
     const { isUnderWay } = this.print;
     const own = await this.find(() => this.findOwnTask());
@@ -285,7 +297,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
   private readonly findCurrentTask = () =>
     this.find(() => this.ext.taskQueue.getCommandedTaskId() ?? this.findOwnTask());
 
-  /** What is still being started can only be cancelled: it would begin behind its pause. */
+  /** A print that is still being started can't be paused, as it would begin afterwards. It can only be cancelled. */
   protected override onNoTask(name: Command): void {
     if (name === 'pause' && this.isStarting) raiseCommonError(CommonError.BUSY);
     super.onNoTask(name);
@@ -314,7 +326,7 @@ export class ProcessManager extends PrintJob<PrintingPrinter> {
     return undefined;
   }
 
-  // The same for the print that the printer is at, whoever has started it.
+  // The same for the print that the printer works on, whoever has started it.
 
   pauseCurrent(): Promise<unknown> {
     return this.runCommand('pauseProcessing', () => this.command('pause', undefined, this.findCurrentTask));

@@ -20,18 +20,18 @@ import { mapDeviceTaskStatus, terminalTaskStatuses } from './task-status';
 import { PROCESSING_INDEX, type UvTask, type UvTaskUpdate } from './uv-task';
 
 const RETRY_MS = 5000;
-/** A print that its queue lacks for less may only be between two steps. */
+/** A print that is missing in the queue for less than this may only be between two steps. */
 const GAP_MS = 5000;
-/** A cancel may wait for what the phone's files tell. */
+/** A cancel waits no longer than this for an answer about the phone's files. */
 const FILES_LIMIT_MS = 1000;
 
 const idsOf = (tasks: readonly { id?: unknown }[]) => new Set(tasks.map(({ id }) => id));
 
 interface OwedTask {
   id: string;
-  /** What it is made of, or its end: then it can't be printed any more. */
+  /** What the printer still has to get for the task: its source, or its cancel, after which it can't be printed any more. */
   owes: 'source' | 'cancel';
-  /** When it was ordered, or cancelled while it waited for its turn. Milliseconds since 1970. */
+  /** When the print was ordered, or cancelled while it waited. Milliseconds since 1970. */
   since?: number;
 }
 
@@ -39,13 +39,16 @@ interface OwedTask {
 export abstract class QueueLists {
   deviceProTasks: UvTask[] = [];
   deviceHisTasks: UvTask[] = [];
-  /** The printer's answer lacks them. */
+  /** Running prints that the printer's last answer lacks. */
   private leftOut: UvTask[] = [];
   private history: UvReportedTask[] = [];
-  /** Created, and not listed yet. */
+  /** Tasks that were created and are not listed yet. */
   readonly prepareTask = new Set<string>();
   readonly givenUp: GivenUpPrints;
-  /** Since when this phone's own are taken for ended that the printer has only left out, perhaps between two steps. */
+  /**
+   * Prints of this phone that count as ended, and since when, because the printer no longer lists them. They may only be
+   * between two steps.
+   */
   protected readonly endedUnseen = new Map<string, number>();
   /** What the printer waits for from this app, before it takes another print. */
   protected readonly owed: StoredRecords<OwedTask>;
@@ -71,21 +74,24 @@ export abstract class QueueLists {
 
   abstract isRipSourceTransferring(taskId: string): boolean;
   protected abstract resendInterrupted(): Promise<void>;
-  /** The printer does not have it in its queue any more. */
+  /** Called when a task is no longer in the printer's queue. */
   protected abstract onTaskEnded(taskId: string, stage?: MachineState): void;
 
   getProcessingTask(): UvTask | undefined {
     return this.deviceProTasks.find(({ index }) => index === PROCESSING_INDEX);
   }
 
-  /** It has begun, also while the printer says that it is idle. */
+  /** The print that has begun, even while the printer reports that it is idle. */
   get begunTask(): UvTask | undefined {
     if (hasPassed(LONGEST_PRINT_REST_MS, this.ext.modeWatch.changedAt)) return undefined;
     const isLeftOut = (task: UvTask) => task.id === this.ext.endedTaskId || this.leftOut.includes(task);
     return this.deviceProTasks.find((task) => isUnderWay(task) && !isLeftOut(task));
   }
 
-  /** Also an ended one: a power loss ends those that wait as well, which then come before it in the history. */
+  /**
+   * Also finds ended tasks. A power loss ends the waiting ones, too, which then come before the interrupted one in the
+   * history.
+   */
   findKnownTask(taskId: string | undefined): UvTask | undefined {
     const isMeant = ({ id }: { id: string }) => id === taskId;
     const ended = this.history.find(isMeant);
@@ -97,7 +103,7 @@ export abstract class QueueLists {
     return this.deviceProTasks.find(({ id }) => id === taskId);
   }
 
-  /** What the printer itself reports to print; nothing while it doesn't print. */
+  /** The print that the printer reports; undefined while it doesn't print. */
   get reportedTask(): UvTask | undefined {
     const { currentStatus, taskId: id } = this.ext.deviceInfo;
     if (!id || !WORKING_STATUSES.includes(currentStatus)) return undefined;
@@ -105,7 +111,10 @@ export abstract class QueueLists {
     return { ...task, status: 'PRINTING', timeUse: 0, finishTime: undefined };
   }
 
-  /** The printer tells what it comes to, also while it still cares for its heads, before its queue is read anew. */
+  /**
+   * The task that the printer works on. It reports the next one before its queue is read again, even while it still cares
+   * for its heads.
+   */
   get currentTask(): UvTask | undefined {
     const { taskId } = this.ext.deviceInfo;
     return (
@@ -113,7 +122,7 @@ export abstract class QueueLists {
     );
   }
 
-  /** For who commands a task: without a queue the printer's own report has to do, and without that it fails. */
+  /** For commands. If the queue can't be read, the printer's own report counts. Without that, the call fails. */
   async findTask(taskId: string, limitMs?: number): Promise<UvTask | undefined> {
     const findReported = () => (this.reportedTask?.id === taskId ? this.reportedTask : undefined);
     const before = findReported();
@@ -124,31 +133,32 @@ export abstract class QueueLists {
     const listed = failure ? undefined : this.deviceProTasks.find(({ id }) => id === taskId);
     const found = listed ?? findReported();
     if (found || !failure) return found;
-    // The last words of its transfer may hide that it prints. Told anything else, a pause would hold the next print.
+    // A late report of the transfer may hide that the task is already printing. If it counted as waiting, a pause would hold
+    // the next print.
     const { currentStatus, taskId: shown } = this.ext.deviceInfo;
     if (before && shown === taskId && currentStatus === 'TRANSFERRING') return before;
     throw failure.error;
   }
 
-  /** Comes before the task in the queue, whoever has ordered it. */
+  /** A task that comes before this one in the queue, whoever has ordered it. */
   findTaskAhead(taskId: string): UvTask | undefined {
     const task = this.deviceProTasks.find(({ id }) => id === taskId);
     return this.deviceProTasks.find(({ id, index = 0 }) => id !== taskId && index < (task?.index ?? 0));
   }
 
-  /** What is shown is the task that the printer is at, or comes to next. */
+  /** Only the task that the printer works on, or comes to next, is shown. */
   shouldExposeTaskStatus(taskId: string): boolean {
     return Boolean(taskId) && !this.findTaskAhead(taskId);
   }
 
-  /** Never fails. Without an answer it reads once more: a task that has ended would keep the printer busy. */
+  /** Never fails. Without an answer the queue is read again later: a task that has ended would make the printer look busy. */
   async updateTaskData(): Promise<void> {
     await this.readTasks().catch(() => {
       if (!this.ext.isDeviceDisconnected()) this.readAgain();
     });
   }
 
-  /** Fails without an answer: that there is no task is only known from a queue that was read. */
+  /** Fails without an answer: only a queue that was read can tell that there is no task. */
   async readTasks(): Promise<void> {
     try {
       await this.readInTurn();
@@ -158,13 +168,16 @@ export abstract class QueueLists {
     }
   }
 
-  /** Later it may be another phone's: a printer that has started anew may use its ids again. */
+  /**
+   * Whether the print counts as ended though no end was reported. Only for a while: a restarted printer may give its id to
+   * another phone's task.
+   */
   isEndUnseen(taskId: string): boolean {
     const since = this.endedUnseen.get(taskId);
     return since !== undefined && !hasPassed(REMEMBERED_MS, since);
   }
 
-  /** Also those that wait behind the one that goes on. */
+  /** Takes up prints that only seemed to have ended, also those that wait behind the running one. */
   private async takeUpAgain(): Promise<void> {
     for (const { id } of this.deviceProTasks.filter(isKept)) {
       if (this.isEndUnseen(id)) await this.ext.processManager.noteAgain(id);
@@ -172,7 +185,10 @@ export abstract class QueueLists {
     }
   }
 
-  /** An older answer must not replace a newer one. Who asks while a reading waits for its turn shares it. */
+  /**
+   * Reads the queue one time after the other, so that an older answer never replaces a newer one. Callers share a reading
+   * that still waits for its turn.
+   */
   private readInTurn(): Promise<void> {
     this.nextReading ??= this.reading.then(() => {
       this.nextReading = undefined;
@@ -200,25 +216,26 @@ export abstract class QueueLists {
     this.history = readHistory(answer);
 
     const listed = idsOf(this.deviceProTasks);
-    // The tasks of other phones are theirs.
+    // The tasks of other phones are left to them.
     for (const { id } of before) {
       if (listed.has(id) || !ext.processManager.isOwnTask(id)) continue;
       if (!this.settleEnded(id)) void this.checkMissing(id);
     }
     for (const { id } of this.lostOrders.takeTasks(this.deviceProTasks)) void this.giveUp(id);
-    // Between two steps the printer may have known neither of the print nor of its cancel.
+    // If a print was cancelled between two steps, the printer may have known neither the print nor its cancel. So it is told
+    // again.
     for (const task of answer.deviceProTasks ?? []) {
       if (isKept(task) && this.givenUp.has(task.id)) void this.giveUp(task.id);
     }
     if (!this.lostOrders.isEmpty) this.readAgain();
     this.settleOwed(listed);
-    // After years there are thousands of old prints, and each message about the printer would carry them.
+    // Without the history: after years it has thousands of prints, which each message about the printer would carry.
     const { history_tasks: _history, ...told } = answer;
     ext.updateDeviceInfo(told);
     ext.shownPrint.taskRead(this.getProcessingTask());
   }
 
-  /** Answers false while nobody knows of an end. A printer may tell it long before its history has it. */
+  /** Answers false while no end of the task is known. The printer may report an end long before its history has it. */
   private settleEnded(id: string): boolean {
     const { ext } = this;
     const end = this.history.find((task) => task.id === id);
@@ -232,11 +249,14 @@ export abstract class QueueLists {
     const { deviceProTasks: before } = this;
     if ((await this.getTaskDetail(id)) || this.settleEnded(id)) return;
     if (this.deviceProTasks !== before) await this.goBackCanvasAfterTime(id, 0);
-    // Without an answer nobody knows whether it is there again.
+    // Without a new answer nobody knows whether the task is back.
     else if (!this.ext.isDeviceDisconnected()) await this.checkMissing(id);
   }
 
-  /** One that is missing would be cancelled, or its owed cancel forgotten. */
+  /**
+   * Whether the answer lacks a task that should be in it. Then the queue is read again: otherwise that task would be
+   * cancelled, or a cancel be forgotten that it still needs.
+   */
   private lacksTask(answer: UvTaskList): boolean {
     const told = idsOf([...(answer.deviceProTasks ?? []), ...readHistory(answer)]);
     const own = this.deviceProTasks.filter(({ id }) => this.ext.processManager.isOwnTask(id));
@@ -244,13 +264,16 @@ export abstract class QueueLists {
     return [...own, ...owed].some(({ id }) => !told.has(id));
   }
 
-  /** Between two steps the queue may lack the print that the printer is at: taken for lost, that would be cancelled. */
+  /**
+   * Between two steps the queue may lack the print that the printer works on. If that counted as lost, it would be
+   * cancelled.
+   */
   private findLeftOut(answer: UvTaskList): UvTask[] {
     const { ext, reportedTask } = this;
     const told = answer.deviceProTasks ?? [];
     const listed = idsOf([...told, ...readHistory(answer)]);
     const isMeant = ({ id }: UvTask) => id === reportedTask?.id && id !== ext.endedTaskId && !listed.has(id);
-    // What it tells without an id may be that print.
+    // An entry without an id may be that print.
     const isElsewhere =
       told.some(({ id, index }) => id && index === PROCESSING_INDEX) ||
       PRINTLESS_MODES.includes(ext.deviceInfo.currentDeviceMode);
@@ -279,11 +302,11 @@ export abstract class QueueLists {
   }
 
   /**
-   * For a cancel that the printer has not confirmed. A print that waits begins by itself, perhaps in hours: the printer is told
-   * as soon as it is heard again, also by the next start of the app.
+   * Keeps a cancel that the printer has not confirmed. A waiting print begins by itself, perhaps in hours. So the printer is
+   * told as soon as it is connected again, even by the next start of the app.
    */
   oweCancel(id: string): void {
-    // By then another phone's user may count on his.
+    // Not for a print that has begun: by then the printer may work on another phone's.
     if (this.hasBegun(id) || !this.ext.processManager.isOwnTask(id)) return;
     const isForGood = this.owed.all.some((task) => task.id === id && task.owes === 'cancel' && !task.since);
     if (!isForGood) this.owed.put({ id, owes: 'cancel', since: Date.now() });
@@ -300,11 +323,11 @@ export abstract class QueueLists {
   }
 
   /**
-   * Fails when the printer keeps the task. It is told again then, also by the next start of the app, until it does not
-   * list it any more.
+   * Cancels the task on the printer. Fails when the printer keeps it. Then it is told again, even by the next start of the
+   * app, until the task is gone from its queue.
    */
   protected readonly cancelOnPrinter = singleFlightByKey(async (taskId: string): Promise<void> => {
-    // Told again, it is as old as before.
+    // A repeated cancel keeps the time of the first one.
     if (!this.owed.all.some(({ id, owes }) => id === taskId && owes === 'cancel'))
       this.owed.put({ id: taskId, owes: 'cancel' });
     try {
@@ -326,7 +349,7 @@ export abstract class QueueLists {
     if (task && this.shouldExposeTaskStatus(task.id)) this.ext.shownPrint.taskRead(task);
   }
 
-  /** A task has vanished from the printer, which does not even know its end. */
+  /** A task has disappeared from the printer, which doesn't even know how it has ended. */
   async goBackCanvasAfterTime(taskId: string, seconds: number): Promise<void> {
     const { ext } = this;
     await sleep(seconds * 1000);
@@ -334,7 +357,7 @@ export abstract class QueueLists {
       await ext.apis!.cancelTask({ data: { id: taskId } });
     } catch (error) {
       this.logger.error('goBackCanvasAfterTime error', failureRecord(error));
-      // What has become of it stays unknown.
+      // Disconnected, the printer can't tell what has become of the task.
       if (ext.isDeviceDisconnected()) return;
     }
     const isShown = [ext.deviceInfo.taskId, ext.processManager.activeTaskId].includes(taskId);
@@ -354,7 +377,7 @@ export abstract class QueueLists {
     if (processManager.getProcessingState().stage !== 'IDLE' || !isTaskId(task?.id)) return;
     const { id, status } = task;
     await processManager.ledger.isRead;
-    // The answer is from before its end.
+    // The answer is older than the end of the task.
     if (id === ext.endedTaskId) return;
     if (!processManager.isOwnTask(id)) {
       if (!(await this.isMadeHere(id))) return;
@@ -372,7 +395,10 @@ export abstract class QueueLists {
     });
   }
 
-  /** A full phone may have refused all records of it. What it was made of lies there until it ends. */
+  /**
+   * Whether this phone has made the task. A full phone may have no record of it, but the task's source stays there until it
+   * ends.
+   */
   private async isMadeHere(taskId: string): Promise<boolean> {
     if (this.sources.all.some(({ id }) => id === taskId)) return true;
     const source = taskFolder(this.ext, 'resume', taskId);

@@ -19,10 +19,10 @@ import { TaskRemains } from './task-remains';
 import type { UvTask } from './uv-task';
 
 const JOB_FILE = 1;
-/** Who walks away with the phone comes back. */
+/** A user who walks away with the phone comes back within this time. */
 const AWAY_MS = 600_000;
 const POLL_MS = 2000;
-/** As long as a page may run on that is being left. */
+/** A page that is being left may run on for this long. */
 const UNLOAD_MS = 500;
 export const CANCELLED = { code: -1, msg: 'CANCEL' };
 const UPLOAD = 'phase:uploadRipSource';
@@ -44,18 +44,18 @@ interface CancelOptions {
 
 /** Jobs on their way to the printer: what they are made of is packed, sent and announced. */
 export abstract class SourceTransfers extends QueueLists {
-  /** The printer still waits for their source. */
+  /** Tasks whose source the printer still waits for. */
   readonly ripSourceTransferringTasks = new Set<string>();
   readonly uploadAbortControllers = new Map<string, AbortController>();
   /** Where the source lies, for tasks that were not made of the prepared job. */
   readonly resumeSourceDirByTaskId = new Map<string, string>();
-  /** Begun since this start of the app. */
+  /** Tasks whose transfer has begun since this start of the app. */
   private readonly begunTransfers = new Set<string>();
-  /** Cancelled ahead of their transfer. */
+  /** Tasks that were cancelled before their transfer. */
   protected readonly withdrawn = new Set<string>();
-  /** Something else may lie in the printer since they were ordered. */
+  /** Tasks for which something else may have been put into the printer since the order. */
   protected readonly touched = new Set<string>();
-  /** The printer makes ready for them. */
+  /** Tasks that the printer gets ready for, while its lid is watched. */
   private readonly watched = new Set<string>();
   private readonly plateAhead = new PlateAhead(this.ext);
 
@@ -85,7 +85,7 @@ export abstract class SourceTransfers extends QueueLists {
     return candidates.find((id) => this.isRipSourceUploadActive(id) && this.shouldExposeTaskStatus(id));
   }
 
-  /** What an unnamed command is for: the task that the printer is at, else this app's next one. */
+  /** The task for a command that names none: the one that the printer works on, else this app's next one. */
   getCommandedTaskId(): string | undefined {
     const { processManager } = this.ext;
     const next = this.deviceProTasks.find(({ id }) => processManager.isOwnTask(id));
@@ -99,7 +99,7 @@ export abstract class SourceTransfers extends QueueLists {
 
   // The transfer.
 
-  /** The progress of a job that waits for its turn is none of the one that is shown. */
+  /** Only the job that is shown reports its progress, not one that waits for its turn. */
   private reportsOf(taskId: string): TransferReports {
     const { processManager } = this.ext;
     return new TransferReports(this.logger, (percent) => {
@@ -107,7 +107,7 @@ export abstract class SourceTransfers extends QueueLists {
     });
   }
 
-  /** Never fails. `onPacked` tells that the prepared job may change. */
+  /** Never fails. Calls `onPacked` when the prepared job may change again. */
   async uploadRipSource(
     { id }: Pick<UvTask, 'id'>,
     onPacked?: () => void,
@@ -139,7 +139,8 @@ export abstract class SourceTransfers extends QueueLists {
       await this.remains.removePacked(id, 'uploadRipSource.done');
       this.logger.log(UPLOAD, 'step:success', id);
     } catch (error) {
-      // A page that is reloaded fails its requests first. Its next start goes on with the print.
+      // When the page is reloaded, its requests fail first. The new page goes on with the print, so it is not given up at
+      // once.
       if (!controller.signal.aborted) await sleep(UNLOAD_MS);
       outcome = await this.endFailed(id, controller.signal, error);
     }
@@ -175,7 +176,10 @@ export abstract class SourceTransfers extends QueueLists {
     this.plateAhead.watch(id, end, isAgain);
   }
 
-  /** A lost link or a new start of the app has ended the watch for a flat print that has not begun yet. */
+  /**
+   * Watches the lid again for a flat print that has not begun yet: a lost link or a new start of the app has ended the
+   * watch.
+   */
   private watchAgain(): void {
     const { processManager } = this.ext;
     const next = this.deviceProTasks.find(({ id }) => !this.findTaskAhead(id));
@@ -194,7 +198,7 @@ export abstract class SourceTransfers extends QueueLists {
     void this.giveUp(id);
   }
 
-  /** A printer that doesn't know the task, as after a power loss, tells nothing of its end. */
+  /** Asks the printer for its state: if it doesn't know the task, as after a power loss, it reports no end of it. */
   private leaveTransferring(id: string): void {
     const { apis, deviceInfo } = this.ext;
     if (deviceInfo.currentStatus !== 'TRANSFERRING' || deviceInfo.taskId !== id) return;
@@ -212,7 +216,7 @@ export abstract class SourceTransfers extends QueueLists {
       const recorded = this.resumeSourceDirByTaskId.get(id);
       return packSource(ext, { taskId: id, recorded, logger });
     };
-    // The calibration files lie in a folder that all printers share. A start has taken its turn already.
+    // Takes its turn, as the calibration files lie in a folder that all printers share. A start already has its turn.
     const zipPath = await (onPacked ? pack() : ext.processing.runExclusive('resend', pack));
     onPacked?.();
     signal.throwIfAborted();
@@ -221,7 +225,7 @@ export abstract class SourceTransfers extends QueueLists {
     const params = { filetype: JOB_FILE, filename: `${id}/${uvFiles.input}` };
     await uploadArchive(ext.apis!.processingUpload, { archive, params, signal, reports });
     logger.log(UPLOAD, 'step:upload.done', id);
-    // Asleep over a long transfer, it would begin whenever somebody wakes it.
+    // If the printer fell asleep during a long transfer, the print would begin whenever somebody wakes it.
     const sleeping = !this.findTaskAhead(id) && (await wakeDeviceIfSleeping(ext));
     signal.throwIfAborted();
     if (sleeping) this.drop(sleeping);
@@ -230,13 +234,16 @@ export abstract class SourceTransfers extends QueueLists {
     await ext.apis!.notifyTaskInfo({ params: {}, data }).catch(async (error) => {
       if (isNotTaken(error) || !(await this.hasSource(id, signal))) throw error;
     });
-    // The printer may have heard of the cancel first.
+    // The cancel may have reached the printer before the print.
     if (signal.aborted) await this.cancelOnPrinter(id);
     signal.throwIfAborted();
     logger.log(UPLOAD, 'step:notifyTaskInfo.done', id);
   }
 
-  /** The answer may get lost with the link when the printer is at the print already: its queue tells, once it is back. */
+  /**
+   * Whether the printer has the source. Its answer may have got lost with the link, but its queue tells when it is connected
+   * again.
+   */
   private async hasSource(id: string, signal: AbortSignal): Promise<boolean> {
     const time = measureAwake(AWAY_MS);
     try {
@@ -254,8 +261,9 @@ export abstract class SourceTransfers extends QueueLists {
   }
 
   /**
-   * The end of the app may have cut off a transfer, for which the printer waits. That of a roll goes on from what is kept
-   * of it, unless its user has gone or has ordered it too long ago. Else something else may lie there: it is given up.
+   * Finds transfers that the end of the app has cut off, and that the printer still waits for. On a roll the print goes on
+   * from the files that were kept, unless the user has left or has ordered it too long ago. All others are given up, as
+   * something else may lie in the printer by now.
    */
   protected async resendInterrupted(): Promise<void> {
     const { ext } = this;
@@ -268,7 +276,7 @@ export abstract class SourceTransfers extends QueueLists {
         this.owed.remove(id);
         continue;
       }
-      // From now on a cancel finds it.
+      // From now on a cancel finds the transfer.
       this.markRipSourceTransferring(id, true);
       await ext.processManager.takeUpTransfer(id);
       const source = taskFolder(ext, 'resume', id);
@@ -301,7 +309,9 @@ export abstract class SourceTransfers extends QueueLists {
     this.reportsOf(taskId).report('failure', 0);
   }
 
-  /** Also ahead of the transfer. Fails when the printer keeps the task, of which it will get no more. */
+  /**
+   * Also cancels a task whose transfer has not begun. Fails when the printer keeps the task, though it gets no more of it.
+   */
   async cancelUploadRipSource(taskId: string, options: CancelOptions = {}): Promise<void> {
     const { notifyDevice = true, reason } = options;
     const controller = this.uploadAbortControllers.get(taskId);
@@ -314,7 +324,7 @@ export abstract class SourceTransfers extends QueueLists {
     if (notifyDevice) await this.cancelOnPrinter(taskId);
   }
 
-  /** What the phone itself makes of a task; the printer makes its print data. */
+  /** Stops the phone's own work for a task. The print data are made by the printer. */
   stopTaskRIP(taskId: string): void {
     this.uploadAbortControllers.get(taskId)?.abort();
   }

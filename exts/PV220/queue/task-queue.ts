@@ -17,7 +17,7 @@ import { isTaskId } from './task-folders';
 import { terminalTaskStatuses } from './task-status';
 import type { CreatedTask, UvTask } from './uv-task';
 
-/** What a new task is told in place of what is known of the prepared job. */
+/** Values of a new task that replace those of the prepared job. */
 export interface TaskOverrides {
   name?: string;
   totalPrintPass?: number;
@@ -29,12 +29,12 @@ export interface TaskOverrides {
   autoCutMode?: string;
   knifeCutPosition?: number[];
   headType?: number;
-  /** Where its source lies. */
+  /** The folder of the task's source. */
   taskFilePath?: string;
 }
 
 const CREATE = 'phase:createTask';
-/** Their source comes from this phone. */
+/** The types of tasks whose source comes from this phone. */
 const sentTypes = ['RIP_TRANSFERRING', 'RIP_DEVICE'];
 
 interface TaskRequest extends DeviceRequest {
@@ -53,7 +53,7 @@ const idOf = (answer?: CreateAnswer) => String(answer?.id ?? '');
 /** The printer's queue, and the way of this phone's jobs into it. */
 export class TaskQueue extends SourceTransfers {
   private readonly resume: PowerDownResume;
-  /** By the prints that the phone has ordered on a roll, which outlast a lost link and the app. */
+  /** The measured heights of prints on a roll, by task. They outlast a lost link and the end of the app. */
   private readonly rollHeights: StoredRecords<{ id: string; height: LiftHeightData }>;
   private isOrdering = false;
   private cleanupListenerUnsub: (() => void) | null = null;
@@ -64,7 +64,7 @@ export class TaskQueue extends SourceTransfers {
     this.resume = new PowerDownResume(ext, this);
   }
 
-  /** The printer begins with it as soon as it has all of it, in between whatever else it is told. */
+  /** A print is on its way. The printer begins as soon as it has all of it, even between other orders. */
   get isBringingPrint(): boolean {
     return this.isOrdering || this.ripSourceTransferringTasks.size > 0;
   }
@@ -72,7 +72,7 @@ export class TaskQueue extends SourceTransfers {
   /** Never fails. */
   async createTask(type: string, insertFront = false, overrides: TaskOverrides = {}): Promise<CreatedTask> {
     const { ext, logger } = this;
-    // Begun since the checks, such as a cleaning.
+    // Other work has begun since the checks, such as a cleaning.
     if (ext.runs.isUnderWay() || ext.firmware?.lock.isHeld) {
       return { code: -1, msg: ext.formatMsg('device.pv220.task_running_wait') };
     }
@@ -94,7 +94,7 @@ export class TaskQueue extends SourceTransfers {
       return { code: -1, msg };
     }
     this.prepareTask.add(taskId);
-    // A printer that has started anew may call it like an old one.
+    // A printer that was restarted may give the new task the id of an old one.
     this.givenUp.forget(taskId);
     this.withdrawn.delete(taskId);
     if (sentTypes.includes(type)) {
@@ -118,10 +118,13 @@ export class TaskQueue extends SourceTransfers {
     return { code: 0, msg: 'success', taskId };
   }
 
-  /** An answer may get lost when the printer has made the task already, which would wait for its source for ever. */
+  /**
+   * Orders the task. If the answer gets lost, the printer may have made the task and would wait for its source for ever. So
+   * the queue is searched for it.
+   */
   private async orderTask(request: TaskRequest): Promise<CreateAnswer | undefined> {
     const { lostOrders } = this;
-    // Else their tasks could not be told from this one.
+    // Otherwise the tasks of earlier orders without an answer could be taken for this one.
     if (!lostOrders.isEmpty) await this.readTasks();
     const { name, estimateTime } = request.data;
     const order = lostOrders.begin({ name, estimateTime, known: this.deviceProTasks.map(({ id }) => id) });
@@ -147,7 +150,10 @@ export class TaskQueue extends SourceTransfers {
     return isRead ? this.lostOrders.find(order, this.deviceProTasks) : undefined;
   }
 
-  /** By the next print another thing may lie there. Only a roll stays while prints wait, and can't be measured then. */
+  /**
+   * Forgets the height after the order, as something else may lie in the printer by the next print. Only a roll stays, and
+   * can't be measured while prints wait.
+   */
   private keepHeight(id: string): void {
     const { deviceControl, currentModeData } = this.ext;
     const height = deviceControl.getLiftHeightData();
@@ -155,18 +161,22 @@ export class TaskQueue extends SourceTransfers {
     else if (height) this.rollHeights.put({ id, height: height as LiftHeightData });
   }
 
-  /** Belongs ahead of the checks: the roll may have been changed since the last print, but not beneath one that runs. */
+  /**
+   * To be called before the checks. Forgets the height of a roll that may have been changed since the last print. Under a
+   * running print it can't have been changed.
+   */
   async renewRollHeight(): Promise<void> {
     const { rollHeights, ext } = this;
     const { all: kept } = rollHeights;
     if (!kept.length) return;
     await this.updateTaskData();
     const known = ext.deviceControl.getLiftHeightData();
-    // Beneath a print that is held another one may have been put in.
+    // Under a paused print another roll may have been put in.
     const printing = this.deviceProTasks.find(({ status }) => status === 'PRINTING');
     const roll = kept.find(({ id }) => id === printing?.id);
     if (roll && !known && ext.currentModeData.mode === 'ROLL_MATERIAL') ext.height.known = roll.height;
-    // Ahead of another phone's print it may have been changed, too.
+    // The heights stay while a print of this phone is in the queue. After that the roll may have been changed, also for
+    // another phone's print.
     if (this.deviceProTasks.some((task) => kept.some(({ id }) => id === task.id))) return;
     const isOld = kept.some(({ height }) => JSON.stringify(height) === JSON.stringify(known));
     if (isOld) ext.deviceControl.clearLiftHeightData();
@@ -190,7 +200,7 @@ export class TaskQueue extends SourceTransfers {
         autoCutMode === AutoCutMode.CUSTOM ? cutLinesOf(currentModeData).sort((a, b) => a - b) : [],
       headType: info.headType ?? 0,
       highSpeedPrint: highSpeedPrint ?? false,
-      // The project that is open now is another one.
+      // The open project is not the one of the interrupted job.
       ...(processing.resumePrnParamReady && { knifeCutPosition: [], ...this.resume.taskFields }),
     };
   }
@@ -207,7 +217,7 @@ export class TaskQueue extends SourceTransfers {
   protected onTaskEnded(taskId: string, stage?: MachineState): void {
     const { processManager } = this.ext;
     const { stage: shown } = processManager.getProcessingState();
-    // Nobody was there to hear of its end.
+    // Nobody was connected to hear of the end.
     const isMissed = shown === 'DISCONNECT' || shown === 'IDLE';
     const isTold = taskId === this.ext.endedTaskId;
     if (isMissed || taskId !== processManager.resolveTaskId()) processManager.ledger.forget(taskId);
@@ -215,7 +225,7 @@ export class TaskQueue extends SourceTransfers {
     this.remains.clear(taskId, 'leftQueue');
   }
 
-  /** Prints take hours: most end while the app is closed. */
+  /** Cleans up after prints that have ended while the app was closed. Most do, as they take hours. */
   async cleanUpUnseen(): Promise<void> {
     const { ledger } = this.ext.processManager;
     await ledger.isRead;
@@ -231,7 +241,7 @@ export class TaskQueue extends SourceTransfers {
     const ended = [...own].filter((taskId) => !isThere(taskId));
     for (const taskId of ended) {
       ledger.forget(taskId);
-      // Its history tells of a true end.
+      // A task in the printer's history has surely ended.
       if (!this.findKnownTask(taskId)) this.endedUnseen.set(taskId, Date.now());
     }
     for (const taskId of ended) await this.remains.removePacked(taskId, 'endedUnseen');

@@ -7,10 +7,10 @@ import type { PushData, UvPrinter } from '../uv-printer';
 import { askState } from './ask-state';
 import { idleCleaning } from './clean-reports';
 
-/** Its answer comes ahead of the end of the wait. */
+/** Early enough for the printer to answer before the idle state is confirmed. */
 const LOOK_MS = 1000;
 
-/** The job may go on after a moment without work. */
+/** After one of these states the job may go on, though the printer is idle for a moment. */
 const idleDebounceStatuses: readonly unknown[] = [
   'TRANSFERRING',
   'RIP_FILE',
@@ -64,7 +64,7 @@ export function deviceStateHandler(ext: PrintingPrinter, data: PushData): void {
   traceDeviceState(ext, mode ? takeMode(ext, { mode, taskId }) : 'skip: empty mode');
 }
 
-/** Answers which way it has taken. */
+/** Returns a text for the log that tells what was done. */
 function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   const { mode, taskId } = reported;
   // An update waits for the printer's states, whatever they mean for a job.
@@ -76,7 +76,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   const isBack = ext.deviceInfo.currentStatus === 'DISCONNECT';
   if (isBack && PRINTLESS_MODES.includes(mode)) {
     ext.shownPrint.modeLasted('IDLE');
-    // A print that is paused meanwhile is only in the queue, which may have been told ahead of this.
+    // A print that was paused meanwhile only shows in the queue, which may have been read before this report.
     void ext.taskQueue.updateTaskData();
   }
   if (mode === MOTION || mode === MEASURE) {
@@ -98,7 +98,7 @@ function takeMode(ext: PrintingPrinter, reported: ReportedMode): string {
   }
   if (mode === SLEEP) {
     ext.shownPrint.modeReported(mode);
-    // One that only the cloud reaches is asked again and again.
+    // Only for a new state: through the cloud alone, the printer is asked for it again and again.
     if ((isNews || isBack) && !ext.isDeviceDisconnected()) ext.message.info('device.pv220.device_standby');
     return `branch=sleep mode=${mode}`;
   }
@@ -142,12 +142,12 @@ function applyMode(ext: PrintingPrinter, { mode, taskId }: ReportedMode): string
   return `branch=apply mode=${mode} mapped=${mapped ?? ''} currentStatus=${print.stage ?? '(keep)'}`;
 }
 
-/** The first report counts: repeated ones must not put it off, unless a print has been told to begin in between. */
+/** Waits from the first idle report on: repeated ones must not delay the end. Begins anew if a print has begun in between. */
 function scheduleIdleConfirm(ext: UvPrinter, before: string): void {
   const watch = ext.modeWatch;
   if (watch.isPending('idle') && watch.stageBeforeRest === before) return;
   watch.stageBeforeRest = before;
-  // One that was idle between two steps may tell nothing more until its next one.
+  // Between two steps the printer may report nothing until the next one, so it is asked.
   const look = () => {
     askState(ext);
     void ext.taskQueue.updateTaskData();
@@ -163,13 +163,13 @@ function confirmIdle(ext: UvPrinter, before: string): string {
   if (currentStatus !== before) {
     return `expired_status_advanced prevStatus=${before} currentStatus=${currentStatus}`;
   }
-  // While ink cures or the head is wiped it may rest for a minute, and then it moves on.
+  // While ink cures or the head is wiped, the printer may rest for a minute and then go on.
   if (ext.taskQueue.begunTask) {
     scheduleIdleConfirm(ext, before);
     return `put_off prevStatus=${before}`;
   }
   ext.shownPrint.modeLasted('IDLE');
-  // The report of its end may have got lost.
+  // The report that the cleaning has ended may have got lost.
   if (before === 'CLEAN') ext.updateDeviceInfo({ cleaningState: idleCleaning });
   return `confirmed prevStatus=${before} -> currentStatus=IDLE`;
 }

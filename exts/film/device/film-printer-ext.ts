@@ -77,7 +77,7 @@ interface FilmContexts extends ExtContexts {
 
 const borrowedStates = (ext: FilmPrinterExt) => [calibrationMode(ext), filmFeed(ext), powderFlow(ext)];
 
-/** One film printer. What it can do is in its parts; who calls it from outside finds all of it here. */
+/** One film printer. Its abilities are in its parts; callers from outside find all of them here. */
 export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implements FilmPrinter {
   declare config: FilmDefinition;
   declare apis: FilmApis | null;
@@ -110,7 +110,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   readonly ripPreviewPath = `${this.basePath}/${drawnPrintOf(this.id)}`;
   readonly ripIccPath = `${this.basePath}/${this.id}/icc`;
 
-  /** Since it was last asked how it stands. */
+  /** What the printer has reported since it was last asked for its state. */
   private reported: FilmInfo = {};
   modeSince = 0;
 
@@ -147,7 +147,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   override async initDeviceInfo(): Promise<DeviceInfo> {
     this.reported = {};
-    // Nobody must take a printer at work for an idle one, not even for a moment.
+    // Both at once, so that a printer at work doesn't look idle even for a moment.
     const [info] = await Promise.all([super.initDeviceInfo(), this.taskController.refreshRunningStatus()]);
     void this.getAccessories();
     void this.updateWorkingInfo();
@@ -166,7 +166,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   // What it reports by itself.
 
-  /** What the cloud last heard of it; the printer may have told more while it was asked. */
+  /** Takes what the cloud knows of the printer. What that has reported itself since it was asked is newer. */
   override updateMqttDeviceInfo(copy: CloudCopy): void {
     this.updateDeviceInfo({ ...readCloudFields(copy), ...this.reported });
   }
@@ -201,7 +201,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   get isInPVProcessing(): boolean {
     return this.connected && (this.deviceInfo.curStatus === FilmDeviceStatus.P_WORK || isResting(this));
   }
-  /** The printer may still call it its work when a film only bakes. */
+  /** While a film only bakes, the printer may still report that it works. */
   override get isHeadAtJob(): boolean {
     return isPrinting(this.deviceInfo) && !isBakingOnly(this.deviceInfo);
   }
@@ -265,10 +265,10 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
 
   // Its prints.
 
-  /** Those of all phones count. */
+  /** Counts the tasks of all phones. */
   async checkDeviceIsBusy(isShown = true): Promise<boolean> {
     const { printTasks, tasks } = await this.taskController.getDeviceAllTasks();
-    // Through the cloud it tells no list.
+    // Through the cloud alone the printer doesn't tell its tasks.
     const isBusy = printTasks?.some(({ status }) => status !== 'FINISHED') ?? this.isInPVProcessing;
     if (isBusy && isShown) {
       this.message.warning('device.process.device_is_working');
@@ -294,7 +294,7 @@ export class FilmPrinterExt extends PrinterExt<FilmInfo, FilmOperation> implemen
   // A print is no program, and its tasks are in a list of their own.
   override async generateProcessingTask(): Promise<void> {}
   override async killGcodeWorker(): Promise<void> {}
-  /** The printer tells by itself what it lacks. */
+  /** The printer reports by itself what maintenance it needs. */
   checkDeviceMaintenance(): void {}
 
   // The pictures of the design that the page has drawn last.

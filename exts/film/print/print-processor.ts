@@ -26,11 +26,14 @@ import { PrintRuns } from './print-runs';
 /** Who cancels: the user in the task list, the printer itself, or the page of the job. */
 type CancelSource = 'task' | 'socket' | 'processing';
 
-/** For how many ms, and after how many again, a print is taken back that the printer has just made. The next design waits. */
+/**
+ * A print that the printer has just made is taken back for at most `limit` ms, with `pause` ms between two attempts. The
+ * next design waits for that.
+ */
 const TAKE_BACK = { limit: 10_000, pause: 1000 };
 
 const ALREADY_BEGUN = 1;
-/** The kind of a run: whoever leaves the printer right behind a cancel closes no connection ahead of it. */
+/** The kind of run for a cancel. While it lasts the connection stays open, even if the user leaves the printer at once. */
 const CANCEL = 'cancel';
 
 /** A refusal that has come through the cloud is the cause of another failure. */
@@ -48,11 +51,11 @@ export class FilmPrintProcessor {
   private readonly unconfirmed: UnconfirmedPrints;
   /** The tasks that the user has cancelled. */
   private readonly cancelled = new Set<string>();
-  /** Those of them that he was told of as cancelled. */
+  /** The cancelled tasks of which the user was told that they are cancelled. */
   private readonly givenUp = new Set<string>();
-  /** The same beyond the end of this app, for a while. */
+  /** The same, kept for a while after the end of the app. */
   private readonly keptCancels: GivenUpPrints;
-  /** The one whose cancel the printer has refused last. */
+  /** The task whose cancel the printer has refused last. */
   private refusedCancel = '';
 
   constructor(private readonly ext: FilmPrinter) {
@@ -119,7 +122,7 @@ export class FilmPrintProcessor {
     return answer;
   }
 
-  /** At the printer, now. */
+  /** The stage of the task that the printer tells now. */
   private async askStage(taskId: string, limitMs?: number): Promise<MachineState | undefined> {
     const task = (await askQueue(this.ext, limitMs))?.tasks.find(({ id }) => id === taskId);
     return task && toMachineState(task.currentStatus ?? '');
@@ -132,26 +135,26 @@ export class FilmPrintProcessor {
   ): Promise<unknown> {
     await this.assertPausable(taskId);
     const road = await send(() => this.halt('pausePrint', taskId)).catch(async (error): Promise<Road> => {
-      // The printer holds a print by itself, too. One that has answered may only be slow.
+      // The printer may have paused the print by itself. If it has answered at all it may only be slow, and gets more time.
       const stage = await this.askStage(taskId, mayBeRefusal(error) ? LOOK_LIMIT_MS : undefined);
       if (stage === 'PAUSE_PROCESS') return isRefusal(error) ? 'own' : 'cloud';
       throw error;
     });
-    // Its own report is lost with the LAN, and the cloud may lose it, too.
+    // Without the LAN the printer's own report doesn't arrive, and the cloud may lose it, too.
     const isUntold = road === 'cloud' || this.ext.isCloudOnly;
-    // It may have been cancelled meanwhile.
+    // The print may have been cancelled meanwhile.
     if (isUntold && !isEnded(shownPrintOf(this.ext))) this.ext.taskController.showPaused(taskId);
     if (isShown) this.ext.showToast('success', 'device.pv210.pause');
     return road;
   }
 
-  /** A refused one may have ended before: only the queue tells whose print the printer is at by now. */
+  /** After a refused cancel the print may have ended. Only the queue tells whose print the printer works on by now. */
   private async cancelSeen(taskId: string): Promise<void> {
     if (this.refusedCancel === taskId && !(await askQueue(this.ext))) refuseUntold();
     return this.cancelPVProcessing(taskId, 'processing');
   }
 
-  /** Without an answer the printer may still go on, and so it may behind one. */
+  /** The printer may go on after a lost answer, and even after it has confirmed the order. So its queue is looked at. */
   private async halt(name: 'pausePrint' | 'cancelPrint', taskId: string): Promise<Road> {
     const { ext } = this;
     let outcome: HaltOutcome = 'untold';
@@ -159,7 +162,7 @@ export class FilmPrintProcessor {
     const look = async () => {
       const before = outcome;
       outcome = await findOutcome(ext, name, taskId, { hasFailed });
-      // It knows of its print again, and not of the order.
+      // The printer knows its print again, but has not followed the order.
       if (before === 'resting' && outcome === 'ignored') askByEveryRoad(ext, name).catch(() => undefined);
       return outcome;
     };
@@ -170,7 +173,7 @@ export class FilmPrintProcessor {
         return assertGivenUp(error, look);
       });
     const road = await (name === 'cancelPrint' ? cancel() : askByEveryRoad(ext, name)).catch((error) => {
-      // It is at a print: it may be told again, though it hides its queue.
+      // The printer works on a print, so it may be told again, even if it hides its queue.
       if (outcome === 'ignored') this.refusedCancel = '';
       throw orderFailure(error);
     });
@@ -178,7 +181,9 @@ export class FilmPrintProcessor {
     return road;
   }
 
-  /** Until it is answered. It names no print: told again, it must not meet the next one. */
+  /**
+   * Repeats the cancel until the printer answers. The order names no print, so a repeated one must not hit the next print.
+   */
   private tellToCancel(taskId: string): Promise<Road> {
     const { ext } = this;
     let isTold = false;
@@ -194,9 +199,9 @@ export class FilmPrintProcessor {
     });
   }
 
-  // Start and pause name no task: the printer would take them for the one that it is at, whoever's that is.
+  // Start and pause name no task: the printer applies them to the print that it works on, whoever has ordered that.
 
-  /** While the printer doesn't tell what it is at, nothing begins. */
+  /** Fails when the printer works on another print, or doesn't tell what it works on. */
   private async assertStartable(taskId: string): Promise<void> {
     const { ext } = this;
     await this.assertReachable(taskId);
@@ -209,17 +214,17 @@ export class FilmPrintProcessor {
     this.assertAvailable();
   }
 
-  /** Neither low film nor an open lid stands in the way of a pause, nor a printer that doesn't tell what it is at. */
+  /** A pause is possible with little film, with an open lid, and when the printer doesn't tell what it works on. */
   private async assertPausable(taskId: string): Promise<void> {
     await this.assertReachable(taskId);
     const { tasks = [] } = (await askQueue(this.ext)) ?? {};
-    // Between two steps the queue may lack the print that is at work, and begin with the next one.
+    // Between two steps the queue may lack the print that is running, and begin with the next one.
     const isListed = tasks.some(({ id }) => id === taskId);
     const current = tasks.find(isOther(isListed ? isAtPrinter : isBegun, this.ext));
     if (current && current.id !== taskId) refuseBehind(this.ext);
   }
 
-  /** The printer of the task, which need not be the one that is connected. */
+  /** Fails unless the task's own printer is connected. */
   private async assertReachable(taskId: string): Promise<void> {
     const { ext } = this;
     const task = await ext.taskController.checkTaskExtInstanceId(taskId);
@@ -234,12 +239,16 @@ export class FilmPrintProcessor {
     raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg(tip) });
   }
 
-  /** Through the cloud the printer tells no queue, but by itself what becomes of its prints, while the phone is there. */
+  /**
+   * Whether the printer comes to this task next. Through the cloud it tells no queue, but it reports what becomes of its
+   * prints while the phone is connected.
+   */
   private isNext(taskId: string): boolean {
     const { ext } = this;
     const shown = shownPrintOf(ext);
     const isHeard = ext.isCloudOnly && ext.deviceInfo.currentStatus !== 'DISCONNECT';
-    // Another phone's may be the paused one, and somebody see to its film.
+    // A print that is only known from the phone's record doesn't count: the paused one may be another phone's, and somebody
+    // may be handling its film.
     return isHeard && shown.id === taskId && isAtPrinter(shown) && ext.taskController.recalled.id !== taskId;
   }
 
@@ -248,7 +257,7 @@ export class FilmPrintProcessor {
    * and the call fails.
    */
   cancelPVProcessing(taskId = this.shownTaskId, source: CancelSource = 'task'): Promise<void> {
-    // The printer has given it up by itself.
+    // The printer has given the task up by itself.
     if (source === 'socket') return this.closeTask(taskId, true);
     return this.ext.runs.during(CANCEL, () => this.cancelOnce(taskId, source));
   }
@@ -262,14 +271,17 @@ export class FilmPrintProcessor {
     this.keptCancels.confirm(taskId);
   }
 
-  /** Its cancel has failed, or it is a new one: a printer that has started anew may call that like an old one. */
+  /** Called when the cancel has failed, or when the task is new: a restarted printer may give it the id of an old one. */
   forgetCancel(taskId: string): void {
     this.cancelled.delete(taskId);
     this.givenUp.delete(taskId);
     this.keptCancels.forget(taskId);
   }
 
-  /** For a print that was cancelled before the printer had made it. One that is still busy with it is told again. */
+  /**
+   * Takes back a print that was cancelled before the printer had made it. A printer that is still busy with it is told
+   * again.
+   */
   readonly takeBack = singleFlightByKey(
     (taskId: string): Promise<void> =>
       this.ext.runs.during(CANCEL, async () => {
@@ -285,20 +297,20 @@ export class FilmPrintProcessor {
       }),
   );
 
-  /** It would stay the first in the queue, and the next start print it. */
+  /** Otherwise the task would stay first in the queue, and the next start would print it. */
   private takeBackOnceFound(taskId: string): void {
     const failed = (error: unknown) => this.logger.error('the printer keeps a cancelled task', error);
     this.ext.once('connected', () => void this.takeBack(taskId).catch(failed));
   }
 
-  /** A stop names no task: that of a second tap would meet the next one. */
+  /** One cancel for each task at a time: the order names no task, so that of a second tap would hit the next print. */
   private readonly cancelOnce = singleFlightByKey(
     async (taskId: string, source: CancelSource): Promise<void> => {
       const { ext } = this;
       const task = await ext.taskController.findTask(taskId);
       if (!task) throw new Error('task id not found');
       if (isEnded(task) && !(await this.isStillQueued(taskId))) {
-        // Between two steps its queue may lack a print, which then passes for cancelled and goes on.
+        // Between two steps the queue may lack a print, which then seems to be cancelled and goes on.
         if (source === 'processing' && task.currentStatus === 'CANCEL_PROCESS') this.giveUp(taskId);
         return task.currentStatus === 'CANCEL_PROCESS' ? this.closeTask(taskId) : undefined;
       }
@@ -306,7 +318,7 @@ export class FilmPrintProcessor {
       this.refusedCancel = '';
       const isOfPrinter = task.snCode === ext.deviceInfo.snCode;
       if (!ext.connected || !isOfPrinter) {
-        // What the phone still sends can end all the same.
+        // Disconnected, the phone can still end its own transfer.
         this.runs.stop(taskId);
         if (isOfPrinter) this.unconfirmed.cancelWhenSeen(taskId);
         raiseCommonError(CommonError.DISCONNECTED);
@@ -327,7 +339,10 @@ export class FilmPrintProcessor {
     },
   );
 
-  /** The phone may have taken it for lost. A cancelled one may stay in the queue for a while. */
+  /**
+   * Whether the task is still in the queue: the phone may have taken it for lost. A cancelled task may stay there for a
+   * while.
+   */
   private async isStillQueued(taskId: string): Promise<boolean> {
     const queue = this.ext.connected ? await askQueue(this.ext) : undefined;
     return queue?.tasks.some((task) => task.id === taskId && !isEnded(task)) === true;
@@ -337,10 +352,10 @@ export class FilmPrintProcessor {
     return shownPrintOf(this.ext).id ?? '';
   }
 
-  /** Answers false when the printer has ended the task before: a cancel would meet the one that comes after it. */
+  /** Answers false when the printer had already ended the task: a cancel would hit the next one. */
   private async takeFromPrinter(task: FilmTaskRecord): Promise<boolean> {
     const { id } = task;
-    // By then the next one may be shown.
+    // Also looks into the history, as the next print may already be shown.
     const isFinished = () =>
       [shownPrintOf(this.ext), ...this.ext.taskController.historyTasks].some(
         (known) => known.id === id && known.currentStatus === 'FINISH_PROCESS',
@@ -351,21 +366,21 @@ export class FilmPrintProcessor {
     if (queue && !listed) {
       const hasEnded = [...queue.tasks, ...queue.historyTasks].some((told) => told.id === id);
       if (hasEnded) return false;
-      // A stop names no task: it could end one that waits.
+      // A cancel names no task, so it could end a waiting print.
       const isNextThere = queue.tasks.some(isOther(isAtPrinter, this.ext));
       if (isNextThere || !(await this.ext.taskController.hidesPrint(queue.tasks, [task]))) {
         this.giveUp(id);
         return false;
       }
     }
-    // A start names no task: behind the cancel it would begin the next print.
+    // A start names no task either: if it arrived after the cancel, it would begin the next print.
     if (queue && queue.tasks.length > 1) {
       const isStarted = queue.tasks.find(isAtPrinter)?.id === id;
       await this.lastWord.settleStart(
         isStarted ? () => this.halt('pausePrint', this.shownTaskId) : undefined,
       );
     }
-    // The printer's notice may overtake its answer.
+    // The printer may report the end of the print before it answers.
     if (!wasFinished && isFinished()) return false;
     // Without a queue, the printer's notices are newer than the phone's record.
     const told = () => (listed ? [listed] : [task, shownPrintOf(this.ext)]);
@@ -374,7 +389,10 @@ export class FilmPrintProcessor {
     return true;
   }
 
-  /** For a print that waits. Answers false when it has begun meanwhile: the cloud may not bring the refusal back. */
+  /**
+   * Withdraws a waiting print. Answers false when it has begun meanwhile, which is checked because the cloud may lose the
+   * refusal.
+   */
   private async withdraw(id: string, hasBegun: () => boolean): Promise<boolean> {
     this.runs.stop(id);
     try {
@@ -387,7 +405,9 @@ export class FilmPrintProcessor {
     }
   }
 
-  /** Ends the print that the printer is at. An open lid is only told where the printer refuses for it. */
+  /**
+   * Ends the print that the printer works on. The user is told of an open lid only if the printer has refused because of it.
+   */
   async cancelPrint(taskId: string, source?: CancelSource): Promise<unknown> {
     const { ext } = this;
     this.runs.stop(taskId);
@@ -399,7 +419,7 @@ export class FilmPrintProcessor {
     return answer;
   }
 
-  /** Also the printer's notice of a cancel comes here: the user is told once. */
+  /** Also called when the printer reports the cancel, so the user is told only once. */
   private async closeTask(taskId: string, isShown = false): Promise<void> {
     const { ext } = this;
     this.runs.stop(taskId);
@@ -412,7 +432,7 @@ export class FilmPrintProcessor {
     await this.removePDPassData(taskId);
   }
 
-  /** The folder of a task goes, at the latest when the phone has ended its work on print data. */
+  /** Removes the folder of a task, or has it removed as soon as the phone no longer works on print data. */
   async removePDPassData(taskId: string): Promise<void> {
     const { processUtils, taskController } = this.ext;
     if (!taskController.getTaskById(taskId)) return;

@@ -21,7 +21,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
   private readonly ripLogger: Logger;
   private readonly prints: PrintOrders;
   private readonly stopWatching: (() => void)[];
-  /** Until its end the print shows as at work. */
+  /** The order to pause that is under way. Until it ends, the print is shown as working. */
   private pausing?: Promise<unknown>;
   /** The ended print that was still shown when the next one was to start. */
   private leftTask?: string;
@@ -37,7 +37,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     this.stopWatching = [
       this.startTransformProgressWatch(),
       this.startTaskIdWatch(),
-      // Behind a lost link it comes later than the stage.
+      // After a lost link the time arrives later than the stage.
       watch(
         () => this.shownTask.processingTime,
         () => this.takePrinterTime(this.state.stage),
@@ -113,7 +113,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   hasTask(taskId: string): boolean {
     const { deviceTasks, historyTasks } = this.ext.taskController;
-    // The newest one may wait, and not be listed yet.
+    // The newest task may be waiting, and not be listed yet.
     return taskId === this.lastSent || [...deviceTasks, ...historyTasks].some(({ id }) => id === taskId);
   }
 
@@ -151,7 +151,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return this.prints.isUnderWay;
   }
 
-  /** Also of a job that still waits for its turn. */
+  /** Also cancels a job that still waits for its turn. */
   cancelRipTransfer(): void {
     this.ripLogger.log('cancelRipTransfer 触发');
     if (this.isTransferring) void this.cancelUpload();
@@ -161,7 +161,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     this.prints.reports.report(status, percentage);
   }
 
-  /** A whole percentage: 1 is no fraction. */
+  /** The value is a whole percentage, so 1 is not a fraction. */
   ingestUploadProgress(value: number | { progress?: number }): void {
     this.updateUploadProgress(typeof value === 'number' ? value : (value.progress ?? 0), true);
   }
@@ -200,7 +200,7 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     logger.log('[PV-FLOW] createPVTask → WAIT_START', taskId.slice(-6));
     await this.startUploadingTask({ ...task, elapsedTimeMs, estimatedTimeSec });
     const record = await ext.taskController.getTaskDetail(taskId);
-    // One that was lost right behind its answer tells the rest when it is back.
+    // A printer that was lost right after its answer tells the rest when it is connected again.
     if (ext.isDeviceDisconnected()) return;
     ext.taskController.shown.take({ ...created, ...record, currentStatus: 'WAIT_START' });
   }
@@ -230,11 +230,11 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     const { unlisted } = ext.taskController;
     const isStart = command === 'start' && state.stage !== 'PAUSE_PROCESS';
     const isMeant = isAlive(shownTask) && !(isStart && unlisted.isTakenBack(shownTask.id!));
-    // A print that only passes for cancelled, as the queue lacks it at a rest, or that has just ended, or a second tap: no
-    // print that waits is meant, unless it is being started.
+    // For a cancel. If the shown print has just ended, or only seems cancelled as the queue lacks it during a rest, a second
+    // tap must not cancel a waiting print, unless that one is being started.
     const isForEnded = !command && isEnded(shownTask) && shownTask.id !== this.leftTask;
     if (isStart) await unlisted.clearLost();
-    // Whoever cancels it meanwhile doesn't mean the next one.
+    // `isMeant` was read before the wait: if the shown print is cancelled meanwhile, the command is not for the next one.
     return isMeant ? shownTask.id : findMeantTask(ext, command, isForEnded);
   }
 
@@ -254,12 +254,12 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
     return pausing;
   }
 
-  /** A print that waits for its start is none to go on with. */
+  /** Continues a paused print only, not one that waits for its start. */
   override doContinueProcess(): Promise<unknown> {
     return this.command('start', undefined, async () => {
       await this.pausing;
       const { stage } = this.state;
-      // A repeated call has found it at work again.
+      // After a repeated call the print already works again.
       if (workingStages.includes(stage)) return undefined;
       if (!this.ext.connected) raiseCommonError(CommonError.DISCONNECTED);
       if (stage !== 'PAUSE_PROCESS') throw new Error('no print is paused');
@@ -269,9 +269,9 @@ export class FilmProcessManager extends PrintJob<FilmPrinter> {
 
   override async doCancelProcess(taskId?: string): Promise<unknown> {
     const { shownTask, isTransferring } = this;
-    // What was on its way is withdrawn by now.
+    // The job that was on its way has already been withdrawn.
     if (!taskId && isTransferring && !isAlive(shownTask)) return undefined;
-    // A print that has ended is cancelled already; without any the call fails.
+    // For a print that has ended, this confirms the cancel. Without any print the call fails.
     return this.tasks.cancel(taskId || (await this.findMeantTask()) || shownTask.id || '');
   }
 

@@ -14,13 +14,13 @@ import { busyByAlarm, busyEventPostFlags } from '../tables/busy-states';
 import { FilmDeviceStatus } from '../tables/device-status';
 import { followFilm, followWork, servePrintData } from './job-notices';
 
-/** What was printed since is out of its place: prints would be aligned by it. */
+/** After this fault the calibration's test print is out of place, and later prints would be aligned by it. */
 const endCalibration = ({ calibration }: FilmPrinter) => calibration.fail(CalibFailure.REFUSED);
 
 /** What else an alarm changes. */
 const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = {
   HEAD_COLLISION_CLOSE(ext) {
-    // The heads can't be aligned by hand any more.
+    // The heads can no longer be aligned by hand.
     ext.updateReactiveData([
       ['manualCalibrationPrintStatus', 'prepare'],
       ['manualCalibrationModalVisible', false],
@@ -29,14 +29,14 @@ const alarmConsequences: Readonly<Record<string, (ext: FilmPrinter) => void>> = 
   },
   WORK_HEAD_MOVE_EXCEPTION: endCalibration,
   WORK_HEAD_HOME_EXCEPTION: endCalibration,
-  // Its end may never be told.
+  // The printer may never report the end of the reset.
   FILM_KNIFE_FIND_EXCEPTION: hideKnifeReset,
 };
 
-/** What runs low or fails in the middle of a print, and would be missing in the next one. */
+/** Supplies and parts that may run out or fail during a print, and would be missing in the next one. */
 const needed = ['INK_BOTTLE', 'POWDER', 'CLEAN_TANK', 'HUMIDIFIER', 'SEWAGE_TANK', 'SMOKE_FAN'];
 
-/** Between two steps of a cleaning the printer is busy again sooner. */
+/** Between two steps of a cleaning the printer is busy again within this time. */
 const STEP_MS = 10_000;
 
 /** What each module's notices lead to. */
@@ -56,11 +56,11 @@ type HandlerName = (typeof FilmNoticeHandlerName)[keyof typeof FilmNoticeHandler
 export class FilmSocketHandler {
   /** Warnings that wait for the end of the work: the printer may not repeat them. */
   private readonly waiting = new Map<string, DeviceReport>();
-  /** What the printer was busy with. */
+  /** The printer's busy states at its last report. */
   private states: readonly string[] = [];
-  /** The same when its link was lost. */
+  /** The busy states at the time when the link was lost. */
   private lostStates?: readonly string[];
-  /** The printer is not busy with a cleaning just now, and has not told its end. */
+  /** Runs while the printer is not busy with its cleaning, but has not reported the end. */
   private readonly cleaningRest = new StepRest(STEP_MS);
 
   constructor(private readonly ext: FilmPrinter) {
@@ -70,7 +70,7 @@ export class FilmSocketHandler {
     });
   }
 
-  /** The printer does not tell that an alarm is over, but what its cause has kept it from. */
+  /** The printer doesn't report that an alarm is over, only what its cause still prevents. */
   private withdrawEnded(): void {
     const { deviceInfo, deviceErrorManager } = this.ext;
     if (!deviceInfo.deviceBusyState) return;
@@ -91,8 +91,8 @@ export class FilmSocketHandler {
   }
 
   /**
-   * Alarms that have come in a print while the link was lost are not repeated: what their causes keep the printer from tells
-   * them. Without a print the check of the next one does.
+   * Alarms that came during a print while the link was lost are not repeated. They are found by the busy states that have
+   * begun since. Without a print, the checks of the next one find them.
    */
   tellUnheard(): void {
     const { ext, states, lostStates } = this;
@@ -106,7 +106,10 @@ export class FilmSocketHandler {
     }
   }
 
-  /** A printer that was without power for a moment tells no end of it. It may also be between two steps. */
+  /**
+   * After a moment without power the printer reports no end of its cleaning. But it may also be between two steps, so this
+   * waits first.
+   */
   private endUntoldCleaning(): void {
     const { ext } = this;
     const { cleaningState } = ext.deviceInfo;
@@ -127,7 +130,7 @@ export class FilmSocketHandler {
     if (waiting.size === 0 || !ext.connected || ext.isDeviceBusy) return;
     const reports = [...waiting.values()];
     waiting.clear();
-    // Behind work that has ended while the link was lost, somebody may have seen to it.
+    // If the work has ended while the link was lost, somebody may already have dealt with the warnings.
     if (!this.lostStates) for (const report of reports) this.showNotifyMsg(report);
   }
 
@@ -155,7 +158,10 @@ export class FilmSocketHandler {
     ownEntry(alarmConsequences, `${module}_${type}`)?.(ext);
   }
 
-  /** Warnings can wait for the end of the work; an open lid matters only to the heads that move below it. */
+  /**
+   * Whether an alarm must not be shown now. Warnings can wait for the end of the work; an open lid matters only while the
+   * heads move below it.
+   */
   private isOutOfPlace({ level, module, type }: DeviceReport): boolean {
     if (module === 'GAP' && type === 'OPEN') return !isPrinting(this.ext.deviceInfo);
     return level === FilmAlarmLevel.WARNING && this.ext.isDeviceBusy;

@@ -22,7 +22,7 @@ const SHOW_MS = 10;
 const HEATED = 2;
 const begun: readonly string[] = ['START_PROCESS', 'PAUSE_PROCESS'];
 
-/** Keeps the tasks of this phone in step with the printer, which knows better. */
+/** Keeps this phone's tasks in step with the printer's, which are right when they differ. */
 export class FilmTaskController {
   /** The task of this phone that the printer is at; its alarms name it. */
   firstTaskId = '';
@@ -31,7 +31,9 @@ export class FilmTaskController {
   historyTasks: FilmTaskRecord[] = [];
   readonly shown: ShownPrint;
   readonly unlisted: UnlistedTasks;
-  /** Counts the notices of prints, the confirmed cancels and the lost links: what was asked before one of them is old. */
+  /**
+   * Counts the notices of prints, the confirmed cancels and the lost links: an answer to an earlier question is out of date.
+   */
   changes = 0;
   private readonly logger: Logger;
   private readonly pendingRemoveTasks = new Set<string>();
@@ -40,10 +42,10 @@ export class FilmTaskController {
   /** The link was not lost since the printer has told its queue. */
   private isQueueFollowed = false;
   private lastTaskQueueSignature = '';
-  /** It may begin before it is shown. */
+  /** The print that comes next. It may begin before it is shown. */
   private next?: FilmTaskRecord;
   recalled: RecalledPrint;
-  /** Its start was answered, be it by the cloud alone; with the changes before it. */
+  /** The print whose start was answered, perhaps by the cloud alone, with the value of `changes` before the start. */
   started?: { id: string; changes: number };
 
   constructor(private readonly ext: FilmPrinter) {
@@ -83,8 +85,8 @@ export class FilmTaskController {
   }
 
   /**
-   * Answers whether the printer has told its queue. A slow one is not asked again before it has answered: its answers
-   * would come in the wrong order.
+   * Answers whether the printer has told its queue. A slow printer is not asked again before it has answered, as its answers
+   * could arrive in the wrong order.
    */
   readonly updateTaskData = singleFlight(async (): Promise<boolean> => {
     let isTold = false;
@@ -104,7 +106,7 @@ export class FilmTaskController {
   private async followQueue(): Promise<boolean> {
     while (this.ext.connected) {
       const { changes } = this;
-      // One that is missing would pass for cancelled.
+      // Asked again if a task is missing, which would otherwise count as cancelled.
       const news = await askWholeQueue(
         () => this.readNews(),
         (told) => told !== undefined && told.vanished.length > 0,
@@ -124,7 +126,10 @@ export class FilmTaskController {
     return this.recalled.follow();
   }
 
-  /** No queue tells it there, and the printer's single notice may be lost. Whatever was told meanwhile is newer. */
+  /**
+   * Shows that the started print is running. Through the cloud no queue tells that, and the printer's single notice may get
+   * lost. Anything reported since the start is newer.
+   */
   private showStarted(): void {
     const { ext, started, changes } = this;
     if (started?.changes !== changes || !ext.isHeadAtJob || ext.deviceInfo.subMode === 'workPause') return;
@@ -132,14 +137,17 @@ export class FilmTaskController {
     this.updateCurrentTaskStatus(started.id, 'PRINTING');
   }
 
-  /** By the printer's answer, which names no print. */
+  /** Called after the printer has confirmed a pause. Its answer names no print. */
   showPaused(id: string): void {
     this.changes++;
     this.noteListed(id, 'PAUSED');
     this.shown.setStage(id, 'PAUSED');
   }
 
-  /** Between two steps a printer may tell a queue without the print that it is at. Nobody could cancel that then. */
+  /**
+   * Whether the printer is at a print that its queue lacks, as it may between two steps. If the print counted as gone,
+   * nobody could cancel it.
+   */
   async hidesPrint(queue: readonly TaskPatch[], missing: readonly { id: string }[]): Promise<boolean> {
     const { ext } = this;
     const shown = shownPrintOf(ext);
@@ -150,7 +158,7 @@ export class FilmTaskController {
   }
 
   private async readNews(): Promise<TaskNews | undefined> {
-    // One after the other: a print that is made meanwhile would look lost, and no cancel would reach it.
+    // One after the other: a print that is made in between would look lost, and no cancel would reach it.
     const local = await this.getLocalTasks();
     const printer = await this.getDeviceTasks();
     if (printer.noTaskData) return undefined;
@@ -193,7 +201,7 @@ export class FilmTaskController {
     this.logger.info('[PV-FLOW] taskQueue', text);
   }
 
-  /** Also without a report: the phone may have slept through it. */
+  /** Also called without a report, as the phone may have slept through it. */
   private show(task: FilmTaskRecord): void {
     this.shown.take(task);
     if (task.currentStatus !== 'CANCEL_PROCESS') return;
@@ -208,7 +216,7 @@ export class FilmTaskController {
     const status = await ext.apis?.runningStatus<RunningStatus>().catch(() => undefined);
     if (!status?.curMode?.mode) return;
     const info = ext.deviceInfo as Record<string, unknown>;
-    // What has changed meanwhile was reported behind this answer.
+    // Fields that have changed meanwhile were reported after this answer.
     const news = Object.entries(runningFields(status)).filter(
       ([name, value]) => info[name] === before[name] && !isSameData(value, info[name]),
     );
@@ -286,7 +294,7 @@ export class FilmTaskController {
     return describeTask(this.ext, fields);
   }
 
-  /** The folder goes once the phone no longer works on print data. */
+  /** The folder is removed as soon as the phone no longer works on print data. */
   addPendingRemoveTask(id: string): void {
     if (this.pendingRemoveTasks.has(id)) return;
     this.pendingRemoveTasks.add(id);
@@ -301,7 +309,7 @@ export class FilmTaskController {
   }
   removeTaskFolder(id: string): void {
     const files = this.getTaskById(id);
-    // The files of the temporary task lie beside the folders of all others.
+    // The temporary task has no id. Its files lie beside the folders of all other tasks, which must stay.
     if (!files?.id) return;
     filesOf(this.ext)
       .removeSync(files.gcodeRootPath)
@@ -328,7 +336,7 @@ export class FilmTaskController {
     this.shown.setStage(id, status);
   }
 
-  /** Without a queue that tells it, the list would go on calling a print that runs a waiting one. */
+  /** Through the cloud no queue tells the new status. Without this, the list would still show a running print as waiting. */
   private noteListed(id: string, currentStatus: string): void {
     const { ext, deviceTasks } = this;
     if (!ext.isCloudOnly || isEnded({ currentStatus })) return;
@@ -345,7 +353,10 @@ export class FilmTaskController {
     await this.endTask(id, { currentStatus: 'CANCEL_PROCESS', heatStatus: HEATED, finishTime });
   }
 
-  /** Through the cloud no queue comes that tells it, and a cancel of a print that has ended would meet the next one. */
+  /**
+   * Moves an ended task to the history. Through the cloud no queue tells the end, and a cancel of that task would hit the
+   * next print.
+   */
   async endTask(id: string, end: TaskPatch & { currentStatus: string }): Promise<void> {
     this.updateCurrentTaskStatus(id, end.currentStatus);
     const listed = this.deviceTasks.find((task) => task.id === id);
@@ -359,7 +370,7 @@ export class FilmTaskController {
     await this.updadeTaskInfo(id, end);
   }
 
-  /** Nor does it tell there whose turn it is now. New prints come behind those that are known. */
+  /** Through the cloud the printer doesn't tell either whose turn it is now. New prints come after those that are known. */
   private showNext(): void {
     const { ext, deviceTasks, isQueueFollowed } = this;
     const next = deviceTasks.find(isOpen);

@@ -14,11 +14,11 @@ import { toMachineState } from './device-status';
 import { type FilmTaskRecord, isEnded } from './film-task';
 import { isAtPrinter, isBegun, isOther, type PrinterTasks } from './reconcile';
 
-/** No command waits longer for what it would be good to know. */
+/** A command waits no longer than this for the queue. */
 const ANSWER_MS = 2000;
 const PAUSED = 'PAUSED';
 
-/** What the printer tells of its queue now; nothing when it is slow. */
+/** The printer's queue now; undefined when the printer is slow. */
 export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<PrinterTasks | undefined> {
   const params = { clientId: ext.clientId };
   const asking = answerByEveryRoad<PrinterTasks>(ext, 'getDeviceTasks', { params });
@@ -26,14 +26,14 @@ export async function askQueue(ext: FilmPrinter, limitMs = ANSWER_MS): Promise<P
   return answer?.noTaskData ? undefined : answer;
 }
 
-/** For a print that should be in it. */
+/** As `askQueue`, and asks again when the queue lacks the task. */
 export const askQueueFor = (ext: FilmPrinter, taskId: string): Promise<PrinterTasks | undefined> =>
   askWholeQueue(
     () => askQueue(ext),
     (queue) => queue !== undefined && !queue.tasks.some(({ id }) => id === taskId),
   );
 
-/** Of a printer that hides its queue, by whether it prints at all. */
+/** What has become of an order. If the printer hides its queue, this is judged by whether it prints at all. */
 export async function findOutcome(
   ext: FilmPrinter,
   order: 'pausePrint' | 'cancelPrint' | 'cancelTask',
@@ -44,7 +44,7 @@ export async function findOutcome(
   const queue = await askQueue(ext, LOOK_LIMIT_MS);
   const task = queue?.tasks.find(({ id }) => id === taskId);
   if (task) {
-    // A paused one still lies there after a cancel.
+    // After a cancel the print must have ended: a paused one is still there.
     if (isCancel ? isEnded(task) : !isUnpaused(task)) return 'obeyed';
     return hasFailed && isAtRest(ext, task) ? 'resting' : 'ignored';
   }
@@ -53,14 +53,14 @@ export async function findOutcome(
     if (queue.historyTasks.some(({ id }) => id === taskId)) return 'obeyed';
     const isPrinting = await ext.taskController.hidesPrint(queue.tasks, [{ id: taskId }]);
     const { deviceInfo } = ext;
-    // A paused one stays in the queue.
+    // A paused print would still be in the queue.
     const isHidden = isCancel ? isPrinting && !isBakingOnly(deviceInfo) : deviceInfo.subMode !== 'workPause';
     return isHidden ? 'resting' : 'obeyed';
   }
   const known = isCancel ? await ext.taskController.getTaskDetail(taskId) : undefined;
-  // The printer has told so by itself.
+  // The printer has reported the end by itself.
   if (known && isEnded(known)) return 'obeyed';
-  // One that waits shows in no mode.
+  // A waiting print doesn't show in the printer's mode.
   if (order === 'cancelTask') return 'untold';
   const { mode, subMode } = (await askMode(ext)) ?? {};
   if (!mode || (hasFailed && mode === FilmDeviceStatus.P_IDLE && mayRest(ext))) return 'untold';
@@ -68,11 +68,11 @@ export async function findOutcome(
   return isPrinting ? 'ignored' : 'obeyed';
 }
 
-/** For an idle printer, which may not have reported that yet. */
+/** Whether the printer may only rest between two steps. It may not have reported yet that it is idle. */
 const mayRest = ({ deviceInfo, modeSince }: FilmPrinter) =>
   deviceInfo.curStatus !== FilmDeviceStatus.P_IDLE || !hasPassed(LONGEST_PRINT_REST_MS, modeSince);
 
-/** Through the cloud a printer takes commands, but few questions: what it tells by itself is kept there. */
+/** The printer's mode. Through the cloud it answers few questions, but the cloud keeps what it has reported. */
 async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {
   const ask = <T>(name: string) =>
     withTimeout(answerByEveryRoad<T | undefined>(ext, name), LOOK_LIMIT_MS).catch(() => undefined);
@@ -81,7 +81,7 @@ async function askMode(ext: FilmPrinter): Promise<PrinterStatus['curMode']> {
   return (await ask<Partial<CloudCopy>>('getAllDeviceInfo'))?.statusInfo?.curMode;
 }
 
-/** It may refuse to be stopped there, and then it goes on. With an open lid it has another reason. */
+/** Between two steps the printer may refuse to be stopped, and then go on. With an open lid it refuses for another reason. */
 const isAtRest = (ext: FilmPrinter, task: FilmTaskRecord) =>
   isUnpaused(task) && ext.deviceInfo.curStatus === FilmDeviceStatus.P_IDLE && !ext.gapOpenCheck();
 
@@ -92,16 +92,16 @@ export function refuseUntold(): never {
   raiseCommonError({ ...CommonError.OPERATION_FAIL, msg: 'the printer does not tell its queue' });
 }
 
-/** The printer is at another print. */
+/** The printer works on another print. */
 export function refuseBehind(ext: FilmPrinter, ahead?: FilmTaskRecord): never {
   offerToEndLeft(ext, ahead);
   raiseCommonError({ ...CommonError.BUSY, msg: ext.formatMsg('device.pv210.processing') });
 }
 
-/** Another phone may have left its print there, waiting or paused. */
+/** Offers to end a print that another phone has left there, waiting or paused. */
 export function offerToEndLeft(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
   const isPaused = ahead?.currentStatus === PAUSED;
-  // Who gives up one that waits has not agreed to lose one that has begun since.
+  // A user who gives up a waiting print has not agreed to lose one that has begun since.
   const due = isPaused ? PAUSED : 'WAIT_START';
   offerToEndWaiting(ext, ahead, {
     ...(isPaused && { question: 'device.common.others_print_paused' }),
@@ -111,7 +111,7 @@ export function offerToEndLeft(ext: FilmPrinter, ahead?: FilmTaskRecord): void {
   });
 }
 
-/** Its user may have paused it to reach into the printer, whose head goes home then. */
+/** The print may have been paused to reach into the printer, whose head goes home after a cancel. So not with an open lid. */
 async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
   await ext.taskController.refreshRunningStatus();
   if (ext.gapOpenCheck()) throw new Error('a lid is open');
@@ -119,8 +119,8 @@ async function endPaused(ext: FilmPrinter, taskId: string): Promise<void> {
 }
 
 /**
- * Which task a command means that names none: the one that the printer is at. Nothing when the printer has none. Fails
- * when that is another phone's, and when nobody can tell.
+ * The task for a command that names none: the one that the printer works on. Undefined when the printer has none. Fails when
+ * that is another phone's, or when nobody can tell.
  */
 export async function findMeantTask(
   ext: FilmPrinter,
@@ -141,7 +141,7 @@ export async function findMeantTask(
   const isThere = (task: FilmTaskRecord) =>
     task.isPVTask && task.snCode === deviceInfo.snCode && !isEnded(task);
   const open = [...processingTasks, ...historyTasks].filter(isThere);
-  // The newest one comes first, and waits behind it.
+  // The newest task comes first in the list, and waits behind the running one.
   return (open.find(isAtPrinter) ?? open[0])?.id ?? refuseUntold();
 }
 

@@ -10,7 +10,7 @@ export interface PrinterTasks {
   /** Its queue, with the tasks of all phones. */
   tasks: DeviceTask[];
   historyTasks: DeviceTask[];
-  /** It has told nothing of them. */
+  /** The printer has told nothing of its tasks. */
   noTaskData?: boolean;
   /** The queue as it came. */
   printTasks?: DeviceTask[];
@@ -19,7 +19,7 @@ export interface PrinterTasks {
 export interface TaskNews {
   queue: FilmTaskRecord[];
   history: FilmTaskRecord[];
-  /** The printer has lost or forgotten them. */
+  /** Tasks that the printer has lost or forgotten. */
   vanished: { id: string }[];
   /** The oldest first. */
   ended: FilmTaskRecord[];
@@ -30,24 +30,24 @@ export interface TaskNews {
   queueText: string;
 }
 
-/** The printer has it before it, be it only to wait for its start. What has ended may stay in its queue for a while. */
+/** The printer works on the task, or has it ready to start. A task that has ended may stay in the queue for a while. */
 export const isAtPrinter = (task: TaskPatch) => task.currentStatus !== 'WAIT_PRINT' && !isEnded(task);
 
 export const isBegun = (task: TaskPatch) => isAtPrinter(task) && task.currentStatus !== 'WAIT_START';
 
-/** For a queue that lacks a print of this phone: what it tells without an id may be that one. */
+/** For a queue that lacks a print of this phone: an entry without an id may be that print. */
 export const isOther =
   (is: typeof isBegun, { clientId }: Pick<FilmPrinter, 'clientId'>) =>
   (task: TaskPatch) =>
     Boolean(task.id || (task.clientId && task.clientId !== clientId)) && is(task);
 
-/** By the phone's record of it. */
+/** Whether the task belongs to this printer, by the phone's record of it. */
 export const isOfPrinter = ({ isPVTask, snCode }: FilmTaskRecord, deviceInfo: FilmPrinter['deviceInfo']) =>
   isPVTask === true && snCode === deviceInfo.snCode;
 
 /**
- * Of a task whose status the app doesn't know, the printer's mode tells whether it is printed. As idle nobody could cancel it
- * after a new start of the app.
+ * When the app doesn't know the status of a task, the printer's mode tells whether it is being printed. If it counted as
+ * idle, nobody could cancel it after a new start of the app.
  */
 function withStatus(
   task: FilmTaskRecord,
@@ -74,7 +74,7 @@ export function compareTasks(
   const laid = (task: DeviceTask): FilmTaskRecord => ({ ...known.get(task.id), ...task });
 
   const queue = printer.tasks.map((task) => ({ ...laid(task), connectedRoaster }));
-  // It is over, whatever the printer calls its end. Left open, it would be shown as going on.
+  // A task in the history has ended, whatever status the printer gives it. Otherwise it would be shown as going on.
   const history = printer.historyTasks
     .filter((task) => task.clientId === clientId)
     .map((task): FilmTaskRecord => {
@@ -82,7 +82,8 @@ export function compareTasks(
       const end = before === 'FINISH_PROCESS' ? before : 'CANCEL_PROCESS';
       return { ...laid(task), currentStatus: task.currentStatus ?? end };
     });
-  // Their end came while the app was closed. Left open, they would pass for the print that the printer is at.
+  // Tasks that have ended while the app was closed. Without their end they would pass for the print that the printer works
+  // on.
   const open = remembered.filter((task) => !isEnded(task));
   const openIds = new Set(open.map(({ id }) => id));
   const { sourceChangeTasks, removeTasks } = diffTaskLists([...running, ...open], queue);
